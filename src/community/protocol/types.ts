@@ -1,0 +1,270 @@
+// The records of an encrypted community that its protocol, its sync and its screens share.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+
+/** 64 lowercase hex characters without a brand of their own: control entities, hashes. */
+export type Hex64 = string;
+
+/** A counter of key generations, unsigned 64 bits: decimal text in tags, a number in the list's JSON. */
+export type Epoch = bigint;
+
+export interface StreamKey {
+  readonly pk: Pubkey;
+  readonly convKey: Uint8Array;
+  readonly sk?: Uint8Array;
+  /** Only certified writers hold the key that signs here, so the wrap's own signature counts. */
+  readonly restricted?: true;
+}
+
+export interface StreamRumor {
+  readonly id: EventId;
+  readonly pubkey: Pubkey;
+  readonly created_at: number;
+  readonly kind: number;
+  readonly tags: string[][];
+  readonly content: string;
+}
+
+export type SealKind = 20013 | 20014;
+
+export interface PlainRumor {
+  readonly rumorId: EventId;
+  readonly author: Pubkey;
+  readonly kind: number;
+  readonly content: string;
+  readonly tags: string[][];
+  /** When it was written, by its own account: `created_at` with the milliseconds of its tag. */
+  readonly ms: number;
+  readonly createdAt: number;
+  readonly streamPk?: Pubkey;
+  readonly sealKind?: SealKind;
+  readonly channelIdHex?: ChannelId;
+  readonly epoch?: Epoch;
+}
+
+export interface OpenedRumorRow extends PlainRumor {
+  readonly wrapId: EventId;
+  readonly streamPk: Pubkey;
+  readonly sealKind: SealKind;
+  readonly seal: NostrEvent;
+}
+
+export interface EditionAuthority {
+  readonly entityId: Uint8Array;
+  readonly version: number;
+  readonly editionHash: Uint8Array;
+}
+
+export interface ControlEdition {
+  readonly author: Pubkey;
+  readonly vsk: string;
+  readonly entityId: Uint8Array;
+  readonly version: number;
+  readonly prevHash?: Uint8Array;
+  readonly content: string;
+  /** Computed from the decimal text of the version, not from the number. */
+  readonly selfHash: Uint8Array;
+  readonly binding?: Uint8Array;
+  readonly createdAt: number;
+  readonly rumorId: Uint8Array;
+  readonly authority?: EditionAuthority;
+  readonly opened: PlainRumor;
+}
+
+/** The newest edition of an entity that this device has accepted; an older one never replaces it. */
+export interface EditionFloor {
+  readonly version: number;
+  readonly hash: Uint8Array;
+  readonly rumorId?: Hex64;
+  readonly author?: Pubkey;
+  readonly vsk?: string;
+  readonly rebased?: true;
+}
+
+export interface Role {
+  readonly roleId: Hex64;
+  readonly name: string;
+  readonly position: number;
+  readonly permissions: bigint;
+  readonly scope: { readonly kind: 'server' } | { readonly kind: 'channel'; readonly channelId: string };
+  readonly color: number;
+  readonly display?: true;
+  readonly mentionable?: true;
+  readonly rank?: string;
+  readonly extra?: Readonly<Record<string, unknown>>;
+}
+
+export interface Grant {
+  readonly member: Pubkey;
+  readonly roleIds: readonly Hex64[];
+  readonly controlWrap?: string;
+}
+
+export interface Overwrite {
+  readonly scope: Hex64;
+  readonly target: { readonly kind: 'everyone' } | { readonly kind: 'role' | 'member'; readonly id: Hex64 };
+  readonly allow: bigint;
+  readonly deny: bigint;
+}
+
+export interface Roster {
+  readonly roles: readonly Role[];
+  readonly grants: readonly Grant[];
+  readonly everyone?: bigint;
+  readonly legacyChannels?: readonly Hex64[];
+  readonly overwrites?: readonly Overwrite[];
+  readonly syncs?: ReadonlyMap<Hex64, Hex64>;
+  readonly creators?: ReadonlyMap<Hex64, Pubkey>;
+}
+
+/** Kept in the channel's control edition; the edition's codec says which fields are read. */
+export interface ChannelMetadata {
+  readonly name: string;
+  readonly private: boolean;
+  readonly deleted?: boolean;
+  readonly topic?: string;
+  readonly category?: string;
+  readonly position?: number;
+  readonly [extra: string]: unknown;
+}
+
+export interface CommunityMetadata {
+  readonly name: string;
+  readonly description?: string;
+  readonly relays: readonly string[];
+  readonly [extra: string]: unknown;
+}
+
+export interface ChannelCategory {
+  readonly idHex: Hex64;
+  readonly name: string;
+  readonly position?: string;
+  readonly deleted: boolean;
+  readonly extra: Readonly<Record<string, unknown>>;
+}
+
+export interface FoldedChannel {
+  readonly channelIdHex: ChannelId;
+  readonly name: string;
+  readonly isPrivate: boolean;
+  readonly deleted: boolean;
+  readonly metadata: ChannelMetadata;
+  readonly sealed?: { readonly epoch: Epoch; readonly sealed: string; readonly prevHex?: Hex64 };
+}
+
+export interface TenureEntry {
+  readonly position: number;
+  readonly bits: bigint;
+  readonly heads: ReadonlySet<Hex64>;
+}
+
+export interface WriterLogEntry {
+  readonly epoch: number;
+  readonly from: number;
+  readonly to?: number;
+  readonly writer?: Pubkey;
+  readonly certifier?: Pubkey;
+  readonly [extra: string]: unknown;
+}
+
+/** Which writers' keys were valid when; the writer log's codec owns the exact form of its entries. */
+export interface WriterLog {
+  readonly entries: readonly WriterLogEntry[];
+  readonly [extra: string]: unknown;
+}
+
+/** What all control entries of a community amount to. Every member's device folds the same state. */
+export interface ControlState {
+  readonly roster: Roster;
+  readonly ownerHex: Pubkey;
+  readonly metadata?: CommunityMetadata;
+  readonly channels: ReadonlyMap<Hex64, FoldedChannel>;
+  readonly banned: ReadonlySet<Pubkey>;
+  readonly bannedAt: ReadonlyMap<Pubkey, number>;
+  readonly liveInviteLinks: ReadonlySet<Hex64>;
+  readonly registriesByCreator: ReadonlyMap<Pubkey, readonly string[]>;
+  readonly pinLists: ReadonlyMap<Hex64, { readonly content: string; readonly author: Pubkey }>;
+  readonly signals: ReadonlyMap<string, { readonly content: unknown; readonly author: Pubkey; readonly at: number }>;
+  readonly heads: ReadonlyMap<Hex64, EditionFloor>;
+  readonly headEditions: ReadonlyMap<Hex64, ControlEdition>;
+  readonly incomplete: ReadonlySet<Hex64>;
+  readonly categories?: ReadonlyMap<Hex64, ChannelCategory>;
+  readonly rankedRoster?: true;
+  readonly tenure?: ReadonlyMap<Pubkey, readonly TenureEntry[]>;
+  readonly writers?: ReadonlyMap<Hex64, WriterLog>;
+  readonly ledgerContents?: ReadonlyMap<Hex64, string>;
+  readonly everyoneServed?: boolean;
+  readonly rosterComplete?: boolean;
+}
+
+export interface HeldRoot {
+  readonly epoch: Epoch;
+  readonly key: Uint8Array;
+  readonly retiredAt?: number;
+  readonly refounder?: Pubkey;
+  readonly controlPk?: Pubkey;
+}
+
+export interface ChannelKey {
+  readonly id: Uint8Array;
+  readonly key: Uint8Array;
+  readonly epoch: Epoch;
+  readonly name: string;
+  readonly priors: readonly { readonly key: Uint8Array; readonly epoch: Epoch; readonly retiredAt?: number }[];
+}
+
+/** A joined community with every key that this member holds. */
+export interface Community {
+  readonly id: Uint8Array;
+  readonly idHex: CommunityId;
+  readonly owner: Pubkey;
+  readonly ownerSalt: Uint8Array;
+  readonly root: Uint8Array;
+  readonly rootEpoch: Epoch;
+  readonly controlPk?: Pubkey;
+  readonly controlRoot?: Uint8Array;
+  readonly heldRoots: readonly HeldRoot[];
+  readonly privateChannels: readonly ChannelKey[];
+  readonly relays: readonly RelayUrl[];
+  readonly name: string;
+  readonly refounder?: Pubkey;
+}
+
+export interface ChannelStream {
+  readonly epoch: Epoch;
+  readonly group: StreamKey;
+  readonly retiredAt?: number;
+  readonly writer?: { readonly epoch: number; readonly from: number; readonly to?: number; readonly certifier?: Pubkey };
+}
+
+export interface CommunityChannel {
+  readonly id: Uint8Array;
+  readonly idHex: ChannelId;
+  readonly name: string;
+  readonly isPrivate: boolean;
+  readonly category?: string;
+  readonly categoryId?: Hex64;
+  readonly position?: number;
+  readonly positionKey?: string;
+  readonly topic?: string;
+  readonly view?: 'chat' | 'forum' | 'voice';
+  readonly publicUntil?: number;
+  readonly voice: { readonly room: StreamKey; readonly mediaKey: Uint8Array };
+  readonly streams: readonly ChannelStream[];
+  readonly current: ChannelStream;
+}
+
+/** One write to a channel: a message, a reaction, an edit, a deletion, a vote. */
+export interface ChannelSendInput {
+  readonly content: string;
+  readonly kind?: number;
+  readonly replyTo?: { readonly id: string; readonly kind: number; readonly pubkey: string; readonly tags: string[][] };
+  readonly target?: string;
+  readonly targetKind?: number;
+  readonly targetPubkey?: string;
+  readonly extraTags?: string[][];
+  readonly ms?: number;
+  /** Absent: the channel's own timer. `null`: never. */
+  readonly expiration?: number | null;
+  readonly bypassRateLimit?: boolean;
+}

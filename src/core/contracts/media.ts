@@ -1,0 +1,6 @@
+/** How an encrypted upload is opened: the fields of its attachment tag. */
+export interface AttachmentEncryption {
+  readonly algorithm: string;
+  readonly key: string;
+  readonly nonce: string;
+}

@@ -1,0 +1,32 @@
+import type { NostrEvent, NostrFilter } from './events.ts';
+import type { RelayUrl } from './ids.ts';
+
+export type RelayMessage =
+  | readonly ['EVENT', subscriptionId: string, event: NostrEvent]
+  | readonly ['EOSE', subscriptionId: string]
+  | readonly ['CLOSED', subscriptionId: string, reason: string];
+
+export interface RequestOptions {
+  readonly signal?: AbortSignal;
+}
+
+/** Reads and writes through one relay, or through a set that acts as one. */
+export interface RelayClient {
+  /** Best effort, for screens. Who writes a replaceable list reads with `queryRelaySet` instead. */
+  query(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]>;
+  /** Fails when the relay did not answer to the end. */
+  queryStrict(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]>;
+  req(
+    filters: readonly NostrFilter[],
+    options?: RequestOptions & { readonly cache?: boolean },
+  ): AsyncIterable<RelayMessage>;
+  /** Resolves when the relay has accepted the event, fails with its reason otherwise. */
+  event(event: NostrEvent, options?: RequestOptions): Promise<void>;
+}
+
+export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
+  relay(url: string): RelayClient;
+  group(urls: readonly string[]): RelayClient;
+  readonly relays: ReadonlyMap<RelayUrl, unknown>;
+  close(): Promise<void>;
+}

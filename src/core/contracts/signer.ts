@@ -1,0 +1,18 @@
+import type { EventTemplate, NostrEvent } from './events.ts';
+
+export interface Cipher {
+  encrypt(peer: string, text: string): Promise<string>;
+  /** `cache: false` keeps the plain text out of the persistent decrypt cache. */
+  decrypt(peer: string, text: string, options?: { cache?: boolean }): Promise<string>;
+}
+
+/** The only path to an account's key. Every call may ask a person, another app or another device first. */
+export interface Signer {
+  getPublicKey(): Promise<string>;
+  signEvent(template: EventTemplate): Promise<NostrEvent>;
+  readonly nip04?: Cipher;
+  readonly nip44?: Cipher;
+  getRelays?(): Promise<Record<string, { read: boolean; write: boolean }>>;
+  signPsbt?(hex: string): Promise<string>;
+  isDecryptCached?(method: 'nip04' | 'nip44', peer: string, text: string): Promise<boolean>;
+}

@@ -1,0 +1,3 @@
+// Prefixes of the device database's key-value store, one builder a purpose.
+
+export const foldedKey = (name: string) => `folded:${name}`;

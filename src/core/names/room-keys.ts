@@ -1,0 +1,1 @@
+// Keys of rooms in read positions and notification levels.
