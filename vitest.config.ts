@@ -13,7 +13,7 @@ export default mergeConfig(
           test: {
             name: 'unit',
             environment: 'node',
-            include: ['src/**/*.test.ts'],
+            include: ['src/**/*.test.ts', 'test/network/**/*.test.ts'],
             exclude: ['src/**/*.{dom,browser}.test.ts'],
           },
         },

@@ -100,7 +100,8 @@ export interface Grant {
   readonly controlWrap?: string;
 }
 
-export interface Overwrite {
+/** What one target may do differently in one scope: a channel, or the category it follows. */
+export interface PermissionOverwrite {
   readonly scope: Hex64;
   readonly target: { readonly kind: 'everyone' } | { readonly kind: 'role' | 'member'; readonly id: Hex64 };
   readonly allow: bigint;
@@ -112,7 +113,7 @@ export interface Roster {
   readonly grants: readonly Grant[];
   readonly everyone?: bigint;
   readonly legacyChannels?: readonly Hex64[];
-  readonly overwrites?: readonly Overwrite[];
+  readonly overwrites?: readonly PermissionOverwrite[];
   readonly syncs?: ReadonlyMap<Hex64, Hex64>;
   readonly creators?: ReadonlyMap<Hex64, Pubkey>;
 }
@@ -152,25 +153,69 @@ export interface FoldedChannel {
   readonly sealed?: { readonly epoch: Epoch; readonly sealed: string; readonly prevHex?: Hex64 };
 }
 
+/** Permissions that a member keeps for past editions only: the ones whose hashes `heads` holds. */
 export interface TenureEntry {
   readonly position: number;
   readonly bits: bigint;
   readonly heads: ReadonlySet<Hex64>;
 }
 
+export type SealedTenure = ReadonlyMap<Pubkey, readonly TenureEntry[]>;
+
+/** What an entry of a writer log says. A writer or open entry ends the writer epoch before it. */
+export type WriterSpell =
+  | {
+      readonly kind: 'writer';
+      readonly epoch: number;
+      /** The address under which writers publish during this epoch. */
+      readonly pk: Pubkey;
+      /** The community's root epoch when the writer epoch began. */
+      readonly root: number;
+      readonly by: Pubkey;
+      readonly certifier?: Pubkey;
+    }
+  | { readonly kind: 'open' }
+  | { readonly kind: 'stop'; readonly writer: Pubkey }
+  | { readonly kind: 'other' };
+
 export interface WriterLogEntry {
-  readonly epoch: number;
-  readonly from: number;
-  readonly to?: number;
-  readonly writer?: Pubkey;
-  readonly certifier?: Pubkey;
-  readonly [extra: string]: unknown;
+  /** Milliseconds. */
+  readonly at: number;
+  readonly spell: WriterSpell;
+  /** Members this version doesn't know; they are written back as they came. */
+  readonly extra: Readonly<Record<string, unknown>>;
 }
 
-/** Which writers' keys were valid when; the writer log's codec owns the exact form of its entries. */
+/** The time, in milliseconds, during which a writer address was valid; without `to` it still is. */
+export interface WriterSpan {
+  readonly epoch: number;
+  readonly pk: Pubkey;
+  readonly from: number;
+  readonly to?: number;
+  readonly certifier?: Pubkey;
+}
+
+/** Who could write to a channel when: the latest entries, and the spans that have rolled out of them. */
 export interface WriterLog {
+  readonly channel: ChannelId;
   readonly entries: readonly WriterLogEntry[];
-  readonly [extra: string]: unknown;
+  readonly retired: readonly (WriterSpan & { readonly to: number })[];
+  readonly extra: Readonly<Record<string, unknown>>;
+}
+
+/** A key, wrapped for each of its recipients, as it is read from a channel's access stream. */
+export interface AccessDelivery {
+  readonly deliverer: Pubkey;
+  /** "access" for keys; "history" for read access to past epochs. */
+  readonly form: string;
+  readonly scopeIdHex: Hex64;
+  readonly newEpoch: Epoch;
+  /** The address of a writer key, or the public key of a certifier. */
+  readonly writer?: Pubkey;
+  readonly certs: readonly (readonly [member: Pubkey, certificate: string])[];
+  /** Which part it is of all deliveries that began a writer epoch. */
+  readonly mint?: readonly [part: number, count: number];
+  readonly blobs: readonly { readonly locator: Hex64; readonly wrapped: string }[];
 }
 
 /** What all control entries of a community amount to. Every member's device folds the same state. */
@@ -190,7 +235,7 @@ export interface ControlState {
   readonly incomplete: ReadonlySet<Hex64>;
   readonly categories?: ReadonlyMap<Hex64, ChannelCategory>;
   readonly rankedRoster?: true;
-  readonly tenure?: ReadonlyMap<Pubkey, readonly TenureEntry[]>;
+  readonly tenure?: SealedTenure;
   readonly writers?: ReadonlyMap<Hex64, WriterLog>;
   readonly ledgerContents?: ReadonlyMap<Hex64, string>;
   readonly everyoneServed?: boolean;
@@ -234,7 +279,12 @@ export interface ChannelStream {
   readonly epoch: Epoch;
   readonly group: StreamKey;
   readonly retiredAt?: number;
-  readonly writer?: { readonly epoch: number; readonly from: number; readonly to?: number; readonly certifier?: Pubkey };
+  readonly writer?: {
+    readonly epoch: number;
+    readonly from: number;
+    readonly to?: number;
+    readonly certifier?: Pubkey;
+  };
 }
 
 export interface CommunityChannel {

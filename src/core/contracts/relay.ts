@@ -8,6 +8,8 @@ export type RelayMessage =
 
 export interface RequestOptions {
   readonly signal?: AbortSignal;
+  /** For several relays: how many milliseconds the others get once the first has sent all it has. */
+  readonly eoseTimeout?: number;
 }
 
 /** Reads and writes through one relay, or through a set that acts as one. */

@@ -13,11 +13,11 @@ export interface RumorStore {
   remove(filters: readonly NostrFilter[], options?: QueryOptions): Promise<void>;
 }
 
+/** Which keys to list: from `start` to before `end`, or a prefix with at most one of the two. */
 export type KvSelector =
-  | { readonly prefix: string }
-  | { readonly start: string; readonly end: string }
-  | { readonly prefix: string; readonly start: string }
-  | { readonly prefix: string; readonly end: string };
+  | { readonly prefix?: string; readonly start?: string; readonly end?: undefined }
+  | { readonly prefix?: string; readonly start?: undefined; readonly end?: string }
+  | { readonly prefix?: undefined; readonly start: string; readonly end: string };
 
 export interface KvEntry {
   readonly key: string;
@@ -29,6 +29,39 @@ export interface KvStore {
   set(key: string, value: unknown): Promise<void>;
   delete(key: string): Promise<void>;
   list(selector: KvSelector, options?: { limit?: number; reverse?: boolean }): Promise<KvEntry[]>;
+}
+
+/** What an event can be found by beside its own fields: texts of the form `namespace:value`. */
+export type SearchTermFn = (rumor: Rumor, tenantId: string) => readonly string[];
+
+export interface TermOptions {
+  readonly terms?: SearchTermFn;
+  /** Raised when the terms of stored events change: they are then indexed again. */
+  readonly termsGeneration?: number;
+}
+
+export interface KvUsage {
+  readonly entries: number;
+  readonly bytes: number;
+  /** Largest first. */
+  readonly groups: readonly { readonly group: string; readonly entries: number; readonly bytes: number }[];
+}
+
+export interface DbUsage {
+  /** Only tenants that hold something. */
+  readonly tenants: readonly { readonly id: string; readonly rumors: number; readonly bytes?: number }[];
+  readonly kv?: KvUsage;
+}
+
+/** The device database. A tenant is an event store of its own, such as one community's. */
+export interface SarvikDB {
+  tenant(id: string, options?: TermOptions): RumorStore;
+  tenantIds(): Promise<string[]>;
+  /** Removes events from every tenant for good: a later write of the same id stores nothing. */
+  forget(ids: readonly string[]): Promise<void>;
+  usage(): Promise<DbUsage>;
+  readonly kv: KvStore;
+  close(): void;
 }
 
 /** The event store that the program writes to: it finds the tenant of each event and refuses what may not be kept. */

@@ -1,9 +1,20 @@
 // Names of the browser's databases, caches and broadcast channels.
 
-export const tenantDatabaseName = (tenantId: string) => `ostrel:t:${tenantId}`;
-export const KV_DATABASE = 'ostrel:kv';
+/** Everything that the device database consists of. */
+export const DATABASE_PREFIX = 'ostrel:';
+export const tenantDatabaseName = (tenantId: string) => `${DATABASE_PREFIX}t:${tenantId}`;
+export const KV_DATABASE = `${DATABASE_PREFIX}kv`;
+/** Earlier builds had the same databases under another prefix, and these two beside them. */
+export const FORMER_DATABASE_PREFIX = 'sarvik:';
+export const FORMER_SINGLE_DATABASES: readonly string[] = ['sarvik-push-state', 'sarvik-sw-vault'];
 export const PUSH_STATE_DATABASE = 'ostrel-push-state';
+/** Cache Storage held the same notes in earlier builds. */
+export const FORMER_PUSH_STATE_CACHE = 'sarvik-push-state-v1';
 /** Holds the non-extractable key that seals secrets at rest. */
 export const VAULT_DATABASE = 'ostrel-vault';
 
 export const WIRE_BUS_CHANNEL = 'sarvik-wire-bus';
+
+/** Cached responses of media, by the hash of their bytes. */
+export const MEDIA_CACHE_NAME = 'ostrel-media-v1';
+export const FORMER_MEDIA_CACHE_NAME = 'sarvik-media-v1';

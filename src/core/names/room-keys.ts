@@ -1,1 +1,15 @@
 // Keys of rooms in read positions and notification levels.
+
+/** A direct conversation: the peer's public key, or the key of a group conversation. */
+export const dmReadKey = (conversation: string) => `dm:${conversation}`;
+/** A group on a relay, with the relay's address as it is given. */
+export const groupReadKey = (relay: string, group: string) => `${relay}::${group}`;
+/** A whole community by its id, or one of its channels by the channel's id. */
+export const tavrineChannelReadKey = (id: string) => `t2:${id}`;
+export const tavrineMentionReadKey = (communityId: string) => `t2m:${communityId}`;
+export const tavrineThreadReadKey = (threadRoot: string) => `t2t:${threadRoot}`;
+export const tavrineInviteReadKey = 't2inv';
+
+/** The notification level of a community's channel; its read position goes by `tavrineChannelReadKey`. */
+export const tavrineChannelLevelKey = (communityId: string, channelId: string) =>
+  groupReadKey(tavrineChannelReadKey(communityId), channelId);

@@ -1,3 +1,67 @@
 // Keys of local and per-tab storage.
 
+/** The stored logins, the active one first. "[]" means signed out. */
 export const LOGIN_KEY = 'ostrel:login';
+/** A login or a list that this device can't open is set aside here. */
+export const LOCKED_LOGIN_KEY = `${LOGIN_KEY}-locked`;
+/** Older builds of the phone app kept the logins under this key of the secure storage. */
+export const FORMER_LOGIN_KEY = 'sarvik:login';
+/** Written and read back to learn whether the phone's secure storage works at all. */
+export const SECURE_STORAGE_PROBE_KEY = 'ostrel:storage-probe';
+/** Tells other tabs which account is being left, and for whom. */
+export const ACCOUNT_EXIT_KEY = 'ostrel:account-exit-epoch:v1';
+/** Whether a remote signer may be asked to decrypt many messages at once. */
+export const DECRYPT_CONSENT_KEY = 'ostrel:decrypt-consent';
+/** These three are scoped by account, and go with its last login. */
+export const NWC_CONNECTIONS_KEY = 'ostrel:nwc-connections';
+export const NWC_ACTIVE_KEY = 'ostrel:nwc-active';
+export const ESPLORA_APIS_KEY = 'ostrel:esplora-apis';
+
+/** The account's own copy of a key; the key itself when no account is given. */
+export const accountScopedKey = (key: string, pubkey?: string | null): string => (pubkey ? `${key}:${pubkey}` : key);
+
+export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
+/** Scoped by account. The bare key belongs to the signed-out device. */
+export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
+export const APP_CONFIG_CLAIMED_BY_KEY = 'ostrel:app-config:claimed-by';
+/** Scoped by account. */
+export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
+export const TERMS_ACCEPTED_KEY = 'ostrel:terms-accepted';
+/** Scoped by account. */
+export const SIGNUP_PROFILE_PENDING_KEY = 'ostrel:signup-profile-pending';
+
+export const VOICE_DEVICE_KEYS = {
+  audioinput: 'ostrel:voice:micDeviceId',
+  audiooutput: 'ostrel:voice:speakerDeviceId',
+  videoinput: 'ostrel:voice:cameraDeviceId',
+} as const;
+export const VOICE_PROCESSING_KEY = 'ostrel:voice:processing';
+export const USER_VOLUMES_KEY = 'ostrel:voice:userVolumes';
+export const SCREEN_SHARE_VOLUMES_KEY = 'ostrel:voice:screenShareVolumes';
+export const PREFERRED_VOICE_SERVER_KEY = 'ostrel:voice:preferredServer';
+
+/** Switches for developers, set by hand in the console: "1" or "true" writes the traces of synchronisation. */
+export const DEBUG_SYNC_KEY = 'debugSync';
+/** As above, for every request to a relay. */
+export const DEBUG_NOSTR_KEY = 'debugNostr';
+
+/** The master switch of reduced effects: "1" is on. */
+export const REDUCE_EFFECTS_KEY = 'ostrel:reduce-effects';
+/** "0" leaves the part out. */
+export const REDUCE_EFFECT_PART_KEYS = {
+  motion: 'ostrel:reduce-motion',
+  media: 'ostrel:still-media',
+  blur: 'ostrel:reduce-blur',
+  flair: 'ostrel:hide-flair',
+} as const;
+
+/** In the phone's secure storage: the key that seals the other secrets of the device. */
+export const VAULT_PHONE_KEY = 'ostrel:vault-key';
+/** Relays that could not be reached, with the end of their pause. */
+export const RELAY_COOLDOWNS_KEY = 'ostrel:relay-cooldowns';
+
+/** What the media cache holds: hash to size and last use. */
+export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
+
+/** Names of databases that are still to be deleted after a logout. */
+export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';

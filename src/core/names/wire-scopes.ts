@@ -1,1 +1,18 @@
 // Scopes that the store announces when their content has changed, and topics of the background sync.
+
+/** A channel's rows changed. */
+export const channelScope = (channelId: string) => `t2:${channelId}`;
+/** Older history of a channel arrived. */
+export const channelHistoryScope = (channelId: string) => `t2old:${channelId}`;
+/** A channel's sync cursor moved. */
+export const channelCursorScope = (channelId: string) => `t2cur:${channelId}`;
+/** The state of a community changed. */
+export const communityControlScope = (communityId: string) => `t2ctl:${communityId}`;
+/** Wraps of a stream that can't be opened yet were put aside. */
+export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
+export const DM_WRAP_SCOPE = 'dm:wrap';
+export const INVITE_WRAP_SCOPE = 't2inv:wrap';
+
+/** Each tab opens these wraps itself, so news of them stays in the tab. */
+export const isTabLocalScope = (scope: string) =>
+  scope === DM_WRAP_SCOPE || scope === INVITE_WRAP_SCOPE || scope.startsWith('t2park:');

@@ -1,0 +1,128 @@
+// Texts that a signer has decrypted. With a key outside the program every decryption is a round trip that may need a
+// person's approval, so each is asked for once, also after a reload. What was decrypted can hold keys and is stored
+// sealed.
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { getEventHash } from 'nostr-tools/pure';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { KvStore } from '#src/core/contracts/store.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { DECRYPTED_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+
+export type DecryptMethod = 'nip04' | 'nip44';
+
+const MAX_IN_MEMORY = 2_048;
+const SEAL_KIND = 13;
+
+/** Least recently used first. */
+const inMemory = new Map<string, string>();
+
+const storedTexts = (): KvStore => secretKv(getLocalDb().kv);
+
+/** Keys of two accounts never meet, although all share one cache. */
+export const decryptCacheKey = (
+  method: DecryptMethod,
+  ownPubkey: string,
+  peerPubkey: string,
+  ciphertext: string,
+): string => bytesToHex(sha256(utf8ToBytes([method, ownPubkey, peerPubkey, ciphertext].join('\0'))));
+
+export async function readDecrypted(key: string): Promise<string | undefined> {
+  const text = inMemory.get(key) ?? (await readStored(key));
+  if (text !== undefined) keepInMemory(key, text);
+  return text;
+}
+
+/** The stored copy follows on its own; a missing one costs only another decryption. */
+export function keepDecrypted(key: string, text: string): void {
+  keepInMemory(key, text);
+  storedTexts()
+    .set(DECRYPTED_PREFIX + key, text)
+    .catch(() => {});
+}
+
+export const forgetDecryptCacheEntry = (
+  ownPubkey: string,
+  method: DecryptMethod,
+  peerPubkey: string,
+  ciphertext: string,
+): Promise<void> => forget([decryptCacheKey(method, ownPubkey, peerPubkey, ciphertext)]);
+
+/** Forgets the message with this id, and the seal that it came in. */
+export async function purgeDecryptCacheForEvent(
+  ownPubkey: string,
+  event: { readonly id: string; readonly pubkey: string },
+): Promise<void> {
+  const texts = await allTexts();
+  const doomed = new Set<string>();
+  for (const [key, text] of texts) {
+    const rumor = text.includes(event.pubkey) ? parseRumor(text) : undefined;
+    if (rumor && getEventHash(rumor) === event.id) doomed.add(key);
+  }
+  if (doomed.size === 0) return;
+  for (const [key, text] of texts) {
+    const { kind, pubkey, content } = parseJsonObject(text) ?? {};
+    if (kind !== SEAL_KIND || typeof pubkey !== 'string' || typeof content !== 'string') continue;
+    if (doomed.has(decryptCacheKey('nip44', ownPubkey, pubkey, content))) doomed.add(key);
+  }
+  await forget(doomed);
+}
+
+/** Forgets everything that somebody wrote. */
+export async function purgeDecryptCacheForAuthor(pubkey: string): Promise<void> {
+  const texts = await allTexts();
+  const isTheirs = (text: string) => text.includes(pubkey) && parseJsonObject(text)?.pubkey === pubkey;
+  await forget([...texts].flatMap(([key, text]) => (isTheirs(text) ? [key] : [])));
+}
+
+export const clearDecryptCacheMemory = (): void => inMemory.clear();
+
+function keepInMemory(key: string, text: string): void {
+  inMemory.delete(key);
+  inMemory.set(key, text);
+  if (inMemory.size <= MAX_IN_MEMORY) return;
+  for (const oldest of inMemory.keys()) {
+    inMemory.delete(oldest);
+    return;
+  }
+}
+
+async function readStored(key: string): Promise<string | undefined> {
+  const text = await storedTexts()
+    .get(DECRYPTED_PREFIX + key)
+    .catch(() => undefined);
+  return typeof text === 'string' ? text : undefined;
+}
+
+/** By key, from memory and from the store. */
+async function allTexts(): Promise<Map<string, string>> {
+  const stored = await storedTexts()
+    .list({ prefix: DECRYPTED_PREFIX })
+    .catch(() => []);
+  const texts = stored.flatMap(({ key, value }): [string, string][] =>
+    typeof value === 'string' ? [[key.slice(DECRYPTED_PREFIX.length), value]] : [],
+  );
+  return new Map([...texts, ...inMemory]);
+}
+
+async function forget(keys: Iterable<string>): Promise<void> {
+  const store = storedTexts();
+  const deletions = Array.from(keys, (key) => {
+    inMemory.delete(key);
+    return store.delete(DECRYPTED_PREFIX + key);
+  });
+  await Promise.allSettled(deletions);
+}
+
+function parseRumor(text: string): Omit<Rumor, 'id'> | undefined {
+  const { kind, content, tags, created_at, pubkey } = parseJsonObject(text) ?? {};
+  const isRumor =
+    typeof kind === 'number' &&
+    typeof content === 'string' &&
+    Array.isArray(tags) &&
+    typeof created_at === 'number' &&
+    typeof pubkey === 'string';
+  return isRumor ? { kind, content, tags: tags as string[][], created_at, pubkey } : undefined;
+}

@@ -1,0 +1,18 @@
+// When an account is left, tabs that still belong to it go on running for a moment. From then on nobody may act for it.
+import { translate } from '#src/i18n/translate.ts';
+
+const LEFT = {
+  id: 'signer.accountLeft',
+  defaultMessage: 'This account was left in another tab. Reload the page and try again.',
+};
+
+const left = new Set<string>();
+
+/** Its signers refuse everything until the page has been reloaded. */
+export const refuseToActFor = (pubkey: string): void => void left.add(pubkey);
+
+export const isAccountLeft = (pubkey: string): boolean => left.has(pubkey);
+
+export function requireAccountInUse(pubkey: string): void {
+  if (left.has(pubkey)) throw new Error(translate(LEFT));
+}

@@ -1,0 +1,289 @@
+// Accounts whose key a remote signer keeps (NIP-46): each operation is an encrypted request over the signer's relays.
+import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { Nip46Transport } from './nip46-transport.ts';
+import { minePow } from './proof-of-work.ts';
+import { isProperlySigned, parseSignedCopy } from './signed-copy.ts';
+
+export interface Nip46ClientOptions {
+  readonly transport: Nip46Transport;
+  readonly bunkerPubkey: string;
+  /** The key that this device is known by to the remote signer. */
+  readonly clientSigner: Signer & { readonly nip04: Cipher; readonly nip44: Cipher };
+  /** How long a request waits before it is sent again; the wait doubles each time. */
+  readonly attemptTimeoutMs?: number;
+  /** With the wait above, how long requests other than for signatures may take in all. */
+  readonly attempts?: number;
+  /** A signature may wait for a person. */
+  readonly signTimeoutMs?: number;
+  /** Requests open at once: a conversation list must not flood the signer. */
+  readonly maxInFlight?: number;
+}
+
+/** What the remote signer said instead of a result. */
+export class Nip46Error extends Error {
+  override readonly name = 'Nip46Error';
+}
+
+type Answer = { readonly result: string } | { readonly error: Error };
+
+interface OpenRequest {
+  readonly id: string;
+  readonly method: string;
+  readonly json: string;
+  readonly answer: Promise<Answer>;
+  readonly settle: (answer: Answer) => void;
+  /** Aborted once the request is over. */
+  readonly over: AbortSignal;
+  /** A relay has the latest copy. */
+  isDelivered: boolean;
+  signed?: { readonly event: NostrEvent; readonly atMs: number };
+  copies: number;
+}
+
+const REQUEST_KIND = 24_133;
+const RESIGN_AFTER_RESUME_MS = 5_000;
+/** A signed request is used again for this many first waits; signers refuse what is much older. */
+const STALE_AFTER_WAITS = 4;
+const MAX_WAIT_DOUBLING = 4;
+
+const PSBT_UNSUPPORTED = {
+  id: 'nip46Signer.psbtUnsupported',
+  defaultMessage:
+    "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. ({detail})",
+};
+
+const UNKNOWN_METHOD =
+  /(unknown|invalid|unsupported|no\s+such)\s+method|unknown\s+command|not\s+implemented|not\s+supported|not\s+found/i;
+
+/** Whether a refusal says that the signer doesn't know the request at all. */
+export const isUnsupportedMethodError = (text: string): boolean => UNKNOWN_METHOD.test(text);
+
+export class Nip46Client implements Signer {
+  readonly #options: Required<Nip46ClientOptions>;
+  readonly #requests = new Map<string, OpenRequest>();
+  #clientPubkey: Promise<string> | undefined;
+  #inFlight = 0;
+  readonly #waiting: { readonly isBackground: boolean; readonly start: () => void }[] = [];
+  #resumeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: Nip46ClientOptions) {
+    this.#options = { attemptTimeoutMs: 30_000, attempts: 2, signTimeoutMs: 300_000, maxInFlight: 4, ...options };
+  }
+
+  getPublicKey(): Promise<string> {
+    return this.#request('get_public_key');
+  }
+
+  async signEvent(template: EventTemplate): Promise<NostrEvent> {
+    const answer = parseJsonObject(await this.#request('sign_event', JSON.stringify(template)));
+    if (!parseRelayEvent(answer)) throw new Error('NIP-46 sign_event returned a malformed event');
+    const event = parseSignedCopy(answer, template);
+    if (!event) throw new Error('NIP-46 sign_event returned an event that is not the one requested');
+    return event;
+  }
+
+  async getRelays(): Promise<Record<string, { read: boolean; write: boolean }>> {
+    return JSON.parse(await this.#request('get_relays')) as Record<string, { read: boolean; write: boolean }>;
+  }
+
+  readonly nip04: Cipher = {
+    encrypt: (peer, text) => this.#request('nip04_encrypt', peer, text),
+    decrypt: (peer, text) => this.#request('nip04_decrypt', peer, text),
+  };
+
+  readonly nip44: Cipher = {
+    encrypt: (peer, text) => this.#request('nip44_encrypt', peer, text),
+    decrypt: (peer, text) => this.#request('nip44_decrypt', peer, text),
+  };
+
+  /** Introduces this device to the signer; the secret comes from the signer's link. */
+  connect(secret?: string): Promise<string> {
+    return this.#request('connect', this.#options.bunkerPubkey, ...(secret ? [secret] : []));
+  }
+
+  async signPsbt(psbtHex: string): Promise<string> {
+    try {
+      return await this.#request('sign_psbt', psbtHex);
+    } catch (error) {
+      const detail = error instanceof Error ? error.message : '';
+      if (!isUnsupportedMethodError(detail)) throw error;
+      throw new Error(translate(PSBT_UNSUPPORTED, { detail }), { cause: error });
+    }
+  }
+
+  async #request(method: string, ...params: string[]): Promise<string> {
+    await this.#takeSlot(method.endsWith('_decrypt'));
+    try {
+      return await this.#ask(method, params);
+    } finally {
+      const next = this.#waiting.shift();
+      if (next) next.start();
+      else this.#inFlight--;
+    }
+  }
+
+  /** Whatever a person is waiting for overtakes the decryptions in the queue. */
+  async #takeSlot(isBackground: boolean): Promise<void> {
+    if (this.#inFlight < this.#options.maxInFlight) {
+      this.#inFlight++;
+      return;
+    }
+    await new Promise<void>((start) => {
+      const firstBackground = isBackground ? -1 : this.#waiting.findIndex((waiting) => waiting.isBackground);
+      const place = firstBackground === -1 ? this.#waiting.length : firstBackground;
+      this.#waiting.splice(place, 0, { isBackground, start });
+    });
+  }
+
+  async #ask(method: string, params: readonly string[]): Promise<string> {
+    const { attemptTimeoutMs, attempts, signTimeoutMs } = this.#options;
+    await this.#start();
+    const { request, end } = openRequest(method, params);
+    this.#requests.set(request.id, request);
+    syncLog('nip46', `→ ${method} ${request.id.slice(0, 8)}`);
+
+    const startMs = deviceMs();
+    const elapsedMs = () => deviceMs() - startMs;
+    const spanMs = method === 'sign_event' ? signTimeoutMs : attemptTimeoutMs * attempts;
+    let publishError: unknown;
+    const publish = () =>
+      this.#publish(request).then(
+        () => (publishError = undefined),
+        (error: unknown) => {
+          publishError = error;
+          syncLog('nip46', `✗ ${method} publish failed: ${messageOf(error)}`);
+        },
+      );
+    try {
+      for (let waitMs = attemptTimeoutMs; ; waitMs = Math.min(waitMs * 2, attemptTimeoutMs * MAX_WAIT_DOUBLING)) {
+        void publish();
+        const leftMs = spanMs - elapsedMs();
+        const answer = await Promise.race([request.answer, sleep(Math.min(waitMs, leftMs), request.over)]);
+        const copies = `${request.copies} ${request.copies === 1 ? 'copy' : 'copies'}`;
+        if (answer && 'result' in answer) {
+          syncLog('nip46', `← ${method} ok in ${elapsedMs()}ms (${copies})`);
+          return answer.result;
+        }
+        if (answer) {
+          syncLog('nip46', `✗ ${method} rejected by bunker in ${elapsedMs()}ms: ${answer.error.message}`);
+          throw answer.error;
+        }
+        if (waitMs >= leftMs || elapsedMs() >= spanMs) {
+          syncLog('nip46', `✗ ${method} unanswered after ${elapsedMs()}ms (${copies})`);
+          throw publishError ?? new Error(`NIP-46 ${method} timed out after ${spanMs}ms`);
+        }
+        syncLog('nip46', `… ${method} unanswered after ${elapsedMs()}ms, re-publishing`);
+      }
+    } finally {
+      this.#requests.delete(request.id);
+      end();
+    }
+  }
+
+  /** Sends a copy of the request, signed again when the last one has grown old. */
+  async #publish(request: OpenRequest, { relay, resign = false }: { relay?: string; resign?: boolean } = {}) {
+    const { transport, attemptTimeoutMs } = this.#options;
+    request.copies++;
+    const { signed } = request;
+    if (resign || !signed || deviceMs() - signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS) {
+      request.signed = { event: await this.#signRequest(request.json), atMs: deviceMs() };
+    }
+    const event = request.signed?.event;
+    if (!event || request.over.aborted) return;
+    const patience = new AbortController();
+    void sleep(attemptTimeoutMs, request.over).then(() => patience.abort());
+    await transport.event(event, { relay, signal: patience.signal });
+    request.isDelivered = true;
+  }
+
+  async #signRequest(json: string): Promise<NostrEvent> {
+    const { clientSigner, bunkerPubkey } = this.#options;
+    const content = await clientSigner.nip44.encrypt(bunkerPubkey, json);
+    const template = { kind: REQUEST_KIND, content, tags: [['p', bunkerPubkey]], created_at: nowSeconds() };
+    return clientSigner.signEvent(await minePow(template, await this.#start()));
+  }
+
+  /** Listens for answers from the first request on. Returns the key that they are sent to. */
+  #start(): Promise<string> {
+    if (!this.#clientPubkey) {
+      const starting = this.#options.clientSigner.getPublicKey();
+      this.#clientPubkey = starting;
+      starting.then(
+        (pubkey) => this.#listen(pubkey),
+        () => (this.#clientPubkey = undefined), // The device's secret store may be locked for now.
+      );
+    }
+    return this.#clientPubkey;
+  }
+
+  #listen(clientPubkey: string): void {
+    const { transport, bunkerPubkey } = this.#options;
+    const filter = { kinds: [REQUEST_KIND], authors: [bunkerPubkey], '#p': [clientPubkey] };
+    const frames = transport.req([filter]);
+    // These events are not kept by relays, so a request or its answer may have been lost with a connection.
+    const releases = [
+      transport.onReopen((relay) => {
+        for (const request of this.#requests.values()) {
+          if (request.isDelivered) this.#publish(request, { relay }).catch(() => {});
+        }
+      }),
+      transport.onResume(() => this.#resignAfterResume()),
+    ];
+    void (async () => {
+      for await (const frame of frames) if (frame[0] === 'EVENT') await this.#receive(frame[2]);
+      for (const release of releases) release();
+      clearTimeout(this.#resumeTimer);
+      for (const { settle } of this.#requests.values()) settle({ error: new Error('transport closed') });
+    })();
+  }
+
+  /** While the program slept, the signer may have taken its requests for outdated. */
+  #resignAfterResume(): void {
+    if (this.#requests.size === 0) return;
+    const openThen = [...this.#requests.values()];
+    clearTimeout(this.#resumeTimer);
+    this.#resumeTimer = setTimeout(() => {
+      for (const request of openThen) {
+        if (request.over.aborted) continue;
+        const id = request.id.slice(0, 8);
+        syncLog('nip46', `… ${id} unanswered ${RESIGN_AFTER_RESUME_MS}ms after resume, re-signing`);
+        this.#publish(request, { resign: true }).catch(() => {});
+      }
+    }, RESIGN_AFTER_RESUME_MS);
+  }
+
+  async #receive(event: NostrEvent): Promise<void> {
+    const { clientSigner, bunkerPubkey } = this.#options;
+    if (event.pubkey !== bunkerPubkey || !isProperlySigned(event)) return;
+    const text = await clientSigner.nip44
+      .decrypt(bunkerPubkey, event.content)
+      .catch(() => clientSigner.nip04.decrypt(bunkerPubkey, event.content))
+      .catch(() => ''); // Not for us, or damaged: the request goes on waiting.
+    const { id, result, error } = parseJsonObject(text) ?? {};
+    const request = typeof id === 'string' ? this.#requests.get(id) : undefined;
+    if (!request) return;
+    if (typeof error === 'string' && error) request.settle({ error: new Nip46Error(error) });
+    else if (typeof result === 'string') request.settle({ result });
+    else request.settle({ error: new Nip46Error('malformed NIP-46 response') });
+  }
+}
+
+function openRequest(method: string, params: readonly string[]): { request: OpenRequest; end: () => void } {
+  const id = crypto.randomUUID();
+  const over = new AbortController();
+  let settle: OpenRequest['settle'] = () => {};
+  const answer = new Promise<Answer>((resolve) => {
+    settle = resolve;
+  });
+  const json = JSON.stringify({ id, method, params });
+  const request: OpenRequest = { id, method, json, answer, settle, over: over.signal, isDelivered: false, copies: 0 };
+  return { request, end: () => over.abort() };
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,101 @@
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { relayMessageSchema, type RelayFrame } from '#src/core/relay/relay-frames.ts';
+
+interface SocketOwner {
+  readonly onOpen: (isReopened: boolean) => void;
+  readonly onFrame: (frame: RelayFrame) => void;
+}
+
+const FIRST_RETRY_MS = 1_000;
+/** A person may be waiting for the signer, so the pauses stay short. */
+const MAX_DOUBLINGS = 3;
+
+/** One relay of a remote signer. From the first `connect` on, a lost socket is replaced until `stop`. */
+export class Nip46RelaySocket {
+  readonly url: string;
+  readonly #owner: SocketOwner;
+  #socket: WebSocket | undefined;
+  #isOpen = false;
+  #wasOpen = false;
+  #failures = 0;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #stopped = false;
+
+  constructor(url: string, owner: SocketOwner) {
+    this.url = url;
+    this.#owner = owner;
+  }
+
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
+  connect(): void {
+    if (this.#stopped || this.#socket || this.#retry !== undefined) return;
+    let socket: WebSocket;
+    try {
+      socket = new WebSocket(this.url);
+    } catch {
+      this.#retryLater(); // An address that the browser refuses fails like one that nobody answers.
+      return;
+    }
+    this.#socket = socket;
+    socket.onopen = () => {
+      syncLog('nip46', `transport socket open: ${this.url}`);
+      const isReopened = this.#wasOpen;
+      this.#failures = 0;
+      this.#isOpen = this.#wasOpen = true;
+      this.#owner.onOpen(isReopened);
+    };
+    socket.onmessage = ({ data }) => {
+      const frame = relayMessageSchema.safeParse(data);
+      if (frame.success) this.#owner.onFrame(frame.data);
+    };
+    socket.onclose = () => this.recycle();
+    socket.onerror = () => {}; // A close follows and says as much.
+  }
+
+  /** False when nothing was sent, because the socket is not open. */
+  send(frame: readonly unknown[]): boolean {
+    if (!this.#isOpen) return false;
+    try {
+      this.#socket?.send(JSON.stringify(frame));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Replaces the socket. After a long sleep it can be dead without knowing it. */
+  recycle(): void {
+    if (!this.#socket) return;
+    syncLog('nip46', `transport socket closed: ${this.url} — reconnecting`);
+    this.#drop();
+    this.#retryLater();
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    clearTimeout(this.#retry);
+    this.#drop();
+  }
+
+  #retryLater(): void {
+    if (this.#stopped) return;
+    const pauseMs = FIRST_RETRY_MS * 2 ** Math.min(this.#failures, MAX_DOUBLINGS);
+    this.#failures++;
+    this.#retry = setTimeout(() => {
+      this.#retry = undefined;
+      this.connect();
+    }, pauseMs);
+  }
+
+  #drop(): void {
+    const socket = this.#socket;
+    this.#socket = undefined;
+    this.#isOpen = false;
+    if (!socket) return;
+    socket.onopen = socket.onmessage = socket.onclose = null;
+    socket.close();
+  }
+}

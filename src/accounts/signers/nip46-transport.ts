@@ -1,0 +1,184 @@
+// The way to a remote signer: a few relays of its own, apart from the program's pool. A signer answers when its owner
+// gets to it, so nothing here gives up on a relay.
+import { deviceMs } from '#src/core/clock.ts';
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayMessage } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { onNativeEvent } from '#src/core/native/native-plugin.ts';
+import { MessageQueue } from '#src/core/relay/message-queue.ts';
+import { RecentIds } from '#src/core/relay/recent-ids.ts';
+import type { RelayFrame } from '#src/core/relay/relay-frames.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { Nip46RelaySocket } from './nip46-relay-socket.ts';
+
+export type Nip46Frame = Extract<RelayMessage, readonly ['EVENT' | 'EOSE', ...unknown[]]>;
+
+interface Subscription {
+  readonly filters: readonly NostrFilter[];
+  readonly frames: MessageQueue<Nip46Frame>;
+  /** Each relay brings the same events. */
+  readonly seen: RecentIds;
+}
+
+interface Publication {
+  readonly event: NostrEvent;
+  readonly targets: readonly Nip46RelaySocket[];
+  readonly refusals: Set<Nip46RelaySocket>;
+  readonly settle: (error?: Error) => void;
+}
+
+/** Phones cut the connections of a program that was away for longer, often without telling it. */
+const DEAD_AFTER_AWAY_MS = 45_000;
+const MAX_SEEN = 5_000;
+
+/** Connects when it is first used. */
+export class Nip46Transport {
+  readonly #sockets: readonly Nip46RelaySocket[];
+  readonly #subscriptions = new Map<string, Subscription>();
+  readonly #publications = new Set<Publication>();
+  readonly #reopened = new Listeners<[relay: string]>();
+  readonly #resumed = new Listeners();
+  #stopWatching: Release | undefined;
+
+  constructor(relays: readonly string[]) {
+    this.#sockets = relays.map((url) => {
+      const socket: Nip46RelaySocket = new Nip46RelaySocket(url, {
+        onOpen: (isReopened) => this.#resumeOn(socket, isReopened),
+        onFrame: (frame) => this.#receive(socket, frame),
+      });
+      return socket;
+    });
+  }
+
+  get isConnected(): boolean {
+    return this.#sockets.some(({ isOpen }) => isOpen);
+  }
+
+  /** Ends when the signal says so, when the reader stops, or with the transport. */
+  req(filters: readonly NostrFilter[], { signal }: { signal?: AbortSignal } = {}): AsyncGenerator<Nip46Frame, void> {
+    const id = crypto.randomUUID();
+    const frames = new MessageQueue<Nip46Frame>();
+    const end = () => {
+      frames.finish();
+      if (this.#subscriptions.delete(id)) this.#sockets.forEach((socket) => socket.send(['CLOSE', id]));
+    };
+    if (signal?.aborted) frames.finish();
+    else {
+      this.#connect();
+      signal?.addEventListener('abort', end, { once: true });
+      this.#subscriptions.set(id, { filters, frames, seen: new RecentIds(MAX_SEEN) });
+      this.#sockets.forEach((socket) => socket.send(['REQ', id, ...filters]));
+    }
+    return readUntilEnd(frames, end);
+  }
+
+  /** Resolves when one relay has taken the event. It fails when all have refused it, or with the signal. */
+  event(event: NostrEvent, { signal, relay }: { signal?: AbortSignal; relay?: string } = {}): Promise<void> {
+    const targets = relay === undefined ? this.#sockets : this.#sockets.filter(({ url }) => url === relay);
+    if (relay !== undefined && targets.length === 0) return Promise.reject(new Error(`unknown relay ${relay}`));
+    return new Promise((resolve, reject) => {
+      const abort = () => publication.settle(new Error('publish aborted'));
+      const publication: Publication = {
+        event,
+        targets,
+        refusals: new Set(),
+        settle: (error) => {
+          signal?.removeEventListener('abort', abort);
+          this.#publications.delete(publication);
+          if (error) reject(error);
+          else resolve();
+        },
+      };
+      if (signal?.aborted) {
+        abort();
+        return;
+      }
+      signal?.addEventListener('abort', abort, { once: true });
+      this.#publications.add(publication);
+      this.#connect();
+      targets.forEach((socket) => socket.send(['EVENT', event]));
+    });
+  }
+
+  /** Hears of each relay that is back after its socket was lost. */
+  onReopen(listener: (relay: string) => void): Release {
+    return this.#reopened.subscribe(listener);
+  }
+
+  /** Hears that the person has come back to the program. */
+  onResume(listener: () => void): Release {
+    return this.#resumed.subscribe(listener);
+  }
+
+  close(): void {
+    this.#stopWatching?.();
+    for (const socket of this.#sockets) socket.stop();
+    for (const { settle } of [...this.#publications]) settle(new Error('transport closed'));
+    for (const { frames } of this.#subscriptions.values()) frames.finish();
+    this.#subscriptions.clear();
+  }
+
+  #connect(): void {
+    this.#stopWatching ??= this.#watchReturn();
+    for (const socket of this.#sockets) socket.connect();
+  }
+
+  /** What was asked for while the socket was closed has not been sent. */
+  #resumeOn(socket: Nip46RelaySocket, isReopened: boolean): void {
+    for (const [id, { filters }] of this.#subscriptions) socket.send(['REQ', id, ...filters]);
+    for (const { event, targets, refusals } of this.#publications) {
+      if (targets.includes(socket) && !refusals.has(socket)) socket.send(['EVENT', event]);
+    }
+    if (isReopened) this.#reopened.notify(socket.url);
+  }
+
+  #receive(socket: Nip46RelaySocket, frame: RelayFrame): void {
+    if (frame[0] === 'EVENT') {
+      const subscription = this.#subscriptions.get(frame[1]);
+      if (subscription?.seen.add(frame[2].id)) subscription.frames.push(frame);
+    } else if (frame[0] === 'EOSE') {
+      this.#subscriptions.get(frame[1])?.frames.push(frame);
+    } else if (frame[0] === 'OK') {
+      const [, id, accepted, reason] = frame;
+      for (const publication of [...this.#publications].filter(({ event }) => event.id === id)) {
+        const { refusals, targets, settle } = publication;
+        if (accepted) settle();
+        else if (refusals.add(socket).size >= targets.length) settle(new Error(reason || 'rejected by every relay'));
+      }
+    }
+  }
+
+  #watchReturn(): Release {
+    if (isNativePlatform()) {
+      let leftMs: number | undefined;
+      return onNativeEvent<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => {
+        if (!isActive) {
+          leftMs = deviceMs();
+          return;
+        }
+        const awayMs = leftMs === undefined ? 0 : deviceMs() - leftMs;
+        leftMs = undefined;
+        this.#resumed.notify();
+        if (awayMs < DEAD_AFTER_AWAY_MS) return;
+        syncLog('nip46', `resumed after ${Math.round(awayMs / 1_000)}s — recycling transport sockets`);
+        for (const socket of this.#sockets) socket.recycle();
+      });
+    }
+    if (typeof document === 'undefined') return () => {};
+    const onVisibility = () => {
+      if (document.visibilityState === 'visible') this.#resumed.notify();
+    };
+    document.addEventListener('visibilitychange', onVisibility);
+    return () => document.removeEventListener('visibilitychange', onVisibility);
+  }
+}
+
+async function* readUntilEnd(frames: MessageQueue<Nip46Frame>, end: Release): AsyncGenerator<Nip46Frame, void> {
+  try {
+    yield* frames.read();
+  } finally {
+    end();
+  }
+}

@@ -1,0 +1,90 @@
+// Proof of work (NIP-13): relays may ask for it, so that flooding them costs something.
+import { sha256 } from '@noble/hashes/sha2.js';
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { getPublicKey } from 'nostr-tools/pure';
+import { getBuildConfig } from '#src/core/config/build-config.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import { nextTask } from '#src/core/store/next-task.ts';
+import { signWithSecretKey } from './sign-with-secret-key.ts';
+
+/** Seals, logins and the like travel inside other events or to one receiver only. */
+const POW_EXEMPT_KINDS: ReadonlySet<number> = new Set([13, 9_734, 20_013, 20_014, 22_242, 24_242, 27_235]);
+const MAX_DIFFICULTY_BITS = 32;
+const SLICE_MS = 5;
+
+let override: number | undefined;
+
+/** What the account has chosen, else what the deployment sets. */
+export const getPowDifficulty = (): number => override ?? getBuildPowDifficulty();
+
+export const getBuildPowDifficulty = (): number => parsePowDifficulty(getBuildConfig('POW_DIFFICULTY')) ?? 0;
+
+/** Nothing, or what is no difficulty, leaves the choice to the deployment. */
+export function setPowDifficultyOverride(value: unknown): void {
+  override = parsePowDifficulty(value);
+}
+
+/** Leading zero bits, from a number or its text. */
+export function parsePowDifficulty(value: unknown): number | undefined {
+  const bits = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  if (typeof bits !== 'number' || !Number.isInteger(bits) || bits < 0) return undefined;
+  return Math.min(bits, MAX_DIFFICULTY_BITS);
+}
+
+/** The template with its proof of work. One that names a higher target in a nonce tag gets that much. */
+export async function powPrepare(template: EventTemplate, pubkey: string): Promise<EventTemplate> {
+  if (POW_EXEMPT_KINDS.has(template.kind)) return template;
+  const asked = parsePowDifficulty(template.tags.find(isNonce)?.[2]) ?? 0;
+  return minePow(template, pubkey, Math.max(getPowDifficulty(), asked));
+}
+
+/** The work holds for this author only, since the id covers the public key. */
+export async function minePow(
+  template: EventTemplate,
+  pubkey: string,
+  targetBits = getPowDifficulty(),
+): Promise<EventTemplate> {
+  const tags = template.tags.filter((tag) => !isNonce(tag));
+  if (targetBits <= 0) return tags.length === template.tags.length ? template : { ...template, tags };
+  const nonce = await findNonce({ ...template, tags }, pubkey, targetBits);
+  return { ...template, tags: [...tags, ['nonce', nonce, String(targetBits)]] };
+}
+
+/** Signs with a key that the program holds itself, with the usual proof of work. */
+export async function finalizeWithPow(template: EventTemplate, secretKey: Uint8Array): Promise<NostrEvent> {
+  const pubkey = getPublicKey(secretKey);
+  return signWithSecretKey(await minePow(template, pubkey), secretKey, pubkey);
+}
+
+export function countLeadingZeroBits(bytes: Uint8Array): number {
+  const first = bytes.findIndex((byte) => byte !== 0);
+  return first === -1 ? bytes.length * 8 : first * 8 + Math.clz32(bytes[first] ?? 0) - 24;
+}
+
+/** Lets the page draw and react. */
+export const yieldToEventLoop = (): Promise<void> => new Promise(nextTask);
+
+const isNonce = ([name]: readonly string[]): boolean => name === 'nonce';
+
+async function findNonce({ created_at, kind, tags, content }: EventTemplate, pubkey: string, targetBits: number) {
+  // Only the counter changes between tries, so what stands before it in the serialised event is hashed once.
+  const PLACE = 'PLACE';
+  const nonceTag = JSON.stringify(['nonce', PLACE, String(targetBits)]);
+  const [tagStart = '', tagEnd = ''] = nonceTag.split(PLACE);
+  const head = JSON.stringify([0, pubkey, created_at, kind]).slice(0, -1);
+  const otherTags = tags.map((tag) => `${JSON.stringify(tag)},`).join('');
+  const before = sha256.create().update(utf8ToBytes(`${head},[${otherTags}${tagStart}`));
+  const after = utf8ToBytes(`${tagEnd}],${JSON.stringify(content)}]`);
+
+  const hash = before.clone();
+  const id = new Uint8Array(32);
+  let sliceStartMs = performance.now();
+  for (let counter = 0; ; counter++) {
+    const nonce = String(counter);
+    before._cloneInto(hash).update(utf8ToBytes(nonce)).update(after).digestInto(id);
+    if (countLeadingZeroBits(id) >= targetBits) return nonce;
+    if (performance.now() - sliceStartMs < SLICE_MS) continue;
+    await yieldToEventLoop();
+    sliceStartMs = performance.now();
+  }
+}

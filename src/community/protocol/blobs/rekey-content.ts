@@ -1,0 +1,32 @@
+// The list of blobs that rotations and deliveries of keys carry.
+import { isTainted, parseLenientJson } from '../json/strict-json.ts';
+import type { Hex64 } from '../types.ts';
+
+/** One recipient's copy of a key. */
+export interface RekeyBlob {
+  readonly locator: Hex64;
+  /** The base64 text of the blob, encrypted from the sender to the recipient. */
+  readonly wrapped: string;
+}
+
+const MAX_BLOBS = 120;
+
+const inOrder = ({ locator, wrapped }: RekeyBlob): RekeyBlob => ({ locator, wrapped });
+
+export const rekeyContent = (blobs: readonly RekeyBlob[]): string => JSON.stringify(blobs.map(inOrder));
+
+/** Bytes that a blob adds to the rumor's JSON, where the list stands as a string inside a string. */
+export const rekeyBlobJsonSize = (blob: RekeyBlob): number =>
+  new TextEncoder().encode(JSON.stringify(JSON.stringify(inOrder(blob)))).length - 2;
+
+export function parseRekeyContent(text: string): RekeyBlob[] | undefined {
+  const list = parseLenientJson(text);
+  if (!Array.isArray(list) || list.length > MAX_BLOBS || !list.every(isRekeyBlob)) return undefined;
+  return list.map(inOrder);
+}
+
+function isRekeyBlob(value: unknown): value is RekeyBlob {
+  if (typeof value !== 'object' || value === null || Array.isArray(value) || isTainted(value)) return false;
+  const { locator, wrapped } = value as Partial<RekeyBlob>;
+  return typeof locator === 'string' && typeof wrapped === 'string';
+}

@@ -1,0 +1,116 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { epochKeyCommitment } from '../keys/entity-ids.ts';
+import { deriveRekeyPseudonymKey } from '../keys/stream-keys.ts';
+import type { EditionAuthority, Epoch, Hex64 } from '../types.ts';
+import { ROOT_SCOPE_HEX } from './key-blobs.ts';
+import type { RekeyBlob } from './rekey-content.ts';
+import type { RekeyChunk, RekeyStep } from './rekey-rumor.ts';
+
+/** All chunks that belong together. */
+export interface RekeyRotation extends RekeyStep {
+  readonly rotator: Pubkey;
+  readonly chunkCount: number;
+  /** By their number; a number can come twice. */
+  readonly chunks: ReadonlyMap<number, readonly RekeyChunk[]>;
+  readonly complete: boolean;
+  readonly severed: boolean;
+  readonly authority?: EditionAuthority;
+}
+
+export function groupRekeyChunks(chunks: readonly RekeyChunk[]): RekeyRotation[] {
+  const groups = groupBy(
+    chunks,
+    ({ rotator, scopeHex, newEpoch, prevCommit }) => `${rotator}:${scopeHex}:${newEpoch}:${prevCommit}`,
+  );
+  return [...groups.values()].flatMap((group) => {
+    const [first] = group;
+    if (!first) return [];
+    const { rotator, scopeHex, newEpoch, prevEpoch, prevCommit, authority } = first;
+    const chunkCount = group.reduce((count, chunk) => Math.max(count, chunk.chunkCount), 0);
+    const byNumber = groupBy(group, (chunk) => chunk.chunkIndex);
+    return {
+      rotator,
+      scopeHex,
+      newEpoch,
+      prevEpoch,
+      prevCommit,
+      chunkCount,
+      chunks: byNumber,
+      // No number lies above the count, so as many numbers as that are all of them.
+      complete: byNumber.size === chunkCount,
+      severed: scopeHex === ROOT_SCOPE_HEX && group.some((chunk) => chunk.severed),
+      ...(authority && { authority }),
+    };
+  });
+}
+
+function groupBy<Key>(chunks: readonly RekeyChunk[], keyOf: (chunk: RekeyChunk) => Key): Map<Key, RekeyChunk[]> {
+  const groups = new Map<Key, RekeyChunk[]>();
+  for (const chunk of chunks) {
+    const group = groups.get(keyOf(chunk));
+    if (group) group.push(chunk);
+    else groups.set(keyOf(chunk), [chunk]);
+  }
+  return groups;
+}
+
+export type RotationVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: 'fork' | 'gap' };
+
+/** Whether a rotation continues from the key at hand. After a gap it may later; a fork never does. */
+export function checkRotation(rotation: RekeyRotation, currentEpoch: Epoch, currentKey: Uint8Array): RotationVerdict {
+  if (rotation.prevEpoch > currentEpoch) return { ok: false, reason: 'gap' };
+  const continues =
+    rotation.prevEpoch === currentEpoch &&
+    rotation.prevCommit === bytesToHex(epochKeyCommitment(currentEpoch, currentKey));
+  return continues ? { ok: true } : { ok: false, reason: 'fork' };
+}
+
+export function findRekeyBlob(rotation: RekeyRotation, locator: Hex64): RekeyBlob | undefined {
+  for (const chunk of [...rotation.chunks.values()].flat()) {
+    const blob = chunk.blobs.find((candidate) => candidate.locator === locator);
+    if (blob) return blob;
+  }
+  return undefined;
+}
+
+export function rotationPublishedMs(rotation: RekeyRotation): number {
+  const times = [...rotation.chunks.values()].flat().map(({ ms }) => ms);
+  return times.length === 0 ? 0 : times.reduce((earliest, ms) => Math.min(earliest, ms));
+}
+
+export const isPublishedSince = (publishedMs: number, sinceMs: number): boolean => publishedMs >= sinceMs;
+
+/** Of two keys offered for one epoch, every device keeps the same. */
+export const preferRootKey = (a: Uint8Array, b: Uint8Array): Uint8Array => (bytesToHex(a) <= bytesToHex(b) ? a : b);
+
+/** The addresses where rotations of a channel to the epochs 1 to `limit` are announced. */
+export function rekeyAddressEpochs(
+  roots: readonly Uint8Array[],
+  channelId: Uint8Array,
+  limit: number,
+): Map<Pubkey, number> {
+  const epochs = Array.from({ length: limit }, (_, index) => index + 1);
+  return new Map(
+    roots.flatMap((root) =>
+      epochs.map((epoch) => [deriveRekeyPseudonymKey(root, channelId, epoch).pk, epoch] as const),
+    ),
+  );
+}
+
+/** The latest epoch that the authors of these wraps have announced; 0 without one. */
+export const latestRekeyEpoch = (epochs: ReadonlyMap<Pubkey, number>, authors: Iterable<Pubkey>): number =>
+  [...authors].reduce((latest, author) => Math.max(latest, epochs.get(author) ?? 0), 0);
+
+/** Refuses where `rekeyAddressEpochs` may have stopped looking too early. */
+export function latestRekeyEpochWithin(
+  epochs: ReadonlyMap<Pubkey, number>,
+  authors: Iterable<Pubkey>,
+  limit: number,
+): number {
+  const latest = latestRekeyEpoch(epochs, authors);
+  if (latest < limit) return latest;
+  throw new Error(
+    `This channel has rotated at least ${limit} times; this client can't establish its next epoch safely.`,
+  );
+}

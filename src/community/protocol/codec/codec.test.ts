@@ -1,0 +1,236 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { finalizeEvent, getEventHash, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
+import answers from '../known-answers.json' with { type: 'json' };
+import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
+import type { SealKind, StreamKey } from '../types.ts';
+import { buildStreamRumor, rumorSendMs } from './build-stream-rumor.ts';
+import { channelBindingTags, checkChannelBinding } from './channel-binding.ts';
+import { openStreamRumor, openStreamWrap } from './open-stream-wrap.ts';
+import { sealStreamRumor } from './seal-stream-rumor.ts';
+import { encryptForStream } from './stream-cipher.ts';
+import { rewrapPlainSeal, wrapStreamSeal } from './wrap-stream-seal.ts';
+
+const sk = hexToBytes(answers.inputs.memberSecret);
+const author = getPublicKey(sk) as Pubkey;
+const signer = { signEvent: async (template: EventTemplate): Promise<NostrEvent> => finalizeEvent(template, sk) };
+const channelId = answers.inputs.channelId as ChannelId;
+const streamOf = (epoch: number) =>
+  deriveChannelStreamKey(hexToBytes(answers.inputs.communityRoot), hexToBytes(channelId), epoch);
+const stream = streamOf(2);
+const withCode = (code: string, message?: string) =>
+  expect.objectContaining({ name: 'StreamError', code, ...(message && { message }) });
+
+afterEach(() => void vi.useRealTimers());
+
+test('opens a message that another program wrote', () => {
+  const { wrap, opensTo, channelEpoch } = answers.message;
+  const row = openStreamRumor(wrap, stream);
+  expect(row).toMatchObject({ ...opensTo, wrapId: wrap.id, streamPk: wrap.pubkey, sealKind: ENCRYPTED_SEAL_KIND });
+  expect(() => checkChannelBinding(row, channelId, BigInt(channelEpoch))).not.toThrow();
+});
+
+test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
+  'a message sealed as %i comes back as it was sent',
+  async (sealKind) => {
+    vi.useFakeTimers({ now: 5_000_900, toFake: ['Date'] });
+    const tags = channelBindingTags(channelId, 2n);
+    const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content: 'añ😀"\n', tags, pubkey: author, ms: 1_999.7 });
+    const seal = await sealStreamRumor(rumor, sealKind, stream, signer);
+    const wrap = await wrapStreamSeal(seal, stream, { ephemeralSk: sk, expiration: 77.9 });
+    expect(wrap).toMatchObject({
+      kind: STREAM_WRAP_KIND,
+      pubkey: stream.pk,
+      created_at: 5_000,
+      tags: [
+        ['p', author],
+        ['expiration', '77'],
+      ],
+    });
+    expect(openStreamRumor(wrap, stream)).toMatchObject({
+      rumorId: rumor.id,
+      author,
+      content: 'añ😀"\n',
+      tags: [...tags, ['ms', '999']],
+      createdAt: 1,
+      ms: 1_999,
+      sealKind,
+    });
+  },
+);
+
+test('a plain seal moves to another stream, an encrypted one does not', async () => {
+  const rumor = buildStreamRumor({ kind: 3308, content: '', pubkey: author, createdAtSecs: 7 });
+  const seal = await sealStreamRumor(rumor, PLAIN_SEAL_KIND, stream, signer);
+  const moved = openStreamRumor(await rewrapPlainSeal(seal, streamOf(3)), streamOf(3));
+  expect(moved).toMatchObject({ rumorId: rumor.id, ms: 7_000, streamPk: streamOf(3).pk });
+  const encrypted = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer);
+  await expect(rewrapPlainSeal(encrypted, stream)).rejects.toEqual(withCode('bad-seal-kind'));
+});
+
+describe('before anything is signed', () => {
+  const rumorOf = (length: number) => buildStreamRumor({ kind: 9, content: 'a'.repeat(length), pubkey: author, ms: 1 });
+
+  test.each([
+    ['does not fit into its seal', 66_000, ENCRYPTED_SEAL_KIND],
+    ['fits, but its seal does not fit into the wrap', 50_000, ENCRYPTED_SEAL_KIND],
+    ['is too long in a plain seal', 65_400, PLAIN_SEAL_KIND],
+  ] as const)('a rumor that %s is refused', async (_, length, sealKind) => {
+    const signEvent = vi.fn<typeof signer.signEvent>(signer.signEvent);
+    await expect(sealStreamRumor(rumorOf(length), sealKind, stream, { signEvent })).rejects.toEqual(
+      withCode('oversize'),
+    );
+    expect(signEvent).not.toHaveBeenCalled();
+  });
+
+  test('a send time must be one', () => {
+    expect(() => buildStreamRumor({ kind: 9, content: '', pubkey: author, ms: -1 })).toThrow(
+      withCode('bad-ms', 'send time must be a non-negative epoch-ms, got -1'),
+    );
+  });
+});
+
+test("a seal by the signer's other account is refused", async () => {
+  const rumor = buildStreamRumor({ kind: 9, content: '', pubkey: stream.pk, ms: 1 });
+  await expect(sealStreamRumor(rumor, PLAIN_SEAL_KIND, stream, signer)).rejects.toEqual(withCode('author-mismatch'));
+});
+
+test.each([
+  ['no tag', [], 7_000],
+  [
+    'the first of two tags',
+    [
+      ['ms', '1'],
+      ['ms', '2'],
+    ],
+    7_001,
+  ],
+  ['three digits', [['ms', '999']], 7_999],
+])('rumorSendMs reads %s', (_, tags, ms) => expect(rumorSendMs(7, tags)).toBe(ms));
+
+test.each([['007'], ['1000'], ['-1'], ['1.5'], []])('rumorSendMs refuses %j', (...value) => {
+  expect(() => rumorSendMs(7, [['ms', ...value]])).toThrow(withCode('bad-ms', `malformed ms tag: ${value[0] ?? ''}`));
+});
+
+describe('a hostile member can put anything into a wrap', () => {
+  const honest = { kind: 9, content: 'hi', tags: [], created_at: 5, pubkey: author as string };
+  const rumorText = (changes: object) => {
+    const rumor = { ...honest, ...changes };
+    return JSON.stringify({ ...rumor, id: hashOfAnything(rumor) });
+  };
+  // What a careless id check would accept: the hash of whatever is there.
+  const hashOfAnything = (rumor: typeof honest) => {
+    try {
+      return getEventHash(rumor);
+    } catch {
+      return 'a'.repeat(64);
+    }
+  };
+  const wrapOf = (sealText: string): NostrEvent =>
+    finalizeEvent(
+      { kind: STREAM_WRAP_KIND, content: encryptForStream(stream.convKey, sealText), tags: [], created_at: 1 },
+      stream.sk,
+    );
+  const sealOf = (content: string, kind: number = PLAIN_SEAL_KIND) =>
+    finalizeEvent({ kind, content, tags: [], created_at: 5 }, sk);
+
+  test.each([
+    ['nothing', 'null'],
+    ['a list', '[]'],
+    ['no JSON', 'hello'],
+    ['endless nesting', '['.repeat(30_000)],
+    ['a time that is text', rumorText({ created_at: '5' })],
+    ['a time beyond all numbers', rumorText({}).replace('"created_at":5', '"created_at":1e400')],
+    ['a time that loses its milliseconds', rumorText({ created_at: Number.MAX_SAFE_INTEGER })],
+    ['a kind that is none', rumorText({ kind: 70_000 })],
+    ['tags that are no list', rumorText({ tags: 'ms' })],
+    ['a tag of numbers', rumorText({ tags: [['ms', 1]] })],
+    ['content that is an object', rumorText({ content: {} })],
+    ['a double key', rumorText({}).replace('"kind":9', '"kind":1,"kind":9')],
+    ['a double key behind a number written longer', rumorText({}).replace('"kind":9', '"kind":9,"kind":9e0')],
+  ])('%s is no rumor', (_, text) => {
+    expect(() => openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream)).toThrow(withCode('parse'));
+    expect(() => openStreamRumor(wrapOf(text), stream)).toThrow(withCode('decrypt'));
+  });
+
+  test('JSON in another order and with white space is a rumor', () => {
+    const text = JSON.stringify(Object.fromEntries(Object.entries(JSON.parse(rumorText({}))).toReversed()), null, 2);
+    expect(openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream).content).toBe('hi');
+  });
+
+  const seal = sealOf(rumorText({}));
+  const wrap = wrapOf(JSON.stringify(seal));
+  const restricted: StreamKey = { pk: stream.pk, convKey: stream.convKey, restricted: true };
+  const { sig: _sig, ...unsigned } = wrap;
+  test.each<[string, StreamKey, Parameters<typeof openStreamWrap>[0], string, string?]>([
+    ['an event of another kind', stream, { ...wrap, kind: 4 }, 'bad-wrap-kind', 'not a stream wrap: kind 4'],
+    ['a wrap of another stream', streamOf(3), wrap, 'author-mismatch', "wrap author is not this stream's address"],
+    ['an unsigned wrap where writing is restricted', restricted, unsigned, 'bad-wrap-signature'],
+    ['a changed wrap where writing is restricted', restricted, { ...wrap, created_at: 2 }, 'bad-wrap-signature'],
+    ['another ciphertext', stream, { ...wrap, content: 'x' }, 'decrypt', 'wrap decrypt: invalid payload length: 1'],
+    ['a seal of another kind', stream, wrapOf(JSON.stringify(sealOf('', 1))), 'bad-seal-kind', 'unknown seal kind 1'],
+    ['a seal without signature', stream, wrapOf(JSON.stringify({ ...seal, sig: undefined })), 'bad-seal-signature'],
+    ['a changed seal', stream, wrapOf(JSON.stringify({ ...seal, created_at: 6 })), 'bad-seal-signature'],
+    [
+      'an encrypted seal that does not decrypt',
+      stream,
+      wrapOf(JSON.stringify(sealOf(rumorText({}), ENCRYPTED_SEAL_KIND satisfies SealKind))),
+      'decrypt',
+    ],
+    [
+      "somebody else's rumor",
+      stream,
+      wrapOf(JSON.stringify(sealOf(rumorText({ pubkey: stream.pk })))),
+      'author-mismatch',
+      "rumor author does not match the seal's signer",
+    ],
+    [
+      'a rumor under another id',
+      stream,
+      wrapOf(JSON.stringify(sealOf(rumorText({}).replace('"hi"', '"ho"')))),
+      'bad-rumor-id',
+    ],
+    ['a bad send time', stream, wrapOf(JSON.stringify(sealOf(rumorText({ tags: [['ms', '01']] })))), 'bad-ms'],
+  ])('%s is refused', (_, key, event, code, message) => {
+    expect(() => openStreamRumor(event, key)).toThrow(withCode(code, message));
+  });
+
+  test('only a restricted stream asks for the signature of the wrap', () => {
+    expect(openStreamRumor(unsigned, stream).content).toBe('hi');
+    expect(openStreamRumor(wrap, restricted).content).toBe('hi');
+  });
+});
+
+test.each([
+  [
+    'another channel',
+    [
+      ['channel', 'a'.repeat(64)],
+      ['epoch', '2'],
+    ],
+    'channel-binding mismatch (splice)',
+  ],
+  [
+    'another epoch',
+    [
+      ['channel', channelId],
+      ['epoch', '3'],
+    ],
+    'epoch-binding mismatch (splice)',
+  ],
+  ['no epoch', [['channel', channelId]], 'epoch-binding mismatch (splice)'],
+  [
+    'the same channel twice',
+    [
+      ['channel', channelId],
+      ['channel', channelId],
+      ['epoch', '2'],
+    ],
+    'duplicate binding tag: channel',
+  ],
+])('a rumor that names %s does not belong here', (_, tags, message) => {
+  expect(() => checkChannelBinding({ tags }, channelId, 2n)).toThrow(withCode('binding-mismatch', message));
+});

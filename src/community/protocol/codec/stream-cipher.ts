@@ -1,0 +1,98 @@
+// NIP-44 version 2 for many texts under few keys, which is how streams are read. Decryption keeps the state that the
+// HMAC has after a conversation key, and works on the decoded bytes in place.
+import { chacha20 } from '@noble/ciphers/chacha.js';
+import { equalBytes } from '@noble/ciphers/utils.js';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { encrypt, v2 } from 'nostr-tools/nip44';
+import { StreamError } from './stream-error.ts';
+
+const MAX_TEXT_BYTES = 65_535;
+
+const utf8Length = (text: string): number => new TextEncoder().encode(text).length;
+
+export function requireEncryptable(text: string): void {
+  if (utf8Length(text) > MAX_TEXT_BYTES) {
+    throw new StreamError('oversize', 'plaintext exceeds the NIP-44 65,535-byte cap');
+  }
+}
+
+export function encryptForStream(convKey: Uint8Array, plaintext: string): string {
+  requireEncryptable(plaintext);
+  return encrypt(plaintext, convKey);
+}
+
+// A payload is the version, the nonce, the encrypted text and its authentication code.
+const VERSION = 2;
+const NONCE_START = 1;
+const TEXT_START = 33;
+const MAC_BYTES = 32;
+const MIN_PAYLOAD_LENGTH = 132;
+const MAX_PAYLOAD_LENGTH = 87_472;
+
+type HmacState = ReturnType<typeof hmac.create>;
+const keyedStates = new WeakMap<Uint8Array, HmacState>();
+const workingState: HmacState = hmac.create(sha256, new Uint8Array(32));
+const utf8 = new TextDecoder();
+
+/** The text of a payload; throws when it was not encrypted with this key. */
+export function decryptFromStream(convKey: Uint8Array, payload: string): string {
+  if (payload.startsWith('#')) throw new Error('unknown encryption version');
+  if (payload.length < MIN_PAYLOAD_LENGTH || payload.length > MAX_PAYLOAD_LENGTH) {
+    throw new Error(`invalid payload length: ${payload.length}`);
+  }
+  const bytes = decodePayload(payload);
+  if (bytes[0] !== VERSION) throw new Error(`unknown encryption version ${bytes[0]}`);
+
+  const keys = messageKeys(convKey, bytes.subarray(NONCE_START, TEXT_START));
+  const authenticated = bytes.subarray(NONCE_START, -MAC_BYTES);
+  if (!equalBytes(hmac(sha256, keys.subarray(44, 76), authenticated), bytes.subarray(-MAC_BYTES))) {
+    throw new Error('invalid MAC');
+  }
+  const padded = bytes.subarray(TEXT_START, -MAC_BYTES);
+  chacha20(keys.subarray(0, 32), keys.subarray(32, 44), padded, padded);
+  return utf8.decode(unpad(padded));
+}
+
+/** HKDF-Expand of the conversation key: 32 bytes for the cipher, 12 for its nonce, 32 for the authentication code. */
+function messageKeys(convKey: Uint8Array, nonce: Uint8Array): Uint8Array {
+  let keyed = keyedStates.get(convKey);
+  if (!keyed) keyedStates.set(convKey, (keyed = hmac.create(sha256, convKey)));
+  const keys = new Uint8Array(96);
+  const input = new Uint8Array(65); // the block before, the nonce, the block's number
+  input.set(nonce, 32);
+  for (let block = 0; block < 3; block++) {
+    const output = keys.subarray(block * 32, block * 32 + 32);
+    input[64] = block + 1;
+    keyed._cloneInto(workingState);
+    workingState.update(block === 0 ? input.subarray(32) : input).digestInto(output);
+    input.set(output);
+  }
+  return keys;
+}
+
+function unpad(padded: Uint8Array): Uint8Array {
+  const length = (padded[0]! << 8) | padded[1]!;
+  if (length === 0 || padded.length !== 2 + v2.utils.calcPaddedLen(length)) throw new Error('invalid padding');
+  return padded.subarray(2, 2 + length);
+}
+
+/** Newer platforms decode base64 themselves, ten times faster. */
+type Base64Target = Uint8Array & { setFromBase64?(text: string): { readonly written: number } };
+
+function decodePayload(payload: string): Uint8Array {
+  const padding = payload.endsWith('==') ? 2 : payload.endsWith('=') ? 1 : 0;
+  const length = (payload.length / 4) * 3 - padding;
+  if (!Number.isInteger(length)) throw new Error('invalid base64');
+  // Three bytes further in, the encrypted text begins on a word's boundary, where the cipher is fastest.
+  const bytes: Base64Target = new Uint8Array(new ArrayBuffer(length + 3), 3);
+  // Both decoders skip white space, so that fewer bytes than expected tell it.
+  if (bytes.setFromBase64) {
+    if (bytes.setFromBase64(payload).written !== length) throw new Error('invalid base64');
+    return bytes;
+  }
+  const binary = atob(payload);
+  if (binary.length !== length) throw new Error('invalid base64');
+  for (let i = 0; i < length; i++) bytes[i] = binary.charCodeAt(i);
+  return bytes;
+}

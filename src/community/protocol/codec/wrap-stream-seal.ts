@@ -1,0 +1,39 @@
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { finalizeEvent } from 'nostr-tools/pure';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
+import type { StreamKey } from '../types.ts';
+import { encryptForStream } from './stream-cipher.ts';
+import { StreamError } from './stream-error.ts';
+
+export interface StreamWrapOptions {
+  /** Owns the wrap: relays let it delete the wrap later. Without it the wrap belongs to a key that nobody has. */
+  readonly ephemeralSk?: Uint8Array;
+  /** When relays may drop it, in seconds. */
+  readonly expiration?: number;
+  /** Relays pass it on without keeping it. */
+  readonly ephemeral?: boolean;
+}
+
+/** All that relays see of a message. It is dated now, whatever its rumor says. */
+export async function wrapStreamSeal(
+  seal: NostrEvent,
+  streamKey: StreamKey,
+  { ephemeralSk, expiration, ephemeral = false }: StreamWrapOptions = {},
+): Promise<NostrEvent> {
+  if (!streamKey.sk) throw new Error('the key that signs in this stream is not held');
+  const owner = bytesToHex(schnorr.getPublicKey(ephemeralSk ?? schnorr.utils.randomSecretKey()));
+  const tags = [['p', owner]];
+  if (expiration !== undefined) tags.push(['expiration', String(Math.floor(expiration))]);
+  const content = encryptForStream(streamKey.convKey, JSON.stringify(seal));
+  const kind = ephemeral ? EPHEMERAL_STREAM_WRAP_KIND : STREAM_WRAP_KIND;
+  return finalizeEvent({ kind, content, tags, created_at: nowSeconds() }, streamKey.sk);
+}
+
+/** Carries a plain seal into another stream; its author's signature stays good. */
+export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey): Promise<NostrEvent> {
+  if (seal.kind !== PLAIN_SEAL_KIND) throw new StreamError('bad-seal-kind', 'only plaintext seals survive a re-wrap');
+  return wrapStreamSeal(seal, streamKey);
+}

@@ -1,0 +1,73 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { parseAuthorityTag } from '../authority.ts';
+import { GUESTBOOK_NICKNAME_KIND } from '../kinds.ts';
+import type { EditionAuthority, PlainRumor } from '../types.ts';
+import { admittedRumors, isNewer, targetOf } from './admitted-rumors.ts';
+import { isTimeoutActive } from './fold-timeouts.ts';
+import type { AdmissionContext, MemberNickname, MemberTimeout } from './types.ts';
+
+const MAX_CHARACTERS = 32;
+const CONTROL_CHARACTER = /\p{Cc}/u;
+/** Marks of writing direction and characters without width: with them, a name could pass for another's. */
+const INVISIBLE_MARKS = /[\u061c\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g;
+
+export interface NicknameContext extends AdmissionContext {
+  readonly timeouts?: ReadonlyMap<Pubkey, Pick<MemberTimeout, 'until'>>;
+  mayName(author: Pubkey, target: Pubkey, authority: EditionAuthority | undefined): boolean;
+}
+
+/** The nickname of each member as it was written. While timed out, a member's own choices don't count. */
+export function latestNicknames(rumors: readonly PlainRumor[], context: NicknameContext): Map<Pubkey, MemberNickname> {
+  const { nowMs, timeouts } = context;
+  const isTimedOut = (member: Pubkey): boolean => {
+    const timeout = timeouts?.get(member);
+    return timeout !== undefined && isTimeoutActive(timeout, nowMs);
+  };
+  const nicknames = new Map<Pubkey, MemberNickname>();
+  for (const rumor of admittedRumors(rumors, [GUESTBOOK_NICKNAME_KIND], context)) {
+    const { author, content, ms, rumorId, tags } = rumor;
+    const target = targetOf(rumor);
+    const nick = clampNickname(content);
+    if (!target || nick === undefined || (author === target && isTimedOut(target))) continue;
+    if (!context.mayName(author, target, parseAuthorityTag(tags))) continue;
+    const nickname = { nick, ms, rumorId, author };
+    if (isNewer(nickname, nicknames.get(target))) nicknames.set(target, nickname);
+  }
+  return new Map([...nicknames].filter(([, { nick }]) => nick));
+}
+
+/** The nicknames that people see. */
+export function foldNicknames(rumors: readonly PlainRumor[], context: NicknameContext): Map<Pubkey, MemberNickname> {
+  const shown = [...latestNicknames(rumors, context)].map(
+    ([member, nickname]) => [member, { ...nickname, nick: stripNicknameMarks(nickname.nick) }] as const,
+  );
+  return new Map(shown.filter(([, { nick }]) => nick));
+}
+
+export const stripNicknameMarks = (nick: string): string => nick.replace(INVISIBLE_MARKS, '').trim();
+
+function clampNickname(content: string): string | undefined {
+  return CONTROL_CHARACTER.test(content) ? undefined : Array.from(content).slice(0, MAX_CHARACTERS).join('');
+}
+
+/** What someone typed as a nickname; nothing when it can't be one. Empty clears the nickname. */
+export function normalizeNicknameInput(text: string): string | undefined {
+  const nick = text.trim();
+  return CONTROL_CHARACTER.test(nick) || Array.from(nick).length > MAX_CHARACTERS ? undefined : nick;
+}
+
+/** The nickname that the user has to write again into the guestbook of a new root; nothing when it stands there. */
+export function nicknameToCarry(
+  rumors: readonly PlainRumor[],
+  context: NicknameContext & { readonly me: Pubkey; readonly livePk: Pubkey },
+): { readonly nick: string; readonly ms: number } | undefined {
+  const { livePk, me } = context;
+  const newest = latestNicknames(rumors, context).get(me);
+  if (!newest || !context.mayName(me, me, undefined)) return undefined;
+  const onLive = latestNicknames(
+    rumors.filter(({ streamPk }) => streamPk === livePk),
+    context,
+  ).get(me);
+  if (onLive && (onLive.nick === newest.nick || onLive.ms >= newest.ms)) return undefined;
+  return { nick: newest.nick, ms: newest.ms };
+}

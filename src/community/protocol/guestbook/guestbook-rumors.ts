@@ -1,0 +1,82 @@
+// The facts that members and moderators write into the guestbook.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { authorityTag } from '../authority.ts';
+import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
+import { sealStreamRumor } from '../codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '../codec/wrap-stream-seal.ts';
+import {
+  ENCRYPTED_SEAL_KIND,
+  GUESTBOOK_KICK_KIND,
+  GUESTBOOK_MEMBERSHIP_KIND,
+  GUESTBOOK_NICKNAME_KIND,
+  GUESTBOOK_SNAPSHOT_KIND,
+  GUESTBOOK_TIMEOUT_KIND,
+} from '../kinds.ts';
+import type { EditionAuthority, Hex64, StreamKey, StreamRumor } from '../types.ts';
+import type { InviteAttribution } from './types.ts';
+
+const MEMBERS_PER_PART = 400;
+
+export function buildJoinRumor(pubkey: Pubkey, ms: number, invite?: InviteAttribution): StreamRumor {
+  const tags = invite && [['invite', invite.creator, invite.label ?? '']];
+  return buildStreamRumor({ kind: GUESTBOOK_MEMBERSHIP_KIND, content: 'join', tags, pubkey, ms });
+}
+
+export const buildLeaveRumor = (pubkey: Pubkey, ms: number): StreamRumor =>
+  buildStreamRumor({ kind: GUESTBOOK_MEMBERSHIP_KIND, content: 'leave', pubkey, ms });
+
+export function buildKickRumor(author: Pubkey, member: Pubkey, ms: number, authority?: EditionAuthority): StreamRumor {
+  const tags = [['p', member], ...citation(authority)];
+  return buildStreamRumor({ kind: GUESTBOOK_KICK_KIND, content: '', tags, pubkey: author, ms });
+}
+
+/** Who moves along when a community is founded anew. Without members there is still one part, to say so. */
+export function buildSnapshotRumors(
+  author: Pubkey,
+  members: readonly Pubkey[],
+  snapshotId: Hex64,
+  ms: number,
+): StreamRumor[] {
+  const count = Math.max(1, Math.ceil(members.length / MEMBERS_PER_PART));
+  return Array.from({ length: count }, (_, index) =>
+    buildStreamRumor({
+      kind: GUESTBOOK_SNAPSHOT_KIND,
+      content: JSON.stringify(members.slice(index * MEMBERS_PER_PART, (index + 1) * MEMBERS_PER_PART)),
+      tags: [['snap', snapshotId, String(index + 1), String(count)]],
+      pubkey: author,
+      ms,
+    }),
+  );
+}
+
+/** `untilSecs` in the past ends a time-out. */
+export function buildTimeoutRumor(
+  author: Pubkey,
+  member: Pubkey,
+  untilSecs: number,
+  ms: number,
+  authority?: EditionAuthority,
+): StreamRumor {
+  const tags = [['p', member], ['until', String(untilSecs)], ...citation(authority)];
+  return buildStreamRumor({ kind: GUESTBOOK_TIMEOUT_KIND, content: '', tags, pubkey: author, ms });
+}
+
+/** An empty nickname clears the one before. Members need no authority to name themselves. */
+export function buildNicknameRumor(
+  author: Pubkey,
+  member: Pubkey,
+  nick: string,
+  ms: number,
+  authority?: EditionAuthority,
+): StreamRumor {
+  const tags = [['p', member], ...citation(author === member ? undefined : authority)];
+  return buildStreamRumor({ kind: GUESTBOOK_NICKNAME_KIND, content: nick, tags, pubkey: author, ms });
+}
+
+const citation = (authority: EditionAuthority | undefined): string[][] => (authority ? [authorityTag(authority)] : []);
+
+export async function wrapGuestbookRumor(rumor: StreamRumor, streamKey: StreamKey, signer: Signer) {
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, streamKey, signer);
+  return wrapStreamSeal(seal, streamKey);
+}

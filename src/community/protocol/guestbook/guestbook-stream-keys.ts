@@ -1,0 +1,33 @@
+// Each root of a community has a guestbook of its own. Members write to the newest and read all that they can.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { deriveGuestbookStreamKey } from '../keys/stream-keys.ts';
+import type { Community, StreamKey } from '../types.ts';
+
+export const currentGuestbookStreamKey = ({ id, root, rootEpoch }: Community): StreamKey =>
+  deriveGuestbookStreamKey(root, id, rootEpoch);
+
+export const heldGuestbookStreamKeys = ({ id, heldRoots }: Community): StreamKey[] =>
+  heldRoots.map(({ key, epoch }) => deriveGuestbookStreamKey(key, id, epoch));
+
+export interface GuestbookAuthorityMap {
+  /** Who may write member snapshots at a guestbook's address. The first root has no snapshots. */
+  readonly authorityOf: ReadonlyMap<Pubkey, Pubkey>;
+  readonly live: { readonly pk: Pubkey; readonly refounder?: Pubkey };
+}
+
+export function guestbookAuthorityMap(community: Community): GuestbookAuthorityMap {
+  const { heldRoots, id, owner, rootEpoch } = community;
+  const authorityOf = new Map<Pubkey, Pubkey>();
+  for (const { epoch, key, refounder } of heldRoots) {
+    if (epoch > 0n) authorityOf.set(deriveGuestbookStreamKey(key, id, epoch).pk, refounder ?? owner);
+  }
+  const { pk } = currentGuestbookStreamKey(community);
+  if (rootEpoch === 0n) return { authorityOf, live: { pk } };
+  const current = heldRoots.find(({ epoch }) => epoch === rootEpoch);
+  const refounder = community.refounder ?? current?.refounder ?? owner;
+  authorityOf.set(pk, refounder);
+  return { authorityOf, live: { pk, refounder } };
+}
+
+export const guestbookAuthorities = (community: Community): ReadonlySet<Pubkey> =>
+  new Set(guestbookAuthorityMap(community).authorityOf.values());

@@ -1,0 +1,87 @@
+// Who belongs to a community, from the facts in its guestbook. Any order of the same facts gives the same answer.
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
+import type { PlainRumor } from '../types.ts';
+import { admittedRumors } from './admitted-rumors.ts';
+import { decodeGuestbookEntries, parseSnapshotMembers, parseSnapTag } from './guestbook-entries.ts';
+import { compareEntries } from './guestbook-history.ts';
+import type { GuestbookContext, GuestbookEntry, GuestbookStates, RefoundSnapshot } from './types.ts';
+
+export function latestGuestbookStates(rumors: readonly PlainRumor[], context: GuestbookContext): GuestbookStates {
+  const latest = new Map<Pubkey, GuestbookEntry>();
+  /** Members whose latest entry stands in the guestbook of an earlier root. */
+  const elsewhere = new Set<Pubkey>();
+  const { live } = context;
+  decodeGuestbookEntries(rumors, context, (entry, { streamPk }) => {
+    const known = latest.get(entry.pubkey);
+    if (known && compareEntries(entry, known) <= 0) return;
+    latest.set(entry.pubkey, entry);
+    if (streamPk && streamPk !== live?.pk) elsewhere.add(entry.pubkey);
+    else elsewhere.delete(entry.pubkey);
+  });
+  const refound = refoundSnapshot(rumors, context);
+  if (!refound) return latest;
+  const { base, cut, rumorId } = refound;
+  for (const [pubkey, { state, ms }] of latest) {
+    if (state !== 'join' || base.has(pubkey) || (ms >= cut && !elsewhere.has(pubkey))) continue;
+    latest.set(pubkey, { pubkey, state: 'refounded', ms: cut, rumorId, fromSnapshot: true });
+  }
+  return latest;
+}
+
+/** Who moved along to the current root. Nothing until every part of every snapshot has arrived. */
+export function refoundSnapshot(rumors: readonly PlainRumor[], context: GuestbookContext): RefoundSnapshot | undefined {
+  const { live } = context;
+  if (!live?.refounder) return undefined;
+  const parts = admittedRumors(rumors, [GUESTBOOK_SNAPSHOT_KIND], context).flatMap((rumor) => {
+    const snap = parseSnapTag(rumor.tags);
+    return snap && rumor.streamPk === live.pk && rumor.author === live.refounder ? [{ rumor, ...snap }] : [];
+  });
+  const isWhole = [...new Set(parts.map(({ id }) => id))].every((id) => {
+    const group = parts.filter((part) => part.id === id);
+    return new Set(group.map(({ part }) => part)).size === Math.max(...group.map(({ count }) => count));
+  });
+  if (parts.length === 0 || !isWhole) return undefined;
+  return {
+    cut: Math.min(...parts.map(({ rumor }) => rumor.ms)),
+    base: new Set(parts.flatMap(({ rumor }) => parseSnapshotMembers(rumor.content))),
+    rumorId: parts.map(({ rumor }) => rumor.rumorId).toSorted()[0] as EventId,
+  };
+}
+
+/** Members by their latest entry, and those who have been seen posting since. */
+export function currentMembers(
+  latest: GuestbookStates,
+  firstPostedMs: ReadonlyMap<Pubkey, number>,
+  banned: ReadonlySet<Pubkey>,
+  bannedAtSecs?: ReadonlyMap<Pubkey, number>,
+  refound?: RefoundSnapshot,
+): Set<Pubkey> {
+  const joined = [...latest.values()].filter(({ state }) => state === 'join').map(({ pubkey }) => pubkey);
+  const posting = [...firstPostedMs].filter(([pubkey, postedMs]) => {
+    const bannedAt = bannedAtSecs?.get(pubkey);
+    if (bannedAt !== undefined && postedMs <= bannedAt * 1000) return false;
+    if (refound && postedMs !== 0 && postedMs <= refound.cut && !refound.base.has(pubkey)) return false;
+    const entry = latest.get(pubkey);
+    return !entry || entry.state === 'join' || entry.ms < postedMs;
+  });
+  return new Set([...joined, ...posting.map(([pubkey]) => pubkey)].filter((pubkey) => !banned.has(pubkey)));
+}
+
+/**
+ * When to date the member's own join back to, if the founding anew has lost it; nothing when there is none to restore.
+ */
+export function refoundRejoinMs(
+  rumors: readonly PlainRumor[],
+  context: GuestbookContext,
+  member: Pubkey,
+  owner: Pubkey,
+): number | undefined {
+  const { banned, live } = context;
+  if (!live || member === owner || banned?.has(member)) return undefined;
+  const entry = latestGuestbookStates(rumors, context).get(member);
+  if (entry && entry.state !== 'refounded') return undefined;
+  const liveMs = rumors.filter(({ streamPk }) => streamPk === live.pk).map(({ ms }) => ms);
+  const firstMs = liveMs.reduce((first, ms) => Math.min(first, ms), Number.POSITIVE_INFINITY);
+  return refoundSnapshot(rumors, context)?.cut ?? (Number.isFinite(firstMs) ? firstMs : undefined);
+}

@@ -1,0 +1,101 @@
+// How every member computes the same keys and ids from the same secrets: one labelled HKDF for all of them.
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { hkdf } from '@noble/hashes/hkdf.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { concatBytes, hexToBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import type { Epoch } from '../types.ts';
+
+/** An epoch as callers have it: counted, read from JSON or from a tag. */
+export type EpochInput = Epoch | number | string;
+
+export type StreamKeyLabel =
+  | 'tavrine/channel'
+  | 'tavrine/control'
+  | 'tavrine/control-signer'
+  | 'tavrine/guestbook'
+  | 'tavrine/voice-signer'
+  | 'tavrine/voice-media'
+  | 'tavrine/voice-sender'
+  | 'tavrine/dissolved'
+  | 'tavrine/rekey-pseudonym'
+  | 'tavrine/base-rekey-pseudonym'
+  | 'tavrine/recipient-pseudonym'
+  | 'tavrine/grant'
+  | 'tavrine/banlist'
+  | 'tavrine/everyone'
+  | 'tavrine/edition-binding'
+  | 'tavrine/pins'
+  | 'tavrine/invite-links'
+  | 'tavrine/signal'
+  | 'tavrine/invite-key'
+  | 'tavrine/tenure'
+  | 'tavrine/acl'
+  | 'tavrine/sync'
+  | 'tavrine/writers'
+  | 'tavrine/channel-writer'
+  | 'tavrine/channel-access'
+  | 'tavrine/wrap-owner';
+
+export const ZERO_ID: Uint8Array = new Uint8Array(32);
+
+export const toEpoch = (epoch: EpochInput): Epoch => BigInt.asUintN(64, BigInt(epoch));
+
+/** An epoch from a tag: unsigned 64 bits, in decimal without leading zeros. */
+export function parseEpoch(text: unknown): Epoch | undefined {
+  if (typeof text !== 'string' || !/^(?:0|[1-9]\d{0,19})$/.test(text)) return undefined;
+  const epoch = BigInt(text);
+  return epoch === toEpoch(epoch) ? epoch : undefined;
+}
+
+/** 8 bytes, big-endian, as an epoch stands in everything that is hashed or derived. */
+export function epochBytes(epoch: EpochInput): Uint8Array {
+  const bytes = new Uint8Array(8);
+  new DataView(bytes.buffer).setBigUint64(0, toEpoch(epoch));
+  return bytes;
+}
+
+/** New roots, channel keys, salts. */
+export const randomKey32 = (): Uint8Array => randomBytes(32);
+
+export function parseHex32(text: string): Uint8Array {
+  const lower = text.toLowerCase();
+  if (!isHex64(lower)) throw new Error(`invalid 64-char hex (got ${text.length} chars)`);
+  return hexToBytes(lower);
+}
+
+export function require32(inputs: Readonly<Record<string, Uint8Array>>): void {
+  for (const [name, bytes] of Object.entries(inputs)) {
+    if (bytes.length !== 32) throw new Error(`${name} must be 32 bytes, got ${bytes.length}`);
+  }
+}
+
+/** Without an epoch the last 8 bytes are missing, so that epoch 0 is something else. */
+export function keyInfo(label: StreamKeyLabel, id: Uint8Array, epoch?: EpochInput): Uint8Array {
+  require32({ id });
+  const tail = epoch === undefined ? new Uint8Array() : epochBytes(epoch);
+  return concatBytes(utf8ToBytes(label), Uint8Array.of(0), id, tail);
+}
+
+export const hkdf32 = (ikm: Uint8Array, info: Uint8Array): Uint8Array => hkdf(sha256, ikm, undefined, info, 32);
+
+/** A secret key of secp256k1; the few outputs that are none are drawn again with a counter behind the info. */
+export function deriveScalar(ikm: Uint8Array, info: Uint8Array): Uint8Array {
+  let scalar = hkdf32(ikm, info);
+  for (let counter = 0; !secp256k1.utils.isValidSecretKey(scalar); counter++) {
+    if (counter > 255) throw new Error('scalar rejection 257 times running is impossible');
+    scalar = hkdf32(ikm, concatBytes(info, Uint8Array.of(counter)));
+  }
+  return scalar;
+}
+
+/**
+ * One id out of two. The length in front keeps ('ab', 'c') and ('a', 'bc') apart; the result stands in ids that all
+ * members share, so it can never change.
+ */
+export function combineIds(first: Uint8Array | string, second: Uint8Array): Uint8Array {
+  const head = typeof first === 'string' ? utf8ToBytes(first) : first;
+  const length = new Uint8Array(4);
+  new DataView(length.buffer).setUint32(0, head.length);
+  return sha256(concatBytes(length, head, second));
+}

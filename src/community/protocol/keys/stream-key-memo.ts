@@ -1,0 +1,100 @@
+// Deriving a stream's key costs a multiplication on the curve, and a member reads hundreds of streams. Each is derived
+// once; what the last visit derived comes back from the device.
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { getConversationKey } from 'nostr-tools/nip44';
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { StreamKey } from '../types.ts';
+import { deriveScalar, type EpochInput, keyInfo, type StreamKeyLabel, toEpoch } from './key-info.ts';
+
+export interface DerivedStreamKey extends StreamKey {
+  readonly sk: Uint8Array;
+}
+
+/** A derived key as it is stored, all in hex. `h` stands for the inputs without telling them. */
+export interface StoredStreamKey {
+  readonly h: string;
+  readonly sk: string;
+  readonly pk: string;
+  /** The conversation key, once something was encrypted or opened with it. */
+  ck?: string;
+}
+
+const MEMO_LIMIT = 8_192;
+
+const memo = new Map<string, { readonly stored: StoredStreamKey; readonly key: DerivedStreamKey }>();
+const restored = new Map<string, StoredStreamKey>();
+let onChange: () => void = () => undefined;
+
+/** The same inputs give the same object for as long as it is among the 8192 youngest. */
+export function deriveStreamKey(
+  label: StreamKeyLabel,
+  secret: Uint8Array,
+  id: Uint8Array,
+  epoch?: EpochInput,
+): DerivedStreamKey {
+  const name = `${label}|${bytesToHex(secret)}|${bytesToHex(id)}|${epoch === undefined ? '' : toEpoch(epoch)}`;
+  const known = memo.get(name);
+  if (known) return known.key;
+
+  const h = bytesToHex(sha256(utf8ToBytes(name)));
+  const fromLastVisit = restored.get(h);
+  restored.delete(h);
+  const stored = fromLastVisit ?? { h, ...keyPairOf(deriveScalar(secret, keyInfo(label, id, epoch))) };
+  const key = streamKeyOver(stored);
+  const [oldest] = memo.keys();
+  if (memo.size >= MEMO_LIMIT && oldest !== undefined) memo.delete(oldest);
+  memo.set(name, { stored, key });
+  if (!fromLastVisit) onChange();
+  return key;
+}
+
+const keyPairOf = (sk: Uint8Array) => ({ sk: bytesToHex(sk), pk: bytesToHex(schnorr.getPublicKey(sk)) });
+
+function streamKeyOver(stored: StoredStreamKey): DerivedStreamKey {
+  const sk = hexToBytes(stored.sk);
+  let convKey: Uint8Array | undefined;
+  return {
+    sk,
+    pk: stored.pk as Pubkey,
+    get convKey() {
+      if (!convKey && stored.ck) convKey = hexToBytes(stored.ck);
+      if (!convKey) {
+        convKey = getConversationKey(sk, stored.pk);
+        stored.ck = bytesToHex(convKey);
+        onChange();
+      }
+      return convKey;
+    },
+  };
+}
+
+function isStoredStreamKey(entry: unknown): entry is StoredStreamKey {
+  if (typeof entry !== 'object' || entry === null) return false;
+  const { h, sk, pk, ck } = entry as Record<string, unknown>;
+  return isHex64(h) && isHex64(sk) && isHex64(pk) && (ck === undefined || isHex64(ck));
+}
+
+/** Entries of another shape are left out. */
+export function restoreStreamKeys(entries: readonly unknown[]): void {
+  for (const entry of entries) if (isStoredStreamKey(entry)) restored.set(entry.h, { ...entry });
+}
+
+/** The youngest keys come last, and they are the ones that stay when there are more than `max`. */
+export function exportStreamKeys(max: number): StoredStreamKey[] {
+  const derived = Array.from(memo.values(), ({ stored }) => stored);
+  const known = new Set(derived.map(({ h }) => h));
+  const untouched = [...restored.values()].filter(({ h }) => !known.has(h));
+  return [...untouched, ...derived].slice(-max);
+}
+
+/** The one listener hears of every key that a later visit could take over. */
+export function setStreamKeyPersistHook(listener: () => void): void {
+  onChange = listener;
+}
+
+export function clearStreamKeys(): void {
+  memo.clear();
+  restored.clear();
+}

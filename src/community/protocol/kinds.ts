@@ -1,0 +1,93 @@
+// The event kinds of an encrypted community: its layers, what travels inside them, and what it publishes beside them.
+import type { SealKind } from './types.ts';
+
+export const STREAM_WRAP_KIND = 1059;
+/** Relays pass it on and keep nothing: presence, signals of a call. */
+export const EPHEMERAL_STREAM_WRAP_KIND = 21059;
+export const ENCRYPTED_SEAL_KIND = 20013;
+/** Readable without the stream's key once it is out of its wrap, so it can move to another stream with its signature. */
+export const PLAIN_SEAL_KIND = 20014;
+
+/** A chunk of a key rotation, and every other delivery of keys. */
+export const REKEY_KIND = 3303;
+export const CONTROL_EDITION_KIND = 3308;
+
+export const GUESTBOOK_MEMBERSHIP_KIND = 3306;
+export const GUESTBOOK_KICK_KIND = 3309;
+export const GUESTBOOK_SNAPSHOT_KIND = 3312;
+/** Only inside wraps; published in the open, the same number is a listing for people who look for communities. */
+export const GUESTBOOK_TIMEOUT_KIND = 3314;
+export const GUESTBOOK_NICKNAME_KIND = 3315;
+
+export const DELETION_KIND = 5;
+export const REACTION_KIND = 7;
+export const CHAT_MESSAGE_KIND = 9;
+export const POLL_RESPONSE_KIND = 1018;
+export const POLL_KIND = 1068;
+export const COMMENT_KIND = 1111;
+export const TIMER_NOTICE_KIND = 1740;
+export const CHANNEL_EDIT_KIND = 3302;
+/** What a mini-app in a channel tells its copies on other devices. */
+export const APP_STATE_KIND = 3310;
+export const ONCHAIN_ZAP_KIND = 8333;
+export const ZAP_RECEIPT_KIND = 9735;
+export const CALENDAR_DATE_KIND = 31922;
+export const CALENDAR_TIME_KIND = 31923;
+export const CALENDAR_RSVP_KIND = 31925;
+
+export const TYPING_KIND = 23311;
+export const VOICE_PRESENCE_KIND = 23313;
+export const VOICE_MODERATION_KIND = 23314;
+
+export const DIRECT_INVITE_KIND = 3313;
+export const INVITE_BUNDLE_KIND = 33301;
+/** The invite links that an account has made, for its own eyes. */
+export const INVITE_LIST_KIND = 13303;
+export const COMMUNITY_LIST_FRAGMENT_KIND = 33302;
+/** The community list while it was one event. */
+export const RETIRED_COMMUNITY_LIST_KIND = 13302;
+
+/** What a control edition is about, as its "vsk" tag says it. */
+export const EDITION = {
+  metadata: '0',
+  legacyRole: '1',
+  channel: '2',
+  grant: '3',
+  banList: '4',
+  inviteLinks: '8',
+  dissolved: '10',
+  pins: '11',
+  signal: '12',
+  role: '13',
+  overwrite: '14',
+  category: '15',
+  tenure: '16',
+  channelSync: '17',
+  writerLog: '18',
+} as const;
+
+interface StreamRules {
+  readonly kinds: readonly number[];
+  readonly sealKind: SealKind;
+}
+
+/** What may travel in a community's streams; channels, the fourth sort, carry messages in encrypted seals. */
+export const STREAM_TABLE = {
+  control: { kinds: [CONTROL_EDITION_KIND], sealKind: PLAIN_SEAL_KIND },
+  guestbook: {
+    kinds: [
+      GUESTBOOK_MEMBERSHIP_KIND,
+      GUESTBOOK_KICK_KIND,
+      GUESTBOOK_SNAPSHOT_KIND,
+      GUESTBOOK_TIMEOUT_KIND,
+      GUESTBOOK_NICKNAME_KIND,
+    ],
+    sealKind: ENCRYPTED_SEAL_KIND,
+  },
+  rekey: { kinds: [REKEY_KIND], sealKind: ENCRYPTED_SEAL_KIND },
+} as const satisfies Record<string, StreamRules>;
+
+/** Never a channel's message, whatever stream it came from. */
+export const PLANE_RUMOR_KINDS: ReadonlySet<number> = new Set(
+  Object.values(STREAM_TABLE).flatMap(({ kinds }): readonly number[] => kinds),
+);

@@ -1,0 +1,34 @@
+// Values that several roster contents share. The strict JSON reader gives exact integers as bigint under the keys that
+// a format names, so a number that comes as anything else is refused.
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import type { Hex64 } from '../types.ts';
+
+export const RANKED_INTEGER_KEYS: ReadonlySet<string> = new Set(['permissions', 'allow', 'deny', 'color', 'position']);
+
+const UINT64_END = 1n << 64n;
+
+/** Permissions travel as decimal texts; exact integers are read too. */
+export function parsePermissionBits(value: unknown): bigint | undefined {
+  const bits = readInteger(value);
+  return bits !== undefined && bits >= 0n && bits < UINT64_END ? bits : undefined;
+}
+
+function readInteger(value: unknown): bigint | undefined {
+  if (typeof value === 'bigint') return value;
+  if (typeof value === 'string') return /^\d+$/.test(value) ? BigInt(value) : undefined;
+  return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : undefined;
+}
+
+/** 64 hex characters of either case, in lower case. */
+export function parseHexId(value: unknown): Hex64 | undefined {
+  const id = typeof value === 'string' ? value.toLowerCase() : undefined;
+  return isHex64(id) ? id : undefined;
+}
+
+export const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((element) => typeof element === 'string');
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null;

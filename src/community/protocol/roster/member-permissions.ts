@@ -1,0 +1,46 @@
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Hex64, Role, Roster } from '../types.ts';
+import { MANAGER_PERMISSIONS, holdsAll } from './permissions.ts';
+import { permissionsOf, roleIndexOf } from './role-index.ts';
+
+export const findRole = (roster: Roster, roleId: Hex64): Role | undefined => roleIndexOf(roster).role(roleId);
+
+export const memberRoles = (roster: Roster, member: Pubkey): readonly Role[] =>
+  roleIndexOf(roster).held.get(member) ?? [];
+
+/** What the member may do in the whole community, as far as roles and @everyone say. */
+export const memberPermissions = (roster: Roster, member: Pubkey): bigint =>
+  (roster.everyone ?? 0n) | permissionsOf(memberRoles(roster, member));
+
+/** Knows nothing of the owner, who holds every permission without a role: see `hasCommunityPermission`. */
+export const memberHasPermission = (roster: Roster, member: Pubkey, bits: bigint): boolean =>
+  holdsAll(memberPermissions(roster, member), bits);
+
+export const hasCommunityPermission = (roster: Roster, actor: Pubkey, owner: Pubkey, bits: bigint): boolean =>
+  actor === owner || memberHasPermission(roster, actor, bits);
+
+/** What the member's roles above `position` allow; @everyone stands below all of them. */
+export const permissionsAbovePosition = (roster: Roster, member: Pubkey, position: number): bigint =>
+  roleIndexOf(roster).permissionsAbove(member, position);
+
+/** What the member's roles allow in one channel of a community without ranked roles. */
+export function channelScopedPermissions(roster: Roster, member: Pubkey, channelId: ChannelId): bigint {
+  return permissionsOf(
+    memberRoles(roster, member).filter(({ scope }) => scope.kind === 'server' || scope.channelId === channelId),
+  );
+}
+
+export const hasChannelScopedPermission = (
+  roster: Roster,
+  actor: Pubkey,
+  owner: Pubkey,
+  channelId: ChannelId,
+  bits: bigint,
+): boolean => actor === owner || holdsAll(channelScopedPermissions(roster, actor, channelId), bits);
+
+/** Managers write control editions, so they are given the community's control key. */
+export const isCommunityManager = (roster: Roster, member: Pubkey, owner: Pubkey): boolean =>
+  member === owner || (memberPermissions(roster, member) & MANAGER_PERMISSIONS) !== 0n;
+
+export const rolesIncludeManager = (roster: Roster, roleIds: readonly Hex64[]): boolean =>
+  (permissionsOf(roleIndexOf(roster).rolesNamed(roleIds)) & MANAGER_PERMISSIONS) !== 0n;

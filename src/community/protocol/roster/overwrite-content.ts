@@ -1,0 +1,61 @@
+// Permissions that differ in one channel or category, and channels that follow the permissions of a category.
+import { isTainted, parseStrictObject } from '../json/strict-json.ts';
+import { aclEntityId, overwriteTargetBytes } from '../keys/entity-ids.ts';
+import { parseHex32 } from '../keys/key-info.ts';
+import type { Hex64, PermissionOverwrite } from '../types.ts';
+import { RANKED_INTEGER_KEYS, isAbsent, isRecord, parseHexId, parsePermissionBits } from './content-values.ts';
+import { OVERWRITE_PERMISSIONS } from './permissions.ts';
+
+export function parseOverwrite(text: string): PermissionOverwrite | undefined {
+  const content = parseStrictObject(text, RANKED_INTEGER_KEYS);
+  const scope = parseHexId(content?.scope);
+  const target = parseTarget(content?.target);
+  const allow = parsePermissionBits(content?.allow);
+  const deny = parsePermissionBits(content?.deny);
+  if (!scope || !target || allow === undefined || deny === undefined) return undefined;
+  return { scope, target, allow: allow & OVERWRITE_PERMISSIONS, deny: deny & OVERWRITE_PERMISSIONS };
+}
+
+function parseTarget(value: unknown): PermissionOverwrite['target'] | undefined {
+  if (!isRecord(value) || isTainted(value)) return undefined;
+  const { kind } = value;
+  if (kind === 'everyone') return isAbsent(value.id) ? { kind } : undefined;
+  const id = parseHexId(value.id);
+  return id && (kind === 'role' || kind === 'member') ? { kind, id } : undefined;
+}
+
+export function serializeOverwrite({ scope, target, allow, deny }: PermissionOverwrite): string {
+  return JSON.stringify({
+    scope,
+    target: target.kind === 'everyone' ? { kind: target.kind } : { kind: target.kind, id: target.id },
+    allow: allow.toString(),
+    deny: deny.toString(),
+  });
+}
+
+/** Scope and target have one overwrite between them: all its editions share this entity. */
+export function overwriteEntityId(
+  communityId: Uint8Array,
+  { scope, target }: Pick<PermissionOverwrite, 'scope' | 'target'>,
+): Uint8Array {
+  const targetId = target.kind === 'everyone' ? undefined : parseHex32(target.id);
+  return aclEntityId(communityId, parseHex32(scope), overwriteTargetBytes(communityId, target.kind, targetId));
+}
+
+export interface ChannelSync {
+  readonly channel: Hex64;
+  /** The category whose overwrites apply in place of the channel's own. */
+  readonly category?: Hex64;
+}
+
+export function parseChannelSync(text: string): ChannelSync | undefined {
+  const content = parseStrictObject(text);
+  const channel = parseHexId(content?.channel);
+  if (!channel || !(isAbsent(content?.sync) || typeof content?.sync === 'string')) return undefined;
+  const category = parseHexId(content?.sync);
+  return { channel, ...(category && { category }) };
+}
+
+export function serializeChannelSync(channel: Hex64, category?: Hex64): string {
+  return JSON.stringify({ channel, ...(category !== undefined && { sync: category }) });
+}

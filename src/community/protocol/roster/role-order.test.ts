@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import type { Role } from '../types.ts';
+import { parseColorHex, roleColorHex } from './role-color.ts';
+import { applyRoleOrder, compactRolePositions } from './role-order.ts';
+
+const roles = (...places: [string, number][]): Role[] =>
+  places.map(([roleId, position]) => ({
+    roleId,
+    name: roleId,
+    position,
+    permissions: 0n,
+    scope: { kind: 'server' },
+    color: 0,
+  }));
+const placesOf = (list: readonly Role[] | undefined) => list?.map(({ roleId, position }) => [roleId, position]);
+
+test('rearranged roles take the positions of the list in its order', () => {
+  const { landing, rendered } = applyRoleOrder(
+    roles(['a', 2], ['b', 5], ['c', 5]),
+    roles(['c', 5], ['a', 2], ['b', 5]),
+  );
+  expect(placesOf(landing)).toEqual([
+    ['c', 2],
+    ['a', 5],
+    ['b', 5],
+  ]);
+  expect(placesOf(rendered)).toEqual([
+    ['c', 2],
+    ['a', 5],
+    ['b', 5],
+  ]);
+});
+
+test.each<[string, [string, number][], [string, number][] | undefined]>([
+  [
+    'numbers what follows',
+    [
+      ['a', 1],
+      ['c', 9],
+      ['b', 4],
+    ],
+    [
+      ['a', 1],
+      ['c', 4],
+      ['b', 5],
+    ],
+  ],
+  [
+    'refuses a moved role above',
+    [
+      ['c', 9],
+      ['a', 1],
+    ],
+    undefined,
+  ],
+  [
+    'refuses disorder above',
+    [
+      ['b', 2],
+      ['a', 1],
+      ['c', 9],
+    ],
+    undefined,
+  ],
+  ['refuses when none follows', [['a', 1]], undefined],
+])('compactRolePositions %s', (_, places, compacted) => {
+  expect(placesOf(compactRolePositions(roles(...places), 3))).toEqual(compacted);
+});
+
+test.each([
+  [0xff_0a_0b_0c, '#0a0b0c'],
+  [0x01_00_00_00, undefined],
+  [Number.NaN, undefined],
+])('roleColorHex(%s)', (color, hex) => expect(roleColorHex(color)).toBe(hex));
+
+test.each([
+  [' #0A0b0c ', 0x0a0b0c],
+  ['0a0b0c', 0x0a0b0c],
+  ['#abc', 0],
+])('parseColorHex(%s)', (text, color) => expect(parseColorHex(text)).toBe(color));

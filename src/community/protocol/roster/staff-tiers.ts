@@ -1,0 +1,119 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Hex64, Role, Roster } from '../types.ts';
+import { findRole, memberHasPermission, memberPermissions, permissionsAbovePosition } from './member-permissions.ts';
+import { bestRolePosition, canActAtPosition, canActOnMember, positionOf } from './outranks.ts';
+import { PERMISSION_CATALOG } from './permission-catalog.ts';
+import { PERMISSIONS, STAFF_PERMISSIONS, hasStaffPermission, holdsAll } from './permissions.ts';
+import { MAX_ROLES, emptyRoster } from './role-index.ts';
+import { compareRoles } from './role-order.ts';
+
+export type StaffTier = 'admin' | 'moderator';
+
+/** Server-wide roles of these names are the ones that the staff menu hands out. */
+export const DEFAULT_STAFF_ROLE_NAMES: Readonly<Record<StaffTier, string>> = { admin: 'Admin', moderator: 'Moderator' };
+
+const P = PERMISSIONS;
+const LEGACY_POSITIONS: Readonly<Record<StaffTier, number>> = { admin: 1, moderator: 2 };
+const MODERATOR_PERMISSIONS = P.KICK | P.BAN | P.MANAGE_MESSAGES | P.MENTION_EVERYONE;
+
+export const defaultAdminRole = (roleId: Hex64): Role => legacyStaffRole(roleId, 'admin', STAFF_PERMISSIONS);
+export const defaultModeratorRole = (roleId: Hex64): Role =>
+  legacyStaffRole(roleId, 'moderator', MODERATOR_PERMISSIONS);
+
+function legacyStaffRole(roleId: Hex64, tier: StaffTier, permissions: bigint): Role {
+  const name = DEFAULT_STAFF_ROLE_NAMES[tier];
+  return { roleId, name, position: LEGACY_POSITIONS[tier], permissions, scope: { kind: 'server' }, color: 0 };
+}
+
+export interface RoleTemplate {
+  readonly name: string;
+  readonly permissions: bigint;
+  readonly color: number;
+  readonly display: boolean;
+  readonly mentionable: boolean;
+}
+
+/** What a ranked staff role starts from. */
+export function defaultStaffRoleTemplate(tier: StaffTier): RoleTemplate {
+  const permissions =
+    tier === 'admin'
+      ? PERMISSION_CATALOG.reduce((bits, { bit }) => bits | bit, 0n)
+      : MODERATOR_PERMISSIONS | P.MUTE_MEMBERS | P.DEAFEN_MEMBERS | P.MOVE_MEMBERS | P.MODERATE_MEMBERS;
+  return { name: DEFAULT_STAFF_ROLE_NAMES[tier], permissions, color: 0, display: true, mentionable: false };
+}
+
+export const isDefaultStaffRole = (role: Role): boolean => tierOfRole(role) !== undefined;
+
+function tierOfRole({ scope, name }: Role): StaffTier | undefined {
+  if (scope.kind !== 'server') return undefined;
+  if (name === DEFAULT_STAFF_ROLE_NAMES.admin) return 'admin';
+  return name === DEFAULT_STAFF_ROLE_NAMES.moderator ? 'moderator' : undefined;
+}
+
+export const findDefaultStaffRole = (roster: Roster, tier: StaffTier): Role | undefined =>
+  roster.roles.filter((role) => tierOfRole(role) === tier).toSorted(compareRoles)[0];
+
+/** The tier by the name of the role that the member was given. */
+export function staffTierByGrant(roster: Roster, member: Pubkey): StaffTier | undefined {
+  const grant = roster.grants.find((entry) => entry.member === member);
+  const tiers = (grant?.roleIds ?? []).flatMap((roleId) => {
+    const role = findRole(roster, roleId);
+    return (role && tierOfRole(role)) ?? [];
+  });
+  return tiers.includes('admin') ? 'admin' : tiers[0];
+}
+
+/** The tier by what the member may do. */
+export function staffTierOf(roster: Roster, member: Pubkey): StaffTier | undefined {
+  if (memberHasPermission(roster, member, P.MANAGE_ROLES)) return 'admin';
+  return hasStaffPermission(memberPermissions(roster, member)) ? 'moderator' : undefined;
+}
+
+/** A new role goes below its maker and below all others; who holds no role makes none. */
+export function newRolePositionFor(roster: Roster = emptyRoster, actor: Pubkey, owner: Pubkey): number | undefined {
+  const own = actor === owner ? 0 : bestRolePosition(roster, actor);
+  return own === undefined ? undefined : Math.max(own, ...roster.roles.map((role) => role.position)) + 1;
+}
+
+/** Where a staff role lands that the actor creates: right below the actor, a moderator also below the admins. */
+export function staffRolePositionFor(roster: Roster, actor: Pubkey, owner: Pubkey, tier: StaffTier): number {
+  const own = actor === owner ? 0 : positionOf(roster, actor);
+  const admin = tier === 'moderator' ? (findDefaultStaffRole(roster, 'admin')?.position ?? 0) : 0;
+  return Math.max(own, admin) + 1;
+}
+
+/** The changes that the actor may make to the target's place in the staff; null takes it out. */
+export function assignableStaffTiers(
+  roster: Roster,
+  actor: Pubkey,
+  owner: Pubkey,
+  target: Pubkey,
+): readonly (StaffTier | null)[] {
+  const mayAssign =
+    roster.everyone === undefined
+      ? legacyTierTest(roster, actor, owner, target)
+      : rankedTierTest(roster, actor, owner, target);
+  if (!mayAssign) return [];
+  const current = staffTierByGrant(roster, target);
+  const offered = (['admin', 'moderator'] as const).filter((tier) => tier !== current && mayAssign(tier));
+  return current ? [...offered, null] : offered;
+}
+
+type TierTest = (tier: StaffTier) => boolean;
+
+function legacyTierTest(roster: Roster, actor: Pubkey, owner: Pubkey, target: Pubkey): TierTest | undefined {
+  if (!canActOnMember(roster, actor, owner, target, P.MANAGE_ROLES)) return undefined;
+  return (tier) => canActAtPosition(roster, actor, owner, LEGACY_POSITIONS[tier], P.MANAGE_ROLES);
+}
+
+function rankedTierTest(roster: Roster, actor: Pubkey, owner: Pubkey, target: Pubkey): TierTest | undefined {
+  const mayGiveAt = (position: number, bits = 0n) =>
+    actor === owner || holdsAll(permissionsAbovePosition(roster, actor, position), P.MANAGE_ROLES | bits);
+  if (target === owner || target === actor || !mayGiveAt(positionOf(roster, target))) return undefined;
+  return (tier) => {
+    const role = findDefaultStaffRole(roster, tier);
+    if (role) return mayGiveAt(role.position);
+    const position = staffRolePositionFor(roster, actor, owner, tier);
+    return roster.roles.length < MAX_ROLES && mayGiveAt(position, defaultStaffRoleTemplate(tier).permissions);
+  };
+}

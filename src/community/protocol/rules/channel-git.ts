@@ -1,0 +1,113 @@
+// The public git repositories attached to a channel, as the channel's metadata lists them. Detached ones stay in the
+// list: what happened while they were attached still belongs to the channel.
+import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
+import { type Pubkey, parsePubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
+import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
+import { isRecord } from '../roster/content-values.ts';
+import type { ChannelMetadata } from '../types.ts';
+
+export const GIT_REPOSITORY_KIND = 30617;
+/** Under this key the `custom` part of the metadata holds the attachments. */
+export const GIT_ATTACHMENT_KEY = 'sarvik.git';
+const MAX_ATTACHMENTS = 128;
+const MAX_RELAY_HINTS = 8;
+
+export interface RepositoryAddress {
+  readonly kind: typeof GIT_REPOSITORY_KIND;
+  readonly owner: Pubkey;
+  readonly identifier: string;
+  /** The address as one text; two of one repository are the same. */
+  readonly coordinate: string;
+}
+
+export interface GitAttachment {
+  readonly address: RepositoryAddress;
+  /** Where the repository's activity is found. */
+  readonly relayHints: readonly RelayUrl[];
+  /** Unix seconds, like `detachedAt`. */
+  readonly attachedAt: number;
+  readonly detachedAt?: number;
+}
+
+export function parseRepositoryAddress(coordinate: string): RepositoryAddress | undefined {
+  const { kind, pubkey, identifier } = parseAddressCoordinate(coordinate) ?? {};
+  const owner = parsePubkey(pubkey);
+  if (kind !== GIT_REPOSITORY_KIND || !owner || !identifier) return undefined;
+  return { kind, owner, identifier, coordinate: `${kind}:${owner}:${identifier}` };
+}
+
+/** The last step of reading a channel's metadata: what is wrong about its attachments is taken out. */
+export function normalizeChannelGitEntry(metadata: ChannelMetadata): ChannelMetadata {
+  const { custom, ...rest } = metadata;
+  if (!isRecord(custom)) return metadata;
+  const { [GIT_ATTACHMENT_KEY]: entry, ...others } = custom;
+  if (isRecord(entry)) return setChannelGitRepositories(metadata, channelGitRepositories(metadata));
+  return (Object.keys(others).length > 0 ? { ...rest, custom: others } : rest) as ChannelMetadata;
+}
+
+/** All attachments of a channel, open and detached, in the order of their times. */
+export function channelGitRepositories(metadata: ChannelMetadata): readonly GitAttachment[] {
+  const entry = isRecord(metadata.custom) ? metadata.custom[GIT_ATTACHMENT_KEY] : undefined;
+  const repositories = isRecord(entry) ? entry.repositories : undefined;
+  if (!Array.isArray(repositories)) return [];
+  return capped(normalizeGitAttachments(repositories.flatMap((repository) => parseAttachment(repository) ?? [])));
+}
+
+/** Writes the attachments into the metadata. Where there are too many, the newest go. */
+export function setChannelGitRepositories(
+  metadata: ChannelMetadata,
+  attachments: readonly GitAttachment[],
+): ChannelMetadata {
+  const custom = isRecord(metadata.custom) ? metadata.custom : {};
+  const entry = isRecord(custom[GIT_ATTACHMENT_KEY]) ? custom[GIT_ATTACHMENT_KEY] : {};
+  const repositories = capped(normalizeGitAttachments(attachments)).map(
+    ({ address, relayHints, attachedAt, detachedAt }) => ({
+      address: address.coordinate,
+      relayHints,
+      attachedAt,
+      ...(detachedAt !== undefined && { detachedAt }),
+    }),
+  );
+  return { ...metadata, custom: { ...custom, [GIT_ATTACHMENT_KEY]: { ...entry, repositories } } };
+}
+
+/** In the order of their times, without repeats and without what was detached before it was attached. */
+export function normalizeGitAttachments(attachments: readonly GitAttachment[]): readonly GitAttachment[] {
+  const distinct = new Map<string, GitAttachment>();
+  const sorted = attachments
+    .filter(({ attachedAt, detachedAt = attachedAt }) => detachedAt >= attachedAt)
+    .toSorted((a, b) => a.attachedAt - b.attachedAt || compareTexts(a.address.coordinate, b.address.coordinate));
+  for (const attachment of sorted) {
+    const { address, attachedAt, detachedAt, relayHints } = attachment;
+    const key = `${attachedAt} ${detachedAt} ${address.coordinate}`;
+    if (!distinct.has(key)) distinct.set(key, { ...attachment, relayHints: normalizeHints(relayHints) });
+  }
+  return [...distinct.values()];
+}
+
+const capped = (attachments: readonly GitAttachment[]): readonly GitAttachment[] =>
+  attachments
+    .slice(0, MAX_ATTACHMENTS)
+    .map((attachment) => ({ ...attachment, relayHints: attachment.relayHints.slice(0, MAX_RELAY_HINTS) }));
+
+function compareTexts(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}
+
+/** Bare hosts are no hints: only what names itself a relay counts. */
+const normalizeHints = (hints: readonly string[]): RelayUrl[] => [
+  ...new Set(hints.flatMap((hint) => (/^\s*wss?:\/\//i.test(hint) ? (normalizeRelayUrl(hint) ?? []) : []))),
+];
+
+function parseAttachment(value: unknown): GitAttachment | undefined {
+  if (!isRecord(value) || typeof value.address !== 'string' || !Array.isArray(value.relayHints)) return undefined;
+  const { attachedAt, detachedAt } = value;
+  const address = parseRepositoryAddress(value.address);
+  if (!address || !isTime(attachedAt) || !(detachedAt === undefined || isTime(detachedAt))) return undefined;
+  if (detachedAt !== undefined && detachedAt < attachedAt) return undefined;
+  const texts = value.relayHints.filter((hint) => typeof hint === 'string');
+  return { address, relayHints: normalizeHints(texts.slice(0, MAX_RELAY_HINTS)), attachedAt, detachedAt };
+}
+
+const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;

@@ -1,0 +1,60 @@
+// Who may write in a channel, for the screens that moderate it.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { everyoneCanSend } from '../roster/channel-permissions.ts';
+import { hasChannelPermission, holdsSendInChannel } from '../roster/may-send-in-channel.ts';
+import { memberHasPermission } from '../roster/member-permissions.ts';
+import { canActOnMember, outranks } from '../roster/outranks.ts';
+import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
+import type { ControlState, Roster } from '../types.ts';
+import { hasActiveWriter } from '../writers/writer-log.ts';
+
+/** Members who may not write where everyone else may. */
+export function channelMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
+  const { ownerHex, roster } = state;
+  if (roster.everyone === undefined || !everyoneCanSend(roster, channelId)) return [];
+  return namedMembers(roster)
+    .filter((member) => member !== ownerHex && !holdsSendInChannel(state, channelId, member))
+    .sort();
+}
+
+/** The members who manage the writers of a write-restricted channel. Nothing when that says nothing about who writes. */
+export function channelWriterAllowlist(state: ControlState, channelId: ChannelId): Pubkey[] | undefined {
+  const { banned, ownerHex, roster, writers } = state;
+  const log = writers?.get(channelId);
+  if (!log || !hasActiveWriter(log) || holdsAll(roster.everyone ?? 0n, PERMISSIONS.MANAGE_CHANNELS)) return undefined;
+  const managers = roster.grants
+    .map(({ member }) => member)
+    .filter((member) => !banned.has(member) && memberHasPermission(roster, member, PERMISSIONS.MANAGE_CHANNELS));
+  return [...new Set([ownerHex, ...managers])].sort();
+}
+
+/** Everyone who may write in a write-restricted channel. Nothing means that there is no such limit. */
+export function channelWriters(state: ControlState, channelId: ChannelId): Pubkey[] | undefined {
+  const managers = channelWriterAllowlist(state, channelId);
+  if (!managers || everyoneCanSend(state.roster, channelId)) return undefined;
+  const writers = namedMembers(state.roster).filter(
+    (member) => !state.banned.has(member) && holdsSendInChannel(state, channelId, member),
+  );
+  return [...new Set([...managers, ...writers])].sort();
+}
+
+/** The members whom the roster names; all others may what @everyone may. */
+function namedMembers({ grants, overwrites = [] }: Roster): Pubkey[] {
+  const overwritten = overwrites.flatMap(({ target }) => (target.kind === 'member' ? [target.id as Pubkey] : []));
+  return [...new Set([...grants.map(({ member }) => member), ...overwritten])];
+}
+
+/** Whether the actor may hide the target's messages, in one channel or everywhere. */
+export function canManageMessagesOf(
+  state: ControlState,
+  actor: Pubkey,
+  target: Pubkey,
+  channelId?: ChannelId,
+): boolean {
+  const { ownerHex, roster } = state;
+  if (roster.everyone === undefined || !channelId) {
+    return canActOnMember(roster, actor, ownerHex, target, PERMISSIONS.MANAGE_MESSAGES);
+  }
+  if (target === ownerHex || !outranks(roster, actor, ownerHex, target)) return false;
+  return hasChannelPermission(state, channelId, actor, PERMISSIONS.MANAGE_MESSAGES);
+}

@@ -1,0 +1,72 @@
+// Which messages of a channel are folded away, and which are not shown at all. Every member's device judges alike, from
+// the community's control state and its guestbook.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { isWithinActiveTimeout } from '../guestbook/fold-timeouts.ts';
+import type { GuestbookHistory, MemberTimeout } from '../guestbook/types.ts';
+import { everyoneCanSend } from '../roster/channel-permissions.ts';
+import { holdsSendInChannel } from '../roster/may-send-in-channel.ts';
+import type { ControlState, PlainRumor } from '../types.ts';
+import { channelWriterRule } from './channel-writer-rule.ts';
+
+export interface JudgedMessage extends Pick<PlainRumor, 'author' | 'kind' | 'ms' | 'tags'> {
+  /** When it was last edited. */
+  readonly editedMs?: number;
+}
+
+/** A rule that is absent stands in nobody's way. */
+export interface ChannelRules {
+  /** Folded away for all but the author: written during a time-out, or without the right to send. */
+  readonly collapse?: (message: JudgedMessage) => boolean;
+  /** Not shown: the channel's writer log does not stand for it. */
+  readonly hold?: (message: JudgedMessage) => boolean;
+}
+
+export type Timeouts = ReadonlyMap<Pubkey, Pick<MemberTimeout, 'fromSecs' | 'until'>>;
+
+/** `sinceMs`: until then everyone could send here, so what is older stays. */
+export function channelRulesFor(
+  state: ControlState | undefined,
+  channelId: ChannelId,
+  communityId: Uint8Array | undefined,
+  timeouts: Timeouts,
+  history: GuestbookHistory | undefined,
+  nowMs: number,
+  sinceMs?: number,
+): ChannelRules {
+  const collapse = channelCollapseRule(state, channelId, timeouts, nowMs, sinceMs);
+  const writerRule = channelWriterRule(state, channelId, communityId, history);
+  return {
+    ...(collapse && { collapse }),
+    ...(writerRule && { hold: (message: JudgedMessage) => !writerRule.stands(message) }),
+  };
+}
+
+export const isMessageSuppressed = (rules: ChannelRules, message: JudgedMessage, viewer?: Pubkey): boolean =>
+  rules.hold?.(message) === true || (message.author !== viewer && rules.collapse?.(message) === true);
+
+export function channelCollapseRule(
+  state: ControlState | undefined,
+  channelId: ChannelId | undefined,
+  timeouts: Timeouts,
+  nowMs: number,
+  sinceMs = 0,
+): ChannelRules['collapse'] {
+  if (!state || !channelId) return undefined;
+  const isRanked = state.roster.everyone !== undefined;
+  if (!isRanked && timeouts.size === 0) return undefined;
+  const isGated = isRanked && everyoneCanSend(state.roster, channelId);
+  // Asked for each of thousands of messages by a few dozen authors.
+  const senders = new Map<Pubkey, boolean>();
+  const maySend = (author: Pubkey): boolean => {
+    const known = senders.get(author);
+    const may = known ?? holdsSendInChannel(state, channelId, author);
+    if (known === undefined) senders.set(author, may);
+    return may;
+  };
+  return ({ author, editedMs, ms }) => {
+    const timeout = timeouts.get(author);
+    const times = editedMs === undefined ? [ms] : [ms, editedMs];
+    if (times.some((time) => isWithinActiveTimeout(timeout, time, nowMs))) return true;
+    return isGated && ms >= sinceMs && !maySend(author);
+  };
+}

@@ -1,0 +1,18 @@
+// For tests: a folded community in which nothing has happened yet, but for what the test says.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ControlState } from '../types.ts';
+
+export const controlStateWith = (changes: Partial<ControlState> & { readonly ownerHex: Pubkey }): ControlState => ({
+  roster: { roles: [], grants: [] },
+  channels: new Map(),
+  banned: new Set(),
+  bannedAt: new Map(),
+  liveInviteLinks: new Set(),
+  registriesByCreator: new Map(),
+  pinLists: new Map(),
+  signals: new Map(),
+  heads: new Map(),
+  headEditions: new Map(),
+  incomplete: new Set(),
+  ...changes,
+});

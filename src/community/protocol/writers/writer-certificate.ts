@@ -1,0 +1,56 @@
+// Writers of an epoch share one key. So that none of them can hand it on unseen, each also shows a signature of the
+// epoch's certifier over its own name. The signed event is never published; it exists so that signers can sign it.
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { epochBytes, parseHex32 } from '../keys/key-info.ts';
+import type { WriterLog } from '../types.ts';
+import { boundedMemo } from './bounded-memo.ts';
+import { certifierOf } from './writer-log.ts';
+
+const CERTIFICATE_KIND = 3320;
+const SIGNATURE = /^[0-9a-f]{128}$/i;
+
+/** Every message of an epoch shows its author's certificate, so one check serves them all. */
+const verdicts = boundedMemo<boolean>(4_096);
+
+export function writerCertDigest(
+  communityId: Uint8Array,
+  channelId: ChannelId,
+  epoch: number,
+  author: Pubkey,
+): Uint8Array {
+  const label = utf8ToBytes('tavrine/writer-cert');
+  return sha256(concatBytes(label, communityId, parseHex32(channelId), epochBytes(epoch), parseHex32(author)));
+}
+
+export function writerCertEventId(certifier: Pubkey, digest: Uint8Array): Uint8Array {
+  const event = [0, certifier, 0, CERTIFICATE_KIND, [['digest', bytesToHex(digest)]], ''];
+  return sha256(utf8ToBytes(JSON.stringify(event)));
+}
+
+export function signWriterCertificate(certifierSecret: Uint8Array, digest: Uint8Array): string {
+  const certifier = bytesToHex(schnorr.getPublicKey(certifierSecret)) as Pubkey;
+  return bytesToHex(schnorr.sign(writerCertEventId(certifier, digest), certifierSecret));
+}
+
+export function verifyWriterCertificate(certifier: Pubkey, digest: Uint8Array, signature: string): boolean {
+  if (!SIGNATURE.test(signature)) return false;
+  return verdicts.recall(`${certifier}${bytesToHex(digest)}${signature}`, () =>
+    schnorr.verify(hexToBytes(signature), writerCertEventId(certifier, digest), hexToBytes(certifier)),
+  );
+}
+
+/** Whether the epoch asks for certificates and this one is the member's. */
+export function isValidWriterCertificate(
+  communityId: Uint8Array,
+  log: WriterLog,
+  epoch: number,
+  member: Pubkey,
+  certificate: string,
+): boolean {
+  const certifier = certifierOf(log, epoch);
+  if (!certifier) return false;
+  return verifyWriterCertificate(certifier, writerCertDigest(communityId, log.channel, epoch, member), certificate);
+}

@@ -1,0 +1,185 @@
+// A channel is open to everyone, or to the holders of a writer key alone. Its writer log tells which writer address was
+// valid when: in the entries of its ledger, and in the spans of the writer epochs that have rolled out of the ledger.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND, REACTION_KIND, VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
+import type { WriterLog, WriterLogEntry, WriterSpan, WriterSpell } from '../types.ts';
+import { canonicalJson } from './canonical-json.ts';
+
+export const MAX_LEDGER_ENTRIES = 64;
+export const MAX_RETIRED_SPANS = 64;
+const RECENT_MS = 600_000;
+const MAX_AHEAD_MS = 3_600_000;
+const FREE_KINDS = [REACTION_KIND, DELETION_KIND, VOICE_PRESENCE_KIND, VOICE_MODERATION_KIND];
+
+type WriterEntry = WriterLogEntry & { readonly spell: Extract<WriterSpell, { kind: 'writer' }> };
+
+const isWriterEntry = (entry: WriterLogEntry | undefined): entry is WriterEntry => entry?.spell.kind === 'writer';
+/** Writer and open entries each end the span before them. */
+const isBoundary = ({ spell }: WriterLogEntry): boolean => spell.kind === 'writer' || spell.kind === 'open';
+const lastWriterEntry = ({ entries }: WriterLog): WriterEntry | undefined => {
+  const last = entries.findLast(isBoundary);
+  return isWriterEntry(last) ? last : undefined;
+};
+
+export const isLogInteger = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isInteger(value) && value >= 0 && value < 2 ** 64;
+
+export function emptyWriterLog(channelId: ChannelId): WriterLog {
+  return { channel: channelId, entries: [], retired: [], extra: {} };
+}
+
+/** Every writer epoch with its time, oldest first. */
+export function writerSpans({ entries, retired }: WriterLog): readonly WriterSpan[] {
+  const boundaries = entries.filter(isBoundary);
+  const inLedger = boundaries.flatMap((entry, index) =>
+    isWriterEntry(entry) ? [spanOf(entry, boundaries[index + 1]?.at)] : [],
+  );
+  return [...retired, ...inLedger];
+}
+
+function spanOf<End extends number | undefined>({ at, spell }: WriterEntry, to: End) {
+  return { epoch: spell.epoch, pk: spell.pk, from: at, to, certifier: spell.certifier };
+}
+
+const spanOfEpoch = (log: WriterLog, epoch: number): WriterSpan | undefined =>
+  writerSpans(log).find((span) => span.epoch === epoch);
+
+/** Whether only holders of the writer key may post now. */
+export const hasActiveWriter = (log: WriterLog): boolean => lastWriterEntry(log) !== undefined;
+
+export function currentWriter(log: WriterLog): { readonly epoch: number; readonly pk: Pubkey } | undefined {
+  const spell = lastWriterEntry(log)?.spell;
+  return spell && { epoch: spell.epoch, pk: spell.pk };
+}
+
+/** The span that still runs. */
+export function currentWriterSpan(
+  log: WriterLog,
+): { readonly epoch: number; readonly pk: Pubkey; readonly from: number } | undefined {
+  const entry = lastWriterEntry(log);
+  return entry && { epoch: entry.spell.epoch, pk: entry.spell.pk, from: entry.at };
+}
+
+/** Who named the current writer epoch, when, and under which root epoch of the community. */
+export function currentWriterNaming(
+  log: WriterLog,
+): { readonly root: number; readonly by: Pubkey; readonly at: number } | undefined {
+  const entry = lastWriterEntry(log);
+  return entry && { root: entry.spell.root, by: entry.spell.by, at: entry.at };
+}
+
+export const writerNamedBy = ({ entries }: WriterLog, epoch: number): Pubkey | undefined =>
+  entries.filter(isWriterEntry).find(({ spell }) => spell.epoch === epoch)?.spell.by;
+
+export const previousWriterEpoch = (log: WriterLog): number | undefined => writerSpans(log).at(-2)?.epoch;
+
+/** Nothing once the numbers are used up. */
+export function nextWriterEpoch(log: WriterLog): number | undefined {
+  const next = Math.max(0, ...writerSpans(log).map(({ epoch }) => epoch)) + 1;
+  return Number.isSafeInteger(next) ? next : undefined;
+}
+
+export const writerEpochStart = (log: WriterLog, epoch: number): number | undefined => spanOfEpoch(log, epoch)?.from;
+
+/** Writers of an epoch with a certifier prove themselves with its signature. */
+export const certifierOf = (log: WriterLog, epoch: number): Pubkey | undefined => spanOfEpoch(log, epoch)?.certifier;
+
+/** Whether everyone could post at that time. */
+export function isOpenAt({ entries, retired }: WriterLog, ms: number): boolean {
+  if (retired.some(({ from, to }) => from <= ms && ms < to)) return false;
+  return !isWriterEntry(entries.findLast((entry) => isBoundary(entry) && entry.at <= ms));
+}
+
+/** Whether the epoch had not ended by then. Its writers may have been a little early, so the start doesn't count. */
+export const isWriterSpanActive = (log: WriterLog, epoch: number, ms: number): boolean =>
+  writerSpans(log).some((span) => span.epoch === epoch && (span.to === undefined || span.to > ms));
+
+/** Whether the writer had been stopped by `atMs` in that epoch. */
+export function wasWriterStopped(log: WriterLog, epoch: number, writer: Pubkey, atMs: number): boolean {
+  const { entries } = log;
+  const stops = (entry: WriterLogEntry): boolean =>
+    entry.spell.kind === 'stop' && entry.spell.writer === writer && stoppedFrom(entry) <= atMs;
+  const untilBoundary = (start: number): readonly WriterLogEntry[] => {
+    const end = entries.findIndex((entry, index) => index >= start && isBoundary(entry));
+    return entries.slice(start, end < 0 ? undefined : end);
+  };
+  const named = entries.findIndex((entry) => isWriterEntry(entry) && entry.spell.epoch === epoch);
+  if (named >= 0) return untilBoundary(named + 1).some(stops);
+  const span = log.retired.find((retired) => retired.epoch === epoch);
+  if (!span) return false;
+  return untilBoundary(0).some((entry) => stops(entry) && span.from <= entry.at && entry.at <= span.to);
+}
+
+/** A stop can reach back to the moment since which the writer should not have posted. */
+function stoppedFrom({ at, extra }: WriterLogEntry): number {
+  return isLogInteger(extra.from) && extra.from < at ? extra.from : at;
+}
+
+/** Whether the newest entry was written about when its edition says, and by the one it names. */
+export function isRecentLedgerEntry(log: WriterLog, secs: number, by: Pubkey): boolean {
+  const last = log.entries.at(-1);
+  if (!last || Math.abs(last.at - secs * 1000) > RECENT_MS) return false;
+  return !isWriterEntry(last) || last.spell.by === by;
+}
+
+export function isLedgerNotAhead(log: WriterLog, nowMs: number): boolean {
+  const last = log.entries.at(-1);
+  return last !== undefined && last.at <= nowMs + MAX_AHEAD_MS;
+}
+
+/** Reactions, deletions and signals of calls go out under the channel's own key at any time. */
+export const needsWriterKey = (kind: number): boolean => !FREE_KINDS.includes(kind);
+
+export function isValidWriterLog(log: WriterLog): boolean {
+  const { entries, retired } = log;
+  const epochs = writerSpans(log).map(({ epoch }) => epoch);
+  return (
+    entries.every((entry, index) => entry.at >= (entries[index - 1]?.at ?? 0)) &&
+    entries.every((entry, index) => entry.spell.kind !== 'stop' || !isOpenBefore(entries, index)) &&
+    retired.every(({ from, to }) => from <= to) &&
+    epochs.every((epoch, index) => epoch > (epochs[index - 1] ?? 0))
+  );
+}
+
+const isOpenBefore = (entries: readonly WriterLogEntry[], index: number): boolean =>
+  entries.slice(0, index).findLast(isBoundary)?.spell.kind === 'open';
+
+/** The log with one entry more. Nothing when that entry contradicts it, or when there is no room for it. */
+export function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | undefined {
+  let entries = [...log.entries, entry];
+  let { retired } = log;
+  const [oldest] = entries;
+  if (oldest && entries.length > MAX_LEDGER_ENTRIES) {
+    entries = entries.slice(1);
+    if (isWriterEntry(oldest)) {
+      const end = entries.find(isBoundary)?.at;
+      // The epoch still runs, and only the ledger can say so.
+      if (end === undefined) return undefined;
+      retired = [...retired, spanOf(oldest, end)].slice(-MAX_RETIRED_SPANS);
+    }
+  }
+  const longer = { ...log, entries, retired };
+  return entries.length <= MAX_LEDGER_ENTRIES && isValidWriterLog(longer) ? longer : undefined;
+}
+
+/** `fromMs` lets a stop reach back. An entry is never dated before the one it follows. */
+export function appendWriterEntry(
+  log: WriterLog,
+  atMs: number,
+  spell: WriterSpell,
+  fromMs?: number,
+): WriterLog | undefined {
+  const at = Math.max(atMs, log.entries.at(-1)?.at ?? 0);
+  const reachesBack = spell.kind === 'stop' && fromMs !== undefined && fromMs < at;
+  return appendLogEntry(log, { at, spell, extra: reachesBack ? { from: fromMs } : {} });
+}
+
+/** Whether the new log is the previous one with exactly its own last entry added. */
+export function extendsLogByOne(newLog: WriterLog, previousLog: WriterLog): boolean {
+  const last = newLog.entries.at(-1);
+  const extended = last && appendLogEntry(previousLog, last);
+  return extended !== undefined && comparable(extended) === comparable(newLog);
+}
+
+const comparable = ({ channel, entries, retired }: WriterLog): string =>
+  canonicalJson({ channel, entries: entries.map(({ at, spell, extra }) => [at, spell, extra]), retired });

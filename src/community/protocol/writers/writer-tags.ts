@@ -1,0 +1,31 @@
+// How a message says under which writer epoch it was written, and that its author was one of the writers.
+import type { PlainRumor, WriterLog } from '../types.ts';
+import { isValidWriterCertificate } from './writer-certificate.ts';
+import { certifierOf, isOpenAt, isWriterSpanActive, wasWriterStopped } from './writer-log.ts';
+
+const EPOCH_TAG = 'wepoch';
+const CERTIFICATE_TAG = 'wcert';
+
+export const writerTags = (epoch: number, certificate?: string): string[][] => [
+  [EPOCH_TAG, String(epoch)],
+  ...(certificate === undefined ? [] : [[CERTIFICATE_TAG, certificate]]),
+];
+
+/** Nothing for a message under the channel's own key; NaN when the tag holds no number. */
+export function writerEpochOf(tags: readonly (readonly string[])[]): number | undefined {
+  const tag = tags.find(([name]) => name === EPOCH_TAG);
+  return tag && Number(tag[1]);
+}
+
+export type JudgedMessage = Pick<PlainRumor, 'author' | 'ms' | 'tags'>;
+
+/** Whether the channel's log stands for the message: by its time, its writer epoch and its author's certificate. */
+export function isAllowedByWriterLog(log: WriterLog, communityId: Uint8Array, message: JudgedMessage): boolean {
+  const { author, ms, tags } = message;
+  const epoch = writerEpochOf(tags);
+  if (epoch === undefined) return isOpenAt(log, ms);
+  if (!isWriterSpanActive(log, epoch, ms) || wasWriterStopped(log, epoch, author, ms)) return false;
+  if (!certifierOf(log, epoch)) return true;
+  const certificate = tags.find(([name]) => name === CERTIFICATE_TAG)?.[1];
+  return certificate !== undefined && isValidWriterCertificate(communityId, log, epoch, author, certificate);
+}

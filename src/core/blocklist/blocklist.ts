@@ -1,0 +1,159 @@
+// Whom the operator of this deployment has blocked. The question is asked for every row on the screen,
+// so the answer lies in memory; whoever starts or joins something refreshes it first.
+import { deviceMs } from '../clock.ts';
+import { getBuildConfig, parsePubkeyCsv } from '../config/build-config.ts';
+import { BLOCKLIST_AUTHOR } from '../config/deployment.ts';
+import { CONFIGURED_RELAYS, DEFAULT_RELAYS } from '../config/relays.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import { isHex64, parsePubkey, type Pubkey } from '../contracts/ids.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import { BLOCKLIST_KV_KEY } from '../names/kv-prefixes.ts';
+import { Listeners } from '../store/listeners.ts';
+import { getLocalDb } from '../store/local-db.ts';
+import {
+  BLOCKLIST_KIND,
+  type BlocklistEntry,
+  blocklistHash,
+  parseBlocklistEntry,
+  replacesEntry,
+} from './blocklist-entry.ts';
+
+type Relays = Pick<RelayPool, 'group'>;
+
+const REFRESH_MS = 600_000;
+const REQUEST_TIMEOUT_MS = 8_000;
+const MAX_ENTRIES = 1000;
+const MAX_USER_ENTRIES = 10;
+const MAX_HASHES = 50_000;
+
+/** By hash, with the signed event that each entry came in. */
+const entries = new Map<string, { readonly entry: BlocklistEntry; readonly event: NostrEvent }>();
+let blockedUserHashes = new Set<string>();
+let revision = 0;
+const changes = new Listeners();
+
+const userHashes = new Map<string, string>();
+const seen = new Set<Pubkey>();
+const sightings = new Listeners<[pubkey: Pubkey]>();
+
+let loading: Promise<void> | undefined;
+let refreshing: Promise<void> | undefined;
+let refreshedMs = -Infinity;
+const lookedUpMs = new Map<string, number>();
+
+/** Asks the relays for the whole list, at most every ten minutes unless forced. It never fails. */
+export function refreshBlocklist(pool: Relays, { force = false } = {}): Promise<void> {
+  if (blocklistAuthors().length === 0) return Promise.resolve();
+  if (refreshing) return refreshing;
+  if (!force && isRecent(refreshedMs)) return loadStored();
+  refreshing = fetchEntries(pool, { limit: MAX_ENTRIES })
+    .then(() => {
+      refreshedMs = deviceMs();
+    })
+    .catch(() => {}) // The list stays as it is, and the next call asks again.
+    .finally(() => {
+      refreshing = undefined;
+    });
+  return refreshing;
+}
+
+/** Asks the relays about one person, at most every ten minutes. It never fails. */
+export async function checkUserBlocklist(pool: Relays, pubkey: string): Promise<void> {
+  const lastMs = lookedUpMs.get(pubkey) ?? -Infinity;
+  if (blocklistAuthors().length === 0 || !isHex64(pubkey) || isRecent(lastMs)) return;
+  lookedUpMs.set(pubkey, deviceMs());
+  try {
+    await fetchEntries(pool, { '#d': [userHash(pubkey)], limit: MAX_USER_ENTRIES });
+  } catch {
+    lookedUpMs.delete(pubkey);
+  }
+}
+
+export function isCommunityBlocked(communityId: string): boolean {
+  if (entries.size === 0 || !isHex64(communityId.toLowerCase())) return false;
+  const entry = entries.get(blocklistHash(communityId))?.entry;
+  return entry?.scope === 'community' && entry.status === 'blocked';
+}
+
+/** The first time that a blocked person is met, those who purge such data hear of it. */
+export function isUserBlocked(pubkey: string): boolean {
+  if (blockedUserHashes.size === 0) return false;
+  const blocked = parsePubkey(pubkey);
+  if (!blocked || !blockedUserHashes.has(userHash(blocked))) return false;
+  if (!seen.has(blocked)) {
+    seen.add(blocked);
+    queueMicrotask(() => sightings.notify(blocked));
+  }
+  return true;
+}
+
+export const onBlocklistChange = (listener: () => void): Release => changes.subscribe(listener);
+/** Raised by every change. */
+export const blocklistRevision = (): number => revision;
+
+export const onBlockedUserSeen = (listener: (pubkey: Pubkey) => void): Release => sightings.subscribe(listener);
+export const blockedUsersSeen = (): Pubkey[] => [...seen];
+
+/** An empty setting switches the blocklist off. */
+const blocklistAuthors = (): Pubkey[] => parsePubkeyCsv(getBuildConfig('BLOCKLIST_AUTHORS') ?? BLOCKLIST_AUTHOR);
+
+/** A time ahead of the clock is from before the clock was set back. */
+const isRecent = (ms: number) => ms <= deviceMs() && deviceMs() - ms < REFRESH_MS;
+
+async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
+  await loadStored();
+  const filter = { kinds: [BLOCKLIST_KIND], authors: blocklistAuthors(), ...fields };
+  const relays = pool.group([...new Set([...DEFAULT_RELAYS, ...CONFIGURED_RELAYS])]);
+  const events = await relays.query([filter], { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+  if (!merge(events)) return;
+  const kept = [...entries.values()].map(({ event }) => event);
+  // Unsaved, the list is fetched again at the next start.
+  await getLocalDb()
+    .kv.set(BLOCKLIST_KV_KEY, kept)
+    .catch(() => {});
+}
+
+const loadStored = (): Promise<void> => (loading ??= readStored());
+
+async function readStored(): Promise<void> {
+  try {
+    const events = await getLocalDb().kv.get(BLOCKLIST_KV_KEY);
+    if (Array.isArray(events)) merge(events as NostrEvent[]);
+  } catch {
+    // The relays have the list too.
+  }
+}
+
+/** Takes in what is newer than what is known. Returns whether anything was. */
+function merge(events: readonly NostrEvent[]): boolean {
+  const authors = blocklistAuthors();
+  let changed = false;
+  for (const event of events) {
+    const entry = parseBlocklistEntry(event, authors);
+    const old = entry && entries.get(entry.hash)?.entry;
+    if (!entry || (old && !replacesEntry(entry, old))) continue;
+    entries.set(entry.hash, { entry, event });
+    changed = true;
+  }
+  if (!changed) return false;
+  blockedUserHashes = new Set(
+    [...entries.values()].flatMap(({ entry }) =>
+      entry.scope === 'user' && entry.status === 'blocked' ? [entry.hash] : [],
+    ),
+  );
+  for (const pubkey of seen) if (!blockedUserHashes.has(userHash(pubkey))) seen.delete(pubkey);
+  revision++;
+  changes.notify();
+  return true;
+}
+
+function userHash(pubkey: string): string {
+  let hash = userHashes.get(pubkey);
+  if (hash === undefined) {
+    if (userHashes.size >= MAX_HASHES) userHashes.clear();
+    hash = blocklistHash(pubkey, 'user');
+    userHashes.set(pubkey, hash);
+  }
+  return hash;
+}

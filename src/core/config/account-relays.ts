@@ -1,0 +1,54 @@
+// Which relays an account reads from and writes to, as its settings say.
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { AppConfig } from './app-config.ts';
+import { normalizeRelayList } from './relay-url.ts';
+
+type RelaySettings = Pick<
+  AppConfig,
+  'appRelays' | 'broadcastRelays' | 'dmRelays' | 'relayMetadata' | 'useAppRelays' | 'useUserRelays'
+>;
+
+const appRelaysInUse = (config: RelaySettings): readonly string[] => (config.useAppRelays ? config.appRelays : []);
+
+/** As stored, not normalised. */
+export const dmRelaysOf = (config: RelaySettings): string[] => [
+  ...new Set([...config.dmRelays, ...appRelaysInUse(config)]),
+];
+
+export const broadcastRelaysOf = (config: RelaySettings): RelayUrl[] =>
+  config.useAppRelays ? normalizeRelayList(config.broadcastRelays) : [];
+
+/** The account's own read relays, as stored. A list without a recorded owner counts as the account's. */
+export const accountReadRelays = (config: RelaySettings, pubkey?: string): string[] =>
+  ownRelays(config, 'read', pubkey);
+
+/** The account's own write relays, as stored. */
+export const accountUserWriteRelays = (config: RelaySettings, pubkey?: string): string[] =>
+  ownRelays(config, 'write', pubkey);
+
+export const allAccountRelays = (config: RelaySettings, pubkey?: string): RelayUrl[] =>
+  normalizeRelayList([
+    ...appRelaysInUse(config),
+    ...accountReadRelays(config, pubkey),
+    ...accountUserWriteRelays(config, pubkey),
+  ]);
+
+export const accountWriteRelays = (config: RelaySettings, pubkey?: string): RelayUrl[] =>
+  normalizeRelayList([...appRelaysInUse(config), ...accountUserWriteRelays(config, pubkey)]);
+
+/**
+ * Where the account's own lists and settings are read and written. Its write relays belong to them even when it does
+ * not use them for anything else: its other programs look there.
+ */
+export function selfStateRelays(config: RelaySettings, pubkey?: string): RelayUrl[] {
+  const { relays, pubkey: owner } = config.relayMetadata;
+  const published = owner && owner === pubkey ? relays.filter((relay) => relay.write).map((relay) => relay.url) : [];
+  return normalizeRelayList([...accountWriteRelays(config, pubkey), ...published]);
+}
+
+function ownRelays(config: RelaySettings, use: 'read' | 'write', pubkey?: string): string[] {
+  const { relays, pubkey: owner } = config.relayMetadata;
+  const isSomeoneElses = pubkey && owner && owner !== pubkey;
+  if (!config.useUserRelays || isSomeoneElses) return [];
+  return relays.filter((relay) => relay[use]).map((relay) => relay.url);
+}

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+beforeEach(() => vi.resetModules());
+afterEach(() => vi.unstubAllGlobals());
+
+async function load<Module>(env: unknown, module: () => Promise<Module>): Promise<Module> {
+  vi.stubGlobal('ENV', env);
+  return module();
+}
+const settings = () => import('./build-config.ts');
+const relays = () => import('./relays.ts');
+const push = () => import('./push-service.ts');
+
+test('the page sets texts, also empty ones; other values and a broken ENV leave what is built in', async () => {
+  const { getBuildConfig } = await load({ APP_NAME: 5, RELAYS: '', KLIPY_API_KEY: 'k' }, settings);
+  expect(['APP_NAME', 'RELAYS', 'KLIPY_API_KEY', 'BLOSSOM_SERVERS'].map((key) => getBuildConfig(key as never))).toEqual(
+    ['OSTREL', '', 'k', undefined],
+  );
+  vi.stubGlobal('ENV', null);
+  expect(getBuildConfig('APP_ID')).toBe('app.ostrel');
+});
+
+test('empty names, bad flags, foreign keys and bad ids fall back', async () => {
+  const key = 'A'.repeat(64);
+  const config = await load(
+    {
+      APP_NAME: '',
+      APP_ID: '',
+      DEFAULT_RNNOISE: 'yes',
+      DEFAULT_AUTO_GAIN_CONTROL: '1',
+      RELEASE_AUTHORS: `x, ${key} ,`,
+      MAIN_CHANNEL_ID: 'x',
+      OSTREL_COMMUNITY_ID: '',
+    },
+    settings,
+  );
+  expect(config).toMatchObject({
+    APP_NAME: 'OSTREL',
+    APP_ID: 'sarvik',
+    DEFAULT_RNNOISE: true,
+    DEFAULT_AUTO_GAIN_CONTROL: true,
+    RELEASE_AUTHORS: [key.toLowerCase()],
+    CONFIGURED_COMMUNITY_ID: undefined,
+  });
+  expect(config.MAIN_CHANNEL_ID).toMatch(/^[0-9a-f]{64}$/);
+  expect(config.isConfiguredCommunity('')).toBe(false);
+});
+
+test.each([
+  ['a template', 'https://p.example/?u={url}&again={url}', 'https://p.example/?u=a%26b&again=a%26b'],
+  ['a prefix', 'https://p.example/', 'https://p.example/a%26b'],
+  ['nothing', '', undefined],
+])('linkPreviewUrl fills %s', async (_, endpoint, expected) => {
+  const { linkPreviewUrl } = await load({ LINK_PREVIEW_ENDPOINT: endpoint }, settings);
+  expect(linkPreviewUrl('a&b')).toBe(expected);
+});
+
+test.each([
+  [undefined, null],
+  ['ftp://portal.example', null],
+  [' https://portal.example/base// ', 'https://portal.example/base/new'],
+])('bridgePortalUrl with the portal %j', async (portal, expected) => {
+  const { bridgePortalUrl } = await load({ BRIDGE_PORTAL_URL: portal }, settings);
+  expect(bridgePortalUrl('/new')).toBe(expected);
+});
+
+test('a deployment that names relays uses only these', async () => {
+  const own = ['wss://own.example', 'ws://localhost:1'];
+  const lists = await load({ RELAYS: 'own.example, https://no.example,localhost:1' }, relays);
+  expect(lists).toMatchObject({
+    DEFAULT_APP_RELAYS: own,
+    DEFAULT_SEARCH_RELAYS: own,
+    DEFAULT_DM_RELAYS: [],
+    GIT_INDEX_RELAY: '',
+  });
+  expect(lists.DEFAULT_RELAYS).toHaveLength(4);
+});
+
+test('a deployment that names none uses the coded relays, in their own order for each purpose', async () => {
+  const lists = await load({ RELAYS: '' }, relays);
+  const [first, second, third, fourth] = lists.DEFAULT_RELAYS;
+  expect(lists.DEFAULT_COMMUNITY_RELAYS).toEqual([first, second, third, fourth]);
+  expect(lists.DEFAULT_APP_RELAYS).toEqual([third, fourth, first, second]);
+  expect(lists.isGitIndexRelay(`${lists.GIT_INDEX_RELAY.toUpperCase()}/`)).toBe(true);
+});
+
+const NPUB = 'npub180cvv07tjdrrgpa0j7j7tmnyl2yr6yr7l8j4s3evf6u64th6gkwsyjh6w6';
+const NPUB_KEY = '3bf0c63fcb93463407af97a5e5ee64fa883d107ef9e558472c4eb9aaaefa459d';
+test.each([
+  [` ${NPUB_KEY.toUpperCase()} `, NPUB_KEY],
+  [NPUB, NPUB_KEY],
+  ['npub1nonsense', undefined],
+  ['nonsense', undefined],
+])('the push service key %j', async (setting, expected) => {
+  const service = await load({ NOSTR_PUSH2_PUBKEY: setting }, push);
+  expect(service.PUSH2_PUBKEY).toBe(expected);
+  expect(service.isPush2Configured()).toBe(expected !== undefined);
+});
+
+test('what is built in is well-formed', async () => {
+  const deployment = await import('./deployment.ts');
+  const { DEFAULT_RELAYS } = await load(undefined, relays);
+  const { normalizeRelayUrl } = await import('./relay-url.ts');
+  const { decode } = await import('nostr-tools/nip19');
+  expect(DEFAULT_RELAYS.map(normalizeRelayUrl)).toEqual(DEFAULT_RELAYS);
+  expect(decode(deployment.COMMUNITY_APPLICATION_FORM).type).toBe('naddr');
+  expect((await push()).isPush2Configured()).toBe(true);
+});

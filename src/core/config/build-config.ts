@@ -1,0 +1,120 @@
+// The settings of a deployment. The page may set them in a global `ENV` before the program starts; they are read once.
+import { parseChannelId, parseCommunityId, parsePubkey, type ChannelId, type Pubkey } from '../contracts/ids.ts';
+import { parseUrl } from '../urls/parse-url.ts';
+import * as deployment from './deployment.ts';
+
+export type BuildConfigKey =
+  | 'APP_NAME'
+  | 'OSTREL_COMMUNITY_ID'
+  | 'MAIN_CHANNEL_ID'
+  | 'OSTREL_APPLY'
+  | 'OSTREL_INVITE_URL'
+  | 'APP_ID'
+  | 'PUBLIC_WEB_ORIGIN'
+  | 'RELAYS'
+  | 'TAVRINE_AV_SERVERS'
+  | 'RELEASE_APP_ID'
+  | 'RELEASE_AUTHORS'
+  | 'DEFAULT_NOISE_SUPPRESSION'
+  | 'DEFAULT_ECHO_CANCELLATION'
+  | 'DEFAULT_AUTO_GAIN_CONTROL'
+  | 'DEFAULT_RNNOISE'
+  | 'SANDBOX_DOMAIN'
+  | 'LINK_PREVIEW_ENDPOINT'
+  | 'BRIDGE_PORTAL_URL'
+  | 'NOSTR_PUSH2_PUBKEY'
+  | 'NOSTR_PUSH2_RELAYS'
+  | 'POW_DIFFICULTY'
+  | 'BLOCKLIST_AUTHORS'
+  | 'DISCOVER_CURATION'
+  | 'DISCOVER_UNFILTERED'
+  | 'NSITE_GATEWAY'
+  | 'NIP85_STATS_PUBKEY'
+  | 'BLOSSOM_SERVERS'
+  | 'KLIPY_API_KEY'
+  | 'LOCAL_HOSTS';
+
+const RELEASE_APP = 'org.ostrel.app';
+
+const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
+  APP_NAME: 'OSTREL',
+  OSTREL_COMMUNITY_ID: deployment.COMMUNITY_ID,
+  MAIN_CHANNEL_ID: deployment.COMMUNITY_MAIN_CHANNEL_ID,
+  OSTREL_APPLY: deployment.COMMUNITY_APPLICATION_FORM,
+  APP_ID: 'app.ostrel',
+  PUBLIC_WEB_ORIGIN: deployment.PUBLIC_SITE,
+  RELAYS: Object.values(deployment.CODED_RELAYS).join(','),
+  TAVRINE_AV_SERVERS: deployment.VOICE_BROKER,
+  RELEASE_APP_ID: RELEASE_APP,
+};
+
+/** The page's text for a setting, also when it is empty; else the built-in one, where there is one. */
+export function getBuildConfig(key: BuildConfigKey): string | undefined {
+  const { ENV: env } = globalThis as { ENV?: unknown };
+  const value = typeof env === 'object' && env !== null ? (env as Record<string, unknown>)[key] : undefined;
+  return typeof value === 'string' ? value : BUILT_IN[key];
+}
+
+/** A setting that holds a comma list, without blanks and empty parts. */
+export function getBuildList(key: BuildConfigKey): string[] {
+  const parts = (getBuildConfig(key) ?? '').split(',').map((part) => part.trim());
+  return parts.filter(Boolean);
+}
+
+/** "true" or "1", "false" or "0"; anything else leaves the fallback. */
+export function parseBuildFlag(value: string | undefined, fallback: boolean): boolean {
+  if (value === 'true' || value === '1') return true;
+  if (value === 'false' || value === '0') return false;
+  return fallback;
+}
+
+/** Comma list of public keys; what is none is dropped. */
+export function parsePubkeyCsv(text: string): Pubkey[] {
+  return text.split(',').flatMap((entry) => parsePubkey(entry.trim().toLowerCase()) ?? []);
+}
+
+/** Shown to people, and the "client" tag of every published event. */
+export const APP_NAME = getBuildConfig('APP_NAME') || 'OSTREL';
+/** Names this application's settings among the account's events. */
+export const APP_ID = getBuildConfig('APP_ID') || 'sarvik';
+export const SUPPORT_EMAIL = deployment.SUPPORT_ADDRESS;
+
+/** The encrypted community that this deployment opens; none when it sets none. */
+export const CONFIGURED_COMMUNITY_ID = parseCommunityId(getBuildConfig('OSTREL_COMMUNITY_ID'));
+/** The main chat channel of that community. */
+export const MAIN_CHANNEL_ID =
+  parseChannelId(getBuildConfig('MAIN_CHANNEL_ID')) ?? (deployment.COMMUNITY_MAIN_CHANNEL_ID as ChannelId);
+export const isConfiguredCommunity = (id: string | undefined): boolean => !!id && id === CONFIGURED_COMMUNITY_ID;
+
+export const RELEASE_APP_ID = getBuildConfig('RELEASE_APP_ID') || RELEASE_APP;
+export const RELEASE_AUTHORS = parsePubkeyCsv(getBuildConfig('RELEASE_AUTHORS') || deployment.RELEASE_AUTHOR);
+
+/** Base addresses of the voice brokers for communities and people that name none. */
+export const TAVRINE_AV_SERVERS = getBuildList('TAVRINE_AV_SERVERS');
+export const DEFAULT_NOISE_SUPPRESSION = parseBuildFlag(getBuildConfig('DEFAULT_NOISE_SUPPRESSION'), true);
+export const DEFAULT_ECHO_CANCELLATION = parseBuildFlag(getBuildConfig('DEFAULT_ECHO_CANCELLATION'), true);
+export const DEFAULT_AUTO_GAIN_CONTROL = parseBuildFlag(getBuildConfig('DEFAULT_AUTO_GAIN_CONTROL'), false);
+export const DEFAULT_RNNOISE = parseBuildFlag(getBuildConfig('DEFAULT_RNNOISE'), true);
+
+export const SANDBOX_DOMAIN = getBuildConfig('SANDBOX_DOMAIN') || deployment.MINI_APP_DOMAIN;
+
+/** Where the preview of a web page is asked for; nothing when this deployment has switched previews off. */
+export function linkPreviewUrl(pageUrl: string): string | undefined {
+  const endpoint = getBuildConfig('LINK_PREVIEW_ENDPOINT') ?? deployment.LINK_PREVIEW_TEMPLATE;
+  if (!endpoint) return undefined;
+  const page = encodeURIComponent(pageUrl);
+  return endpoint.includes('{url}') ? endpoint.replaceAll('{url}', page) : endpoint + page;
+}
+
+/** A page of the portal that imports servers of another service; null when the deployment has none. */
+export function bridgePortalUrl(path = '/'): string | null {
+  const base = normalizePortalUrl(getBuildConfig('BRIDGE_PORTAL_URL') ?? '');
+  if (!base) return null;
+  return path === '/' ? base : base + path;
+}
+
+function normalizePortalUrl(text: string): string {
+  const url = parseUrl(text.trim());
+  if (!url || (url.protocol !== 'https:' && url.protocol !== 'http:')) return '';
+  return url.origin + url.pathname.replace(/\/+$/, '');
+}

@@ -1,0 +1,25 @@
+// The service that watches relays for devices that sleep. It is asked over Nostr, so it has a key and relays.
+import { decode } from 'nostr-tools/nip19';
+import { parsePubkey, type Pubkey } from '../contracts/ids.ts';
+import { getBuildConfig } from './build-config.ts';
+import { CODED_RELAYS, PUSH_SERVICE } from './deployment.ts';
+import { parseRelayCsv } from './relay-url.ts';
+
+export const PUSH2_PUBKEY = parseConfigPubkey(getBuildConfig('NOSTR_PUSH2_PUBKEY')?.trim() || PUSH_SERVICE);
+export const PUSH2_RELAYS = parseRelayCsv(
+  getBuildConfig('NOSTR_PUSH2_RELAYS')?.trim() || `${CODED_RELAYS[3]},${CODED_RELAYS[4]}`,
+);
+
+export const isPush2Configured = (): boolean => PUSH2_PUBKEY !== undefined && PUSH2_RELAYS.length > 0;
+
+/** A public key as hex in any case or as npub. */
+export function parseConfigPubkey(text: string): Pubkey | undefined {
+  const trimmed = text.trim();
+  if (!trimmed.startsWith('npub1')) return parsePubkey(trimmed.toLowerCase());
+  try {
+    const entity = decode(trimmed);
+    return entity.type === 'npub' ? parsePubkey(entity.data) : undefined;
+  } catch {
+    return undefined;
+  }
+}

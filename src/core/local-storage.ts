@@ -1,0 +1,35 @@
+// Local storage can be blocked or full, and nothing here may fail for it: reads then find nothing, writes are lost.
+
+export function readLocal(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Stores a text, or removes the key. False when the storage refused. */
+export function writeLocal(key: string, text: string | null): boolean {
+  try {
+    if (text === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The stored JSON object; nothing when there is none or the text holds anything else. */
+export function readLocalObject(key: string): Record<string, unknown> | undefined {
+  return parseJsonObject(readLocal(key) ?? '');
+}
+
+export function parseJsonObject(text: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
+    return isObject ? (value as Record<string, unknown>) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,41 @@
+import { putMediaCache, readMediaCache } from './media-cache.ts';
+import { mediaHashOfUrl } from './media-hash.ts';
+import { FileTooLargeError, readResponseCapped } from './read-response-capped.ts';
+
+export const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
+/** For a person who asks for a large file all the same. */
+export const LARGE_ATTACHMENT_BYTES = 512 * 2 ** 20;
+
+export interface AttachmentFetchOptions {
+  readonly maxBytes?: number;
+  readonly signal?: AbortSignal;
+  /** From 0 to 1; silent when the server doesn't tell the length. */
+  readonly onProgress?: (fraction: number) => void;
+}
+
+/** The stored bytes, from the device or from the first source that has them. */
+export async function fetchAttachmentBytes(
+  sources: string | readonly string[],
+  { maxBytes = MAX_ATTACHMENT_BYTES, signal, onProgress }: AttachmentFetchOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  const urls = typeof sources === 'string' ? [sources] : sources;
+  const hash = urls[0] === undefined ? undefined : mediaHashOfUrl(urls[0]);
+  const cached = hash && (await readMediaCache(hash));
+  if (cached && cached.size <= maxBytes) return new Uint8Array(await cached.arrayBuffer());
+
+  let failure: unknown = new Error('attachment fetch failed: no source');
+  for (const url of urls) {
+    try {
+      const response = await fetch(url, { signal });
+      if (!response.ok) throw new Error(`attachment fetch failed: HTTP ${response.status}`);
+      const bytes = await readResponseCapped(response, maxBytes, onProgress);
+      // Without waiting: the cache takes the bytes only when they have the hash.
+      if (hash) void putMediaCache(hash, bytes, response.headers.get('content-type'));
+      return bytes;
+    } catch (error) {
+      if (signal?.aborted || error instanceof FileTooLargeError) throw error;
+      failure = error;
+    }
+  }
+  throw failure;
+}

@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { encryptAttachmentFile } from './attachment-crypto.ts';
+import { fetchAttachmentBytes } from './attachment-download.ts';
+import {
+  cachedAttachmentUrl,
+  clearAttachmentUrlCache,
+  evictAttachmentUrlsFor,
+  openEncryptedAttachment,
+  rememberAttachmentBlob,
+} from './attachment-urls.ts';
+import { mediaHashOfUrl } from './media-hash.ts';
+import { safeBlobType } from './safe-blob-type.ts';
+
+const HASH = 'Ab'.repeat(32);
+
+/** What each address serves; the answer waits until `release` when the address is held. */
+let server: Map<string, () => Response | Promise<Response>>;
+const requests: string[] = [];
+beforeEach(() => {
+  server = new Map();
+  requests.length = 0;
+  vi.stubGlobal('fetch', async (url: string, { signal }: RequestInit = {}) => {
+    requests.push(url);
+    const answer = server.get(url);
+    const aborted = new Promise<never>((_, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason));
+    });
+    return Promise.race([answer ? answer() : new Response('', { status: 404 }), aborted]);
+  });
+});
+afterEach(() => {
+  clearAttachmentUrlCache();
+  vi.unstubAllGlobals();
+});
+
+async function upload(url: string, text: string) {
+  const { file, key, nonce, originalHash } = await encryptAttachmentFile(new File([text], 'a.txt'));
+  server.set(url, () => new Response(file));
+  return { key, nonce, ox: originalHash };
+}
+const textAt = async (url: string): Promise<string> => {
+  const { resolveObjectURL } = await import('node:buffer');
+  return (await resolveObjectURL(url)?.text()) ?? 'revoked';
+};
+const held = () => {
+  let release: (answer: Response) => void = () => {};
+  const response = new Promise<Response>((resolve) => (release = resolve));
+  return { response: () => response, release };
+};
+
+test('an encrypted file opens once for all who ask, from any of its sources', async () => {
+  const encryption = await upload('https://b.example/x', 'hello');
+  const open = () =>
+    openEncryptedAttachment('https://a.example/x', encryption, 'text/plain', { alternates: ['https://b.example/x'] });
+  const [one, two] = await Promise.all([open(), open()]);
+  expect([await textAt(one), two, cachedAttachmentUrl('https://a.example/x', encryption)]).toEqual(['hello', one, one]);
+  expect(requests).toEqual(['https://a.example/x', 'https://b.example/x']);
+  evictAttachmentUrlsFor('https://a.example/x');
+  expect([await textAt(one), cachedAttachmentUrl('https://a.example/x', encryption)]).toEqual(['revoked', undefined]);
+});
+
+test('a file that is not the one the sender named is refused, and the next attempt starts over', async () => {
+  const encryption = await upload('https://a.example/x', 'hello');
+  const open = (ox: string) => openEncryptedAttachment('https://a.example/x', { ...encryption, ox }, 'image/png');
+  await expect(open(HASH)).rejects.toThrow('does not match its `ox` hash');
+  expect(await textAt(await open(encryption.ox.toUpperCase()))).toBe('hello');
+});
+
+test('one who gives up leaves the download to the others; the last one ends it', async () => {
+  const encryption = await upload('https://a.example/x', 'hello');
+  const file = server.get('https://a.example/x');
+  const slow = held();
+  server.set('https://a.example/x', slow.response);
+  const open = (signal: AbortSignal) => openEncryptedAttachment('https://a.example/x', encryption, '', { signal });
+  const [leaves, stays] = [new AbortController(), new AbortController()];
+  const left = open(leaves.signal);
+  const stayed = open(stays.signal);
+  leaves.abort();
+  await expect(left).rejects.toThrow('aborted');
+  slow.release((await file?.()) ?? new Response());
+  expect(await textAt(await stayed)).toBe('hello');
+
+  clearAttachmentUrlCache();
+  server.set('https://a.example/x', held().response);
+  const alone = new AbortController();
+  const given = open(alone.signal);
+  alone.abort();
+  await expect(given).rejects.toThrow('aborted');
+  server.set('https://a.example/x', file ?? slow.response);
+  expect(await textAt(await open(new AbortController().signal))).toBe('hello');
+});
+
+test('a fourth file waits for one of three', async () => {
+  const downloads = ['1', '2', '3', '4'].map((name) => ({ url: `https://a.example/${name}`, slow: held() }));
+  for (const { url, slow } of downloads) server.set(url, slow.response);
+  const encryption = { key: 'aa', nonce: 'bb' };
+  const opened = downloads.map(({ url }) => openEncryptedAttachment(url, encryption, '').catch(() => 'failed'));
+  await vi.waitFor(() => expect(requests).toHaveLength(3));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(requests).toHaveLength(3);
+  for (const { slow } of downloads) slow.release(new Response('x'));
+  expect(await Promise.all(opened)).toEqual(['failed', 'failed', 'failed', 'failed']);
+  expect(requests).toHaveLength(4);
+});
+
+test('a file from this device is there without a download', () => {
+  rememberAttachmentBlob('https://a.example/x', undefined, new Blob(['mine']));
+  expect(cachedAttachmentUrl('https://a.example/x')).toMatch(/^blob:/);
+  expect(cachedAttachmentUrl('https://a.example/x', { key: 'aa', nonce: 'bb' })).toBeUndefined();
+});
+
+test.each([
+  ['longer than declared', { 'content-length': '4' }, 100, 5],
+  ['declared above the limit', { 'content-length': '500' }, 100, 500],
+  ['above the limit without a declaration', {}, 4, 5],
+])('a body %s ends the search at once', async (_, headers, maxBytes, byteSize) => {
+  server.set('https://a.example/x', () => new Response('12345', { headers }));
+  const sources = ['https://a.example/x', 'https://b.example/x'];
+  await expect(fetchAttachmentBytes(sources, { maxBytes })).rejects.toMatchObject({
+    name: 'FileTooLargeError',
+    byteSize,
+  });
+  expect(requests).toHaveLength(1);
+});
+
+test('tells how far a download is, and why it failed', async () => {
+  server.set('https://a.example/x', () => new Response('12345', { headers: { 'content-length': '5' } }));
+  const onProgress = vi.fn<(fraction: number) => void>();
+  expect(await fetchAttachmentBytes('https://a.example/x', { onProgress })).toEqual(new TextEncoder().encode('12345'));
+  expect(onProgress).toHaveBeenLastCalledWith(1);
+  await expect(fetchAttachmentBytes('https://c.example/x')).rejects.toThrow('attachment fetch failed: HTTP 404');
+  await expect(fetchAttachmentBytes([])).rejects.toThrow('no source');
+});
+
+test.each([
+  [`https://a.example/${HASH}.jpeg?x=1`, HASH.toLowerCase()],
+  [`https://a.example/a${HASH}`, undefined],
+  [`https://a.example/${HASH}.ninechars`, undefined],
+  [`https://p.example/?w=1&url=${encodeURIComponent(`https://a.example/x/${HASH}`)}`, HASH.toLowerCase()],
+  [`data:,${HASH}`, undefined],
+])('%s names the hash %s', (url, hash) => expect(mediaHashOfUrl(url)).toBe(hash));
+
+test.each([
+  ['text/html; charset=utf-8', 'application/octet-stream'],
+  ['Application/XHTML+xml', 'application/octet-stream'],
+  ['text/javascript', 'application/octet-stream'],
+  ['', 'application/octet-stream'],
+  ['image/svg+xml', 'image/svg+xml'],
+  ['Image/PNG', 'image/png'],
+])('a file labelled %j becomes %s', (type, safe) => expect(safeBlobType(type)).toBe(safe));

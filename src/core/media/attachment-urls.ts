@@ -1,0 +1,185 @@
+// Object URLs of attachments that were decrypted or uploaded here, so that scrolling back doesn't decrypt them again.
+import type { AttachmentEncryption } from '../contracts/media.ts';
+import type { Release } from '../contracts/release.ts';
+import { registerExitReset } from '../exit-resets.ts';
+import { decryptAttachment, verifyOxHash } from './attachment-crypto.ts';
+import { fetchAttachmentBytes, type AttachmentFetchOptions } from './attachment-download.ts';
+import { REVOKE_DELAY_MS } from './media-cache.ts';
+import { safeBlobType } from './safe-blob-type.ts';
+
+export const ATTACHMENT_BLOB_BUDGET = 192 * 2 ** 20;
+const MAX_OPENING = 3;
+
+type Encryption = Pick<AttachmentEncryption, 'key' | 'nonce' | 'ox'>;
+
+interface OpenOptions extends AttachmentFetchOptions {
+  /** Where else the encrypted file lies. */
+  readonly alternates?: readonly string[];
+}
+
+/** A file that is being opened for everyone who asks for it meanwhile. */
+interface Opening {
+  readonly status: 'opening';
+  readonly url: Promise<string>;
+  /** Nobody waits for it any more, or the file has to go. */
+  readonly abandon: () => void;
+  readonly onProgress: Set<(fraction: number) => void>;
+  waiting: number;
+}
+interface Opened {
+  readonly status: 'opened';
+  readonly url: string;
+  readonly bytes: number;
+}
+
+/** Least recently used first. */
+const attachments = new Map<string, Opening | Opened>();
+let openingNow = 0;
+const queue: (() => void)[] = [];
+
+/** Joins the exit of an account. */
+export const startAttachmentUrls = (): Release => registerExitReset('attachment urls', clearAttachmentUrlCache);
+
+/** Fetches, decrypts and checks a file. Everyone who asks for it at the same time shares one download. */
+export async function openEncryptedAttachment(
+  url: string,
+  encryption: Encryption,
+  mimeType: string | undefined,
+  options: OpenOptions = {},
+): Promise<string> {
+  const key = keyOf(url, encryption);
+  const known = touch(key);
+  if (known?.status === 'opened') return known.url;
+  const opening = known ?? startOpening(key, url, encryption, mimeType, options);
+  return waitFor(opening, options);
+}
+
+/** The object URL of a file that is open already. */
+export function cachedAttachmentUrl(url: string, encryption?: Encryption): string | undefined {
+  const entry = touch(keyOf(url, encryption));
+  return entry?.status === 'opened' ? entry.url : undefined;
+}
+
+/** A file that this device has just uploaded needs no download. */
+export function rememberAttachmentBlob(url: string, encryption: Encryption | undefined, blob: Blob): void {
+  keep(keyOf(url, encryption), blob);
+}
+
+/** Every form of a file is gone at once, for example because its message was removed. */
+export function evictAttachmentUrlsFor(url: string): void {
+  for (const key of attachments.keys()) if (key.startsWith(`${url}\n`)) drop(key);
+}
+
+export function clearAttachmentUrlCache(): void {
+  for (const key of attachments.keys()) drop(key);
+}
+
+const keyOf = (url: string, encryption?: Encryption): string =>
+  encryption ? `${url}\n${encryption.key}\n${encryption.nonce}` : `${url}\nplain`;
+
+function touch(key: string): Opening | Opened | undefined {
+  const entry = attachments.get(key);
+  if (!entry) return undefined;
+  attachments.delete(key);
+  attachments.set(key, entry);
+  return entry;
+}
+
+function startOpening(
+  key: string,
+  url: string,
+  { key: fileKey, nonce, ox }: Encryption,
+  mimeType: string | undefined,
+  { alternates = [], maxBytes }: OpenOptions,
+): Opening {
+  const abort = new AbortController();
+  const onProgress = new Set<(fraction: number) => void>();
+  const open = async () => {
+    const bytes = await fetchAttachmentBytes([url, ...alternates], {
+      maxBytes,
+      signal: abort.signal,
+      onProgress: (fraction) => onProgress.forEach((report) => report(fraction)),
+    });
+    const plain = await decryptAttachment(bytes, fileKey, nonce);
+    await verifyOxHash(plain, ox);
+    // Dropped meanwhile: whoever waits learns that the file is gone.
+    abort.signal.throwIfAborted();
+    return keep(key, new Blob([plain], { type: safeBlobType(mimeType) }));
+  };
+  // The next one who asks must not join a download that has ended without a file.
+  const forget = () => {
+    if (attachments.get(key) === opening) attachments.delete(key);
+  };
+  const opening: Opening = {
+    status: 'opening',
+    url: inTurn(open, abort.signal).catch((error: unknown) => {
+      forget();
+      throw error;
+    }),
+    abandon() {
+      forget();
+      abort.abort();
+    },
+    onProgress,
+    waiting: 0,
+  };
+  attachments.set(key, opening);
+  return opening;
+}
+
+/** One who gives up leaves the download to the others; the last one ends it. */
+async function waitFor(opening: Opening, { signal, onProgress }: OpenOptions): Promise<string> {
+  opening.waiting++;
+  if (onProgress) opening.onProgress.add(onProgress);
+  let giveUp = () => {};
+  const givenUp = new Promise<never>((_, reject) => {
+    giveUp = () => reject(signal?.reason);
+  });
+  try {
+    if (signal?.aborted) giveUp();
+    signal?.addEventListener('abort', giveUp);
+    return await Promise.race([givenUp, opening.url]);
+  } finally {
+    signal?.removeEventListener('abort', giveUp);
+    if (onProgress) opening.onProgress.delete(onProgress);
+    if (--opening.waiting === 0) opening.abandon();
+  }
+}
+
+/** Large files are held in memory twice while they open, so only a few do at a time, in the order of their requests. */
+async function inTurn<Result>(action: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+  if (openingNow >= MAX_OPENING) await new Promise<void>((resolve) => queue.push(resolve));
+  else openingNow++;
+  try {
+    signal.throwIfAborted();
+    return await action();
+  } finally {
+    const next = queue.shift();
+    if (next) next();
+    else openingNow--;
+  }
+}
+
+function keep(key: string, blob: Blob): string {
+  const known = attachments.get(key);
+  if (known?.status === 'opened') return known.url;
+  const url = URL.createObjectURL(blob);
+  attachments.delete(key);
+  attachments.set(key, { status: 'opened', url, bytes: blob.size });
+  const opened = [...attachments].flatMap(([other, entry]) => (entry.status === 'opened' ? [{ other, entry }] : []));
+  let total = opened.reduce((sum, { entry }) => sum + entry.bytes, 0);
+  for (const { other, entry } of opened) {
+    if (total <= ATTACHMENT_BLOB_BUDGET || other === key) break;
+    attachments.delete(other);
+    total -= entry.bytes;
+    setTimeout(() => URL.revokeObjectURL(entry.url), REVOKE_DELAY_MS);
+  }
+  return url;
+}
+
+function drop(key: string): void {
+  const entry = attachments.get(key);
+  attachments.delete(key);
+  if (entry?.status === 'opened') URL.revokeObjectURL(entry.url);
+  else entry?.abandon();
+}

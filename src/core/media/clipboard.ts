@@ -1,0 +1,78 @@
+// Copying and pasting. Every failure is an error for the caller to show; nothing is tried twice.
+import { isIos, isNativePlatform } from '../config/platform.ts';
+import { nativePlugin } from '../native/native-plugin.ts';
+
+const phoneClipboard = nativePlugin<{
+  write(options: { string: string } | { image: string }): Promise<void>;
+  read(): Promise<{ value?: string }>;
+}>('Clipboard');
+
+// Missing in browsers and pages that don't allow it, whatever the types say.
+const pageClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard;
+
+export async function copyText(text: string): Promise<void> {
+  if (isNativePlatform()) return phoneClipboard.write({ string: text });
+  const clipboard = pageClipboard();
+  if (!clipboard?.writeText) throw new Error('Clipboard write is not available.');
+  await clipboard.writeText(text);
+}
+
+export async function readClipboardText(): Promise<string> {
+  if (isNativePlatform()) return (await phoneClipboard.read()).value ?? '';
+  const clipboard = pageClipboard();
+  if (!clipboard?.readText) throw new Error('Clipboard read is not available.');
+  return clipboard.readText();
+}
+
+export const canCopyImage = (): boolean =>
+  isNativePlatform() ? isIos() : typeof ClipboardItem !== 'undefined' && pageClipboard()?.write !== undefined;
+
+export async function copyImage(url: string): Promise<void> {
+  if (!canCopyImage()) {
+    const place = isNativePlatform() ? ' on this platform' : '';
+    throw new Error(`Copying an image isn't available${place}.`);
+  }
+  if (isNativePlatform()) return phoneClipboard.write({ image: await readAsDataUrl(await fetchImage(url)) });
+  // Browsers allow the write only within the click, so it begins before the image is there.
+  const png = fetchImage(url).then(toPng);
+  try {
+    await pageClipboard()?.write?.([new ClipboardItem({ 'image/png': png })]);
+  } catch (error) {
+    await png; // When the image is at fault, its own error says more than the clipboard's.
+    throw error;
+  }
+}
+
+async function fetchImage(url: string): Promise<Blob> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`Failed to fetch image: ${response.status}`);
+  return response.blob();
+}
+
+function readAsDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    const fail = () => reject(reader.error ?? new Error('Could not read the image.'));
+    reader.onerror = fail;
+    reader.onload = () => (typeof reader.result === 'string' ? resolve(reader.result) : fail());
+    reader.readAsDataURL(blob);
+  });
+}
+
+async function toPng(image: Blob): Promise<Blob> {
+  if (image.type === 'image/png') return image;
+  const bitmap = await createImageBitmap(image);
+  try {
+    const canvas = document.createElement('canvas');
+    canvas.width = bitmap.width;
+    canvas.height = bitmap.height;
+    const context = canvas.getContext('2d');
+    if (!context) throw new Error('Could not get a 2D canvas context.');
+    context.drawImage(bitmap, 0, 0);
+    const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+    if (!png) throw new Error('Could not encode the image as PNG.');
+    return png;
+  } finally {
+    bitmap.close();
+  }
+}

@@ -1,0 +1,43 @@
+import { parseUrl } from '../urls/parse-url.ts';
+import { mimeExtension } from './file-types.ts';
+
+const MAX_NAME_LENGTH = 200;
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
+
+/** A name that any file system takes, and that stays in the folder it is saved to. */
+export function sanitizeFileName(name: string): string {
+  const safe = name
+    // eslint-disable-next-line no-control-regex -- these are what has to go
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .replace(/[/\\]/g, '_')
+    .replace(/^\.+/, '')
+    .trim()
+    .slice(0, MAX_NAME_LENGTH);
+  return safe || 'download';
+}
+
+/** The name under which a file from the web is saved. */
+export function downloadFileName(url: string, mime: string): string {
+  const segment = parseUrl(url)?.pathname.split('/').findLast(Boolean) ?? '';
+  const name = sanitizeFileName(decode(segment));
+  return /\.[a-z0-9]{2,4}$/i.test(name) ? name : name + mimeExtension(mime);
+}
+
+/** For people: "1.5 KB". Empty when the size is not known. */
+export function formatByteSize(bytes: number | undefined): string {
+  if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '';
+  let [value, unit] = [bytes, 0];
+  while (value >= 1024 && unit < UNITS.length - 1) {
+    value /= 1024;
+    unit++;
+  }
+  return `${unit > 0 && value < 10 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`;
+}
+
+function decode(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return '';
+  }
+}

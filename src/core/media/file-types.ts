@@ -1,0 +1,95 @@
+// What a file is, by its name, its declared type or its first bytes.
+
+const MIME_BY_EXTENSION: Readonly<Record<string, string>> = {
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  avif: 'image/avif',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  qt: 'video/quicktime',
+  avi: 'video/x-msvideo',
+  mkv: 'video/x-matroska',
+  flv: 'video/x-flv',
+  mp3: 'audio/mpeg',
+  mpga: 'audio/mpeg',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+  oga: 'audio/ogg',
+  flac: 'audio/flac',
+  m4a: 'audio/mp4',
+  aac: 'audio/aac',
+  opus: 'audio/opus',
+  weba: 'audio/webm',
+  xdc: 'application/vnd.webxdc+zip',
+};
+
+const MIME_BY_MODEL_EXTENSION: Readonly<Record<string, string>> = {
+  glb: 'model/gltf-binary',
+  gltf: 'model/gltf+json',
+  stl: 'model/stl',
+  obj: 'model/obj',
+  ply: 'model/x-ply',
+  '3mf': 'model/3mf',
+  fbx: 'model/x-fbx',
+  dae: 'model/vnd.collada+xml',
+};
+
+const EXTENSION_BY_MIME: Readonly<Record<string, string>> = {
+  'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/gif': '.gif',
+  'image/webp': '.webp',
+  'image/avif': '.avif',
+  'image/heic': '.heic',
+  'image/svg+xml': '.svg',
+  'video/mp4': '.mp4',
+  'video/webm': '.webm',
+  'audio/mpeg': '.mp3',
+  'audio/ogg': '.ogg',
+};
+
+export const WEBXDC_MIME = 'application/vnd.webxdc+zip';
+
+export const isWebxdcMime = (mime: string | undefined): boolean =>
+  [WEBXDC_MIME, 'application/x-webxdc'].includes(mime?.trim().toLowerCase() ?? '');
+
+/** Of a lower-case extension without its dot; models are known in any case. */
+export const mimeFromExtension = (extension: string): string =>
+  lookUp(MIME_BY_EXTENSION, extension) ?? modelMimeForExtension(extension) ?? 'application/octet-stream';
+
+export const modelMimeForExtension = (extension: string): string | undefined =>
+  lookUp(MIME_BY_MODEL_EXTENSION, extension.toLowerCase());
+
+/** "glb", "stl" and their like, from the type or else the name of a 3D model. */
+export function modelExtensionOf(mime: string | undefined, nameOrUrl = ''): string | undefined {
+  const byMime = Object.entries(MIME_BY_MODEL_EXTENSION).find(([, type]) => type === mime?.trim().toLowerCase());
+  if (byMime) return byMime[0];
+  const extension = /\.(\w+)(?:[?#].*)?$/s.exec(nameOrUrl)?.[1]?.toLowerCase() ?? '';
+  return modelMimeForExtension(extension) && extension;
+}
+
+/** With its dot; empty for types that are saved without one. */
+export const mimeExtension = (mime: string): string =>
+  lookUp(EXTENSION_BY_MIME, (mime.split(';', 1)[0] ?? '').trim().toLowerCase()) ?? '';
+
+/** The type of an image by its first bytes. */
+export function sniffImageMime(bytes: Uint8Array): string | undefined {
+  const text = (start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end));
+  if (bytes.length >= 8 && bytes[0] === 0x89 && text(1, 4) === 'PNG') return 'image/png';
+  if (text(0, 3) === '\xff\xd8\xff') return 'image/jpeg';
+  if (bytes.length >= 6 && text(0, 4) === 'GIF8') return 'image/gif';
+  if (text(0, 4) === 'RIFF' && text(8, 12) === 'WEBP') return 'image/webp';
+  if (text(4, 8) !== 'ftyp') return undefined;
+  const brand = text(8, 12);
+  if (brand === 'avif' || brand === 'avis') return 'image/avif';
+  return ['heic', 'heix', 'mif1'].includes(brand) ? 'image/heic' : undefined;
+}
+
+// Names come from strangers, and "constructor" is no extension.
+const lookUp = (table: Readonly<Record<string, string>>, key: string): string | undefined =>
+  Object.hasOwn(table, key) ? table[key] : undefined;

@@ -1,0 +1,88 @@
+// What the media cache holds, in local storage. Several tabs write the same list, so each tab keeps what it has changed
+// itself and lays it over the stored list when it writes.
+import { deviceMs } from '../clock.ts';
+import { isHex64 } from '../contracts/ids.ts';
+import { readLocalObject, writeLocal } from '../local-storage.ts';
+import { MEDIA_CACHE_INDEX_KEY } from '../names/storage-keys.ts';
+
+export const MEDIA_CACHE_BUDGET = 256 * 2 ** 20;
+const WRITE_DELAY_MS = 2_000;
+
+/** As it is stored: bytes, and the last use in milliseconds. */
+interface MediaCacheIndexEntry {
+  readonly b: number;
+  readonly u: number;
+}
+
+let entries: Map<string, MediaCacheIndexEntry> | undefined;
+/** Since the last write; null marks a removal. */
+const changes = new Map<string, MediaCacheIndexEntry | null>();
+let writeTimer: ReturnType<typeof setTimeout> | undefined;
+
+export const mediaCacheEntries = (): ReadonlyMap<string, MediaCacheIndexEntry> => (entries ??= readStored());
+
+export const mediaCacheBytes = (): number => [...mediaCacheEntries().values()].reduce((sum, { b }) => sum + b, 0);
+
+/** Names a cached file, or says that it was used just now. */
+export const touchMediaCacheEntry = (hash: string, bytes: number): void => change(hash, { b: bytes, u: deviceMs() });
+
+export function removeMediaCacheEntry(hash: string): void {
+  if (mediaCacheEntries().has(hash)) change(hash, null);
+}
+
+/** Takes the files used longest ago off the list until the rest fits, and returns their hashes. */
+export function trimMediaCacheEntries(keep?: string): string[] {
+  let excess = mediaCacheBytes() - MEDIA_CACHE_BUDGET;
+  if (excess <= 0) return [];
+  const removed: string[] = [];
+  for (const [hash, { b }] of [...mediaCacheEntries()].sort(([, one], [, other]) => one.u - other.u)) {
+    if (excess <= 0) break;
+    if (hash === keep) continue;
+    change(hash, null);
+    removed.push(hash);
+    excess -= b;
+  }
+  return removed;
+}
+
+/** Empties the list, the stored one too. */
+export function clearMediaCacheEntries(): void {
+  forgetMediaCacheEntries();
+  writeLocal(MEDIA_CACHE_INDEX_KEY, null);
+}
+
+/** The stored list is read again when it is next needed. */
+export function forgetMediaCacheEntries(): void {
+  clearTimeout(writeTimer);
+  writeTimer = undefined;
+  entries = undefined;
+  changes.clear();
+}
+
+function change(hash: string, entry: MediaCacheIndexEntry | null): void {
+  entries ??= readStored();
+  if (entry) entries.set(hash, entry);
+  else entries.delete(hash);
+  changes.set(hash, entry);
+  writeTimer ??= setTimeout(write, WRITE_DELAY_MS);
+}
+
+function write(): void {
+  writeTimer = undefined;
+  entries = readStored();
+  for (const [hash, entry] of changes) {
+    if (entry) entries.set(hash, entry);
+    else entries.delete(hash);
+  }
+  changes.clear();
+  writeLocal(MEDIA_CACHE_INDEX_KEY, JSON.stringify(Object.fromEntries(entries)));
+}
+
+function readStored(): Map<string, MediaCacheIndexEntry> {
+  const stored = new Map<string, MediaCacheIndexEntry>();
+  for (const [hash, value] of Object.entries(readLocalObject(MEDIA_CACHE_INDEX_KEY) ?? {})) {
+    const { b, u } = (value ?? {}) as Partial<Record<string, unknown>>;
+    if (isHex64(hash) && typeof b === 'number' && typeof u === 'number') stored.set(hash, { b, u });
+  }
+  return stored;
+}

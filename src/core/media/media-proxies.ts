@@ -1,0 +1,58 @@
+// A media proxy fetches pictures for the person, so that strangers' servers never see their address.
+import { MEDIA_PROXY_TEMPLATE } from '../config/deployment.ts';
+import { sanitizeUrl } from '../urls/sanitize-url.ts';
+import { absoluteMediaUrl, isInlineMediaUrl, urlHostname } from './media-urls.ts';
+import { fillUrlTemplate } from './url-template.ts';
+
+const MAX_PROXIES = 32;
+/** Any address will do: it shows which host a template leads to. */
+const PROBE_URL = 'https://probe.invalid/x';
+
+/** Offered when the person switches the proxy on. */
+export const DEFAULT_MEDIA_PROXY = MEDIA_PROXY_TEMPLATE;
+
+/** A template with its placeholder `{href}` or `{+href}`; empty when the text leads to no web server. */
+export function normalizeMediaProxyTemplate(text: string | undefined): string {
+  const template = text?.trim() ?? '';
+  if (!sanitizeUrl(fillUrlTemplate(template, { href: PROBE_URL }))) return '';
+  if (/\{\+?href\}/.test(template)) return template;
+  return template + (template.endsWith('=') ? '{href}' : '{+href}');
+}
+
+/** One template a line, or between commas; "#" begins a remark. */
+export function parseMediaProxyList(text: string): string[] {
+  const entries = text.split(/[\r\n,]+/).map((entry) => entry.trim());
+  const templates = entries.filter((entry) => !entry.startsWith('#')).map(normalizeMediaProxyTemplate);
+  return [...new Set(templates.filter(Boolean))].slice(0, MAX_PROXIES);
+}
+
+/** The address through the proxy, or as it is when that can't or need not be. */
+export function proxyMediaUrl(url: string, template: string): string {
+  const address = template && !isInlineMediaUrl(url) ? absoluteMediaUrl(url) : undefined;
+  if (!address) return url;
+  return urlHostname(address) === proxyHostname(template) ? address : fillUrlTemplate(template, { href: address });
+}
+
+/**
+ * The address through each proxy. One address always begins with the same proxy, which then has it cached, and
+ * different addresses spread over all of them.
+ */
+export function proxyCandidatesFor(url: string, templates: readonly string[]): string[] {
+  const host = urlHostname(url);
+  if (host && templates.some((template) => proxyHostname(template) === host)) return [url];
+  const start = host ? fnv1a32(url) % templates.length : 0;
+  const inTurn = [...templates.slice(start), ...templates.slice(0, start)];
+  return inTurn.map((template) => fillUrlTemplate(template, { href: url }));
+}
+
+/** 32-bit FNV-1a over UTF-16 code units. */
+export function fnv1a32(text: string): number {
+  let hash = 2_166_136_261;
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 16_777_619);
+  }
+  return hash >>> 0;
+}
+
+const proxyHostname = (template: string): string | undefined =>
+  urlHostname(fillUrlTemplate(template, { href: PROBE_URL }));

@@ -1,0 +1,54 @@
+/** The file breaks the caller's cap, or its server sends more than it declared. */
+export class FileTooLargeError extends Error {
+  override readonly name = 'FileTooLargeError';
+  readonly byteSize: number;
+
+  constructor(byteSize: number) {
+    super(`encrypted attachment is too large to decrypt: ${byteSize} bytes`);
+    this.byteSize = byteSize;
+  }
+}
+
+/** The whole body, as long as it stays within `maxBytes` and within what the server declared. */
+export async function readResponseCapped(
+  response: Response,
+  maxBytes: number,
+  onProgress?: (fraction: number) => void,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const declared = declaredLength(response);
+  if (declared !== undefined && declared > maxBytes) {
+    await response.body?.cancel();
+    throw new FileTooLargeError(declared);
+  }
+  if (!response.body) {
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (bytes.length > maxBytes) throw new FileTooLargeError(bytes.length);
+    return bytes;
+  }
+
+  const reader = response.body.getReader();
+  const limit = declared ?? maxBytes;
+  // A known length is filled in place, without a second copy of the file.
+  const whole = declared === undefined ? undefined : new Uint8Array(declared);
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  let received = 0;
+  for (;;) {
+    const { done, value } = await reader.read();
+    if (done) break;
+    if (received + value.length > limit) {
+      await reader.cancel();
+      throw new FileTooLargeError(received + value.length);
+    }
+    if (whole) whole.set(value, received);
+    else chunks.push(value);
+    received += value.length;
+    if (declared) onProgress?.(received / declared);
+  }
+  return whole ? whole.subarray(0, received) : new Uint8Array(await new Blob(chunks).arrayBuffer());
+}
+
+function declaredLength(response: Response): number | undefined {
+  const header = response.headers.get('content-length');
+  const length = header === null || header.trim() === '' ? Number.NaN : Number(header);
+  return Number.isInteger(length) && length >= 0 ? length : undefined;
+}

@@ -1,0 +1,38 @@
+// The account's settings for media.
+import { useAppContext } from '../config/app-context.ts';
+import { policyMediaUrl, type MediaPolicy } from './media-policy.ts';
+import { parseMediaProxyList } from './media-proxies.ts';
+import { withDefaultBlossomServers } from './media-servers.ts';
+
+/** Every server that may hold a file, the account's own first. */
+export function useBlossomServers(): string[] {
+  const { blossomServerMetadata } = useAppContext().config;
+  return withDefaultBlossomServers(blossomServerMetadata);
+}
+
+export function useMediaProxyList(): string[] {
+  const { mediaProxies } = useAppContext().config;
+  return parseMediaProxyList(mediaProxies.join('\n'));
+}
+
+/** For pictures that are loaded from one address: through the first proxy. */
+export function useMediaPolicy(): MediaPolicy {
+  const [proxy = ''] = useMediaProxyList();
+  return { proxy };
+}
+
+export function useCommunityMediaPolicy(): MediaPolicy {
+  const { communityMediaAutoload } = useAppContext().config;
+  const [proxy = ''] = useMediaProxyList();
+  return communityMediaAutoload === 'always' ? { proxy, allCommunityAvatars: true } : { proxy };
+}
+
+/** For media that is tried over several addresses: through every proxy. */
+export function useMediaProxyPolicy(): MediaPolicy {
+  const proxies = useMediaProxyList();
+  const [proxy = ''] = proxies;
+  return proxies.length > 1 ? { proxy, proxies } : { proxy };
+}
+
+export const useProxiedMediaUrl = (url: string | undefined): string | undefined =>
+  policyMediaUrl(url, useMediaPolicy());

@@ -1,0 +1,47 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { AppContext } from '../config/app-context.ts';
+import { DEFAULT_APP_CONFIG } from '../config/app-config.ts';
+import { useFallbackSource } from './use-source-fallback.ts';
+
+const HASH = 'cd'.repeat(32);
+
+test('an image walks over its sources, stops at the last and begins anew for another picture', () => {
+  const host = document.createElement('div');
+  const root = createRoot(host);
+  const config = {
+    ...DEFAULT_APP_CONFIG,
+    blossomServerMetadata: { servers: ['https://own.example/'], updatedAt: 0 },
+  };
+  let walk: ReturnType<typeof useFallbackSource> | undefined;
+  function Picture({ url }: { readonly url: string }) {
+    walk = useFallbackSource(url, ['https://fallback.example/x']);
+    return <img alt="" src={walk.src} />;
+  }
+  const show = (url: string) =>
+    act(() =>
+      root.render(
+        <AppContext value={{ config, updateConfig: () => {} }}>
+          <Picture url={url} />
+        </AppContext>,
+      ),
+    );
+  const hostShown = () => new URL(host.querySelector('img')?.src ?? '').host;
+
+  show(`https://a.example/${HASH}`);
+  const seen = [hostShown()];
+  while (!walk?.failed && seen.length < 20) {
+    act(() => walk?.onError());
+    seen.push(hostShown());
+  }
+  expect(seen.slice(0, 3)).toEqual(['a.example', 'fallback.example', 'own.example']);
+  expect(seen.at(-1)).toBe(seen.at(-2));
+  act(() => walk?.reset());
+  expect([hostShown(), walk?.failed]).toEqual(['a.example', false]);
+
+  act(() => walk?.onError());
+  show('https://b.example/other.png');
+  expect(hostShown()).toBe('b.example');
+  act(() => root.unmount());
+});

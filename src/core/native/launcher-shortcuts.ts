@@ -1,0 +1,25 @@
+// The conversations that Android offers when its launcher icon is pressed long.
+import { isAndroid } from '../config/platform.ts';
+import { nativePlugin } from './native-plugin.ts';
+
+export const SHARE_TARGET_PLUGIN = 'ShareTarget';
+
+const DEFAULT_MAX_SHORTCUTS = 8;
+
+const shareTarget = nativePlugin<{
+  getMaxShortcuts(): Promise<{ max: number }>;
+  clearShortcuts(): Promise<void>;
+}>(SHARE_TARGET_PLUGIN);
+
+export async function getMaxLauncherShortcuts(): Promise<number> {
+  try {
+    const { max } = await shareTarget.getMaxShortcuts();
+    return Number.isFinite(max) && max > 0 ? max : DEFAULT_MAX_SHORTCUTS;
+  } catch {
+    return DEFAULT_MAX_SHORTCUTS;
+  }
+}
+
+export async function clearLauncherShortcuts(): Promise<void> {
+  if (isAndroid()) await shareTarget.clearShortcuts().catch(() => {}); // The next sign-in replaces them.
+}

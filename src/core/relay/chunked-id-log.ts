@@ -1,0 +1,112 @@
+import type { KvStore } from '../contracts/store.ts';
+
+export interface ChunkedIdLogOptions {
+  readonly prefix: string;
+  /** The length of every id. */
+  readonly idChars: number;
+  readonly chunkIds: number;
+  readonly keepChunks: number;
+  readonly flushMs: number;
+}
+
+const SEQUENCE_DIGITS = 10;
+
+/**
+ * Remembers ids of one length across page loads. They lie in numbered chunks of the key-value store, so that a new id
+ * rewrites one small value and the oldest go a chunk at a time. A store that fails only makes it forget.
+ */
+export class ChunkedIdLog {
+  readonly capacity: number;
+  readonly #kv: () => KvStore;
+  readonly #options: ChunkedIdLogOptions;
+  #sequence = 0;
+  #openIds: string[] = [];
+  #loading: Promise<string[]> | undefined;
+  #loaded = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(kv: () => KvStore, options: ChunkedIdLogOptions) {
+    this.#kv = kv;
+    this.#options = options;
+    this.capacity = options.chunkIds * options.keepChunks;
+  }
+
+  /** The kept ids, oldest first. Reads them once; later calls get the same answer. */
+  load(): Promise<string[]> {
+    this.#loading ??= this.#read().then((ids) => {
+      this.#loaded = true;
+      if (this.#openIds.length > 0) this.flush();
+      return ids;
+    });
+    return this.#loading;
+  }
+
+  add(id: string): void {
+    const { idChars, chunkIds, flushMs } = this.#options;
+    if (id.length !== idChars) return;
+    this.#openIds.push(id);
+    if (this.#openIds.length >= chunkIds) this.flush();
+    else this.#timer ??= setTimeout(() => this.flush(), flushMs);
+  }
+
+  /** Writes what is new; ids that came before the log was read wait for that. */
+  flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (!this.#loaded) return;
+    const { chunkIds, keepChunks } = this.#options;
+    while (this.#openIds.length > 0) {
+      const chunk = this.#openIds.slice(0, chunkIds);
+      void this.#try((kv) => kv.set(this.#keyOf(this.#sequence), chunk.join('')));
+      if (chunk.length < chunkIds) return;
+      this.#openIds = this.#openIds.slice(chunkIds);
+      this.#sequence++;
+      const tooOld = this.#sequence - keepChunks;
+      if (tooOld >= 0) void this.#try((kv) => kv.delete(this.#keyOf(tooOld)));
+    }
+  }
+
+  async clear(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#openIds = [];
+    this.#sequence = 0;
+    this.#loaded = true;
+    this.#loading = Promise.resolve([]);
+    await this.#try(async (kv) => {
+      const entries = await kv.list({ prefix: this.#options.prefix });
+      await Promise.all(entries.map(({ key }) => kv.delete(key)));
+    });
+  }
+
+  async #read(): Promise<string[]> {
+    const ids: string[] = [];
+    await this.#try(async (kv) => {
+      const { prefix, idChars, keepChunks } = this.#options;
+      const chunks = (await kv.list({ prefix })).toSorted((a, b) => (a.key < b.key ? -1 : 1));
+      const kept = chunks.slice(-keepChunks);
+      for (const { key } of chunks.slice(0, -keepChunks)) void this.#try((store) => store.delete(key));
+      const last = Number(kept.at(-1)?.key.slice(prefix.length));
+      if (Number.isSafeInteger(last)) this.#sequence = last + 1;
+      for (const { value } of kept) {
+        if (typeof value !== 'string') continue;
+        for (let start = 0; start + idChars <= value.length; start += idChars) {
+          ids.push(value.slice(start, start + idChars));
+        }
+      }
+    });
+    return ids;
+  }
+
+  #keyOf(sequence: number): string {
+    return this.#options.prefix + String(sequence).padStart(SEQUENCE_DIGITS, '0');
+  }
+
+  async #try(action: (kv: KvStore) => Promise<unknown>): Promise<void> {
+    try {
+      await action(this.#kv());
+    } catch {
+      // The ids are a memory that spares work; without them everything is done once more.
+    }
+  }
+}

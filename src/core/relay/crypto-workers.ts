@@ -1,0 +1,159 @@
+// A few workers that check and make signatures in bulk. Whatever they don't answer is done here, in short slices: a
+// worker that fails costs time, never a verdict.
+import { mapInSlices } from './in-slices.ts';
+import { signatureEngine } from './signature-engine.ts';
+import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from './types.ts';
+
+/** A job before it has its number. */
+type Job = CryptoWorkerJob extends infer Each ? (Each extends unknown ? Omit<Each, 'id'> : never) : never;
+
+/** The part of a worker that the pool uses. */
+export type CryptoWorker = Pick<Worker, 'postMessage' | 'terminate' | 'onmessage' | 'onerror'>;
+
+interface PendingJob {
+  resolve(results: readonly unknown[] | null): void;
+  readonly deadline: ReturnType<typeof setTimeout>;
+}
+
+interface PoolMember {
+  readonly worker: CryptoWorker;
+  readonly pending: Map<number, PendingJob>;
+  dead: boolean;
+}
+
+/** Fewer checks cost less here than the way to a worker and back. */
+const VERIFY_THRESHOLD = 24;
+const SIGN_THRESHOLD = 2;
+/** In small parts a fast processor core takes over from a slow or busy one. */
+const MAX_PART = 64;
+const DEADLINE_MS = 2_000;
+const VERIFY_DEADLINE_MS = 50;
+const SIGN_DEADLINE_MS = 100;
+
+/** One for each processor but the page's own, and not more than four. */
+export const cryptoWorkerCount = (processors = globalThis.navigator?.hardwareConcurrency ?? 4): number =>
+  Math.max(1, Math.min(4, processors - 1));
+
+/** How long a worker may take before it counts as hung. */
+export const workerJobDeadline = (job: Job): number =>
+  DEADLINE_MS + (job.op === 'verify' ? job.triples.length * VERIFY_DEADLINE_MS : job.jobs.length * SIGN_DEADLINE_MS);
+
+export class CryptoWorkerPool {
+  readonly #members: readonly PoolMember[];
+  #jobCount = 0;
+
+  constructor(workers: readonly CryptoWorker[]) {
+    this.#members = workers.map((worker) => {
+      const member: PoolMember = { worker, pending: new Map(), dead: false };
+      worker.onmessage = ({ data }: MessageEvent<CryptoAnswer>) => settle(member, data.id, data.results);
+      worker.onerror = () => retireWorker(member);
+      return member;
+    });
+  }
+
+  /** One boolean for each triple, in their order. */
+  verify(triples: readonly SignatureTriple[]): Promise<boolean[]> {
+    return this.#run(
+      triples,
+      VERIFY_THRESHOLD,
+      (part) => ({ op: 'verify', triples: part }),
+      (triple) => signatureEngine().verify(triple),
+      (result) => result === true,
+    );
+  }
+
+  /** One hex signature for each job, in their order; null where there can be none. */
+  sign(jobs: readonly SigningJob[]): Promise<(string | null)[]> {
+    return this.#run(
+      jobs,
+      SIGN_THRESHOLD,
+      (part) => ({ op: 'sign', jobs: part }),
+      (job) => signatureEngine().sign(job),
+      (result) => (typeof result === 'string' ? result : null),
+    );
+  }
+
+  async #run<Item, Result>(
+    items: readonly Item[],
+    threshold: number,
+    jobOf: (part: readonly Item[]) => Job,
+    runHere: (item: Item) => Result,
+    normalize: (result: unknown) => Result,
+  ): Promise<Result[]> {
+    const members = this.#members.filter((member) => !member.dead);
+    if (members.length === 0 || items.length < threshold) return mapInSlices(items, runHere);
+    const partLength = Math.min(MAX_PART, Math.ceil(items.length / members.length));
+    const parts: Promise<Result[]>[] = [];
+    let next = 0;
+    const takePart = () => items.slice(next, (next += partLength));
+    const work = async (member: PoolMember) => {
+      while (!member.dead && next < items.length) {
+        const part = takePart();
+        const answer = this.#post(member, jobOf(part)).then((results) =>
+          results?.length === part.length ? results.map(normalize) : mapInSlices(part, runHere),
+        );
+        parts.push(answer);
+        await answer;
+      }
+    };
+    await Promise.all(members.map(work));
+    // Left over when the last worker died.
+    parts.push(mapInSlices(items.slice(next), runHere));
+    return (await Promise.all(parts)).flat();
+  }
+
+  /** The worker's results, or null when it has none to give. */
+  #post(member: PoolMember, job: Job): Promise<readonly unknown[] | null> {
+    return new Promise((resolve) => {
+      const id = this.#jobCount++;
+      const deadline = setTimeout(() => retireWorker(member), workerJobDeadline(job));
+      member.pending.set(id, { resolve, deadline });
+      try {
+        member.worker.postMessage({ ...job, id });
+      } catch {
+        retireWorker(member);
+      }
+    });
+  }
+}
+
+function settle(member: PoolMember, id: number, results: readonly unknown[] | null): void {
+  const job = member.pending.get(id);
+  if (!job) return;
+  member.pending.delete(id);
+  clearTimeout(job.deadline);
+  job.resolve(results);
+}
+
+/** A hung or broken worker gets no second chance; the others take over. */
+function retireWorker(member: PoolMember): void {
+  member.dead = true;
+  for (const id of member.pending.keys()) settle(member, id, null);
+  member.worker.terminate();
+}
+
+let pool: CryptoWorkerPool | undefined;
+
+/** The page's own pool, without workers where the platform has none. */
+function cryptoWorkerPool(): CryptoWorkerPool {
+  pool ??= new CryptoWorkerPool(startWorkers());
+  return pool;
+}
+
+function startWorkers(): CryptoWorker[] {
+  if (typeof Worker === 'undefined') return [];
+  try {
+    return Array.from(
+      { length: cryptoWorkerCount() },
+      () => new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'crypto' }),
+    );
+  } catch {
+    return [];
+  }
+}
+
+export const workerVerifyBatch = (triples: readonly SignatureTriple[]): Promise<boolean[]> =>
+  cryptoWorkerPool().verify(triples);
+
+export const workerSignBatch = (jobs: readonly SigningJob[]): Promise<(string | null)[]> =>
+  cryptoWorkerPool().sign(jobs);

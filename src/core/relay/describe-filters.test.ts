@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { coalescingKey, describeFilters, reqSignature } from './describe-filters.ts';
+
+test('describeFilters tells what is asked for', () => {
+  const filters = [
+    { kinds: [1, 7], '#e': ['a', 'b'], limit: 20 },
+    { ids: ['a'], authors: [], since: 0, until: 5, search: '' },
+    { kinds: [], limit: 0 },
+    {},
+  ];
+  expect(describeFilters(filters)).toBe(
+    'kinds[1,7] #e×2 limit20  |  ids×1 authors×0 until5 search=  |  kinds[] limit0  |  {}',
+  );
+});
+
+test('requests for the same have the same key', () => {
+  const [relays, filters] = [['b', 'a'], [{ kinds: [9, 10], limit: 1 }]];
+  expect(reqSignature(relays, filters)).toBe(reqSignature(['a', 'b'], [{ limit: 1, kinds: [9, 10] }]));
+  expect(reqSignature(relays, filters)).not.toBe(reqSignature(relays, [{ kinds: [10, 9], limit: 1 }]));
+  expect(coalescingKey(relays, filters)).toBe(coalescingKey(['a', 'b'], [{ limit: 1, kinds: [10, 9] }]));
+  expect(coalescingKey(relays, [{ kinds: [1] }, {}])).not.toBe(coalescingKey(relays, [{}, { kinds: [1] }]));
+});

@@ -1,0 +1,44 @@
+// Filters as texts: for log lines, and to tell whether two requests ask for the same.
+import type { NostrFilter } from '../contracts/events.ts';
+
+export function describeFilter(filter: NostrFilter): string {
+  const tags = Object.entries(filter).filter(([key]) => key.startsWith('#'));
+  const parts = [
+    filter.kinds && `kinds[${filter.kinds.join(',')}]`,
+    filter.ids && `ids×${filter.ids.length}`,
+    filter.authors && `authors×${filter.authors.length}`,
+    ...tags.map(([key, values]) => `${key}×${Array.isArray(values) ? values.length : '?'}`),
+    typeof filter.limit === 'number' && `limit${filter.limit}`,
+    filter.since && `since${filter.since}`,
+    filter.until && `until${filter.until}`,
+    filter.search !== undefined && `search=${filter.search}`,
+  ];
+  return parts.filter(Boolean).join(' ') || '{}';
+}
+
+export const describeFilters = (filters: readonly NostrFilter[]): string => filters.map(describeFilter).join('  |  ');
+
+/** The same for two requests that were built alike; the order of keys and relays doesn't matter. */
+export const reqSignature = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
+  signatureOf(relays, filters, (value) => value);
+
+/** As above, and the order of values in a list doesn't matter either. */
+export const coalescingKey = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
+  signatureOf(relays, filters, (value) =>
+    Array.isArray(value) ? value.toSorted((a, b) => (String(a) < String(b) ? -1 : 1)) : value,
+  );
+
+function signatureOf(
+  relays: readonly string[],
+  filters: readonly NostrFilter[],
+  normalize: (value: unknown) => unknown,
+): string {
+  const texts = filters.map((filter) =>
+    JSON.stringify(
+      Object.entries(filter)
+        .toSorted(([a], [b]) => (a < b ? -1 : 1))
+        .map(([key, value]) => [key, normalize(value)]),
+    ),
+  );
+  return `${relays.toSorted().join(',')}|${texts.join('|')}`;
+}

@@ -1,0 +1,137 @@
+// Lists look up events row by row: the one with this id, the author's reaction to that one. Lookups that differ in one
+// value only can share a request, and its events are then dealt out by that value.
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+
+export interface Lookup {
+  /** Lookups with the same text can share a request. */
+  readonly batch: string;
+  /** The value by which they differ. */
+  readonly key: string;
+  readonly filtersFor: (keys: readonly string[]) => NostrFilter[];
+  /** Whose answer an event belongs to. Other keys than those asked for don't matter. */
+  readonly keysOf: (event: NostrEvent) => readonly (string | undefined)[];
+  /** One event, the newest, answers each lookup. */
+  readonly wantsNewest: boolean;
+  /** A failure reaches the caller; otherwise it counts as nothing found. */
+  readonly canFail?: boolean;
+}
+
+/** Replaceable events that screens ask for one author at a time. */
+export const REPLACEABLE_BATCH_KINDS: ReadonlySet<number> = new Set([
+  0, 3, 10_000, 10_001, 10_002, 10_003, 10_015, 10_030, 10_063, 16_767,
+]);
+const FIXED_D_TAG_KINDS: ReadonlySet<number> = new Set([30_315]);
+const REACTION_KIND = 7;
+const REPOST_KINDS: ReadonlySet<number> = new Set([6, 16]);
+const TAGGED_EVENTS_LIMIT = 50;
+
+/** One kind of one author whose newest edition is wanted. These are grouped by author. */
+export function replaceableLookupKey(filters: readonly NostrFilter[]): string | undefined {
+  const [filter] = filters;
+  if (!filter || filters.length > 1 || !hasOnly(filter, 'kinds', 'authors', 'limit') || !('limit' in filter)) return;
+  const kind = single(filter.kinds);
+  const author = single(filter.authors);
+  return kind !== undefined && author && REPLACEABLE_BATCH_KINDS.has(kind) ? `${kind}:${author}` : undefined;
+}
+
+export function planLookup(filters: readonly NostrFilter[]): Lookup | undefined {
+  const [filter] = filters;
+  if (!filter) return undefined;
+  return filters.length === 1 ? planSingleFilter(filter) : planSharedTarget(filters);
+}
+
+function planSingleFilter(filter: NostrFilter): Lookup | undefined {
+  const { kinds = [], authors } = filter;
+  const id = single(filter.ids);
+  const kind = single(kinds);
+  const author = single(authors);
+  const target = single(filter['#e']);
+  const dTag = single(filter['#d']);
+  const kindsText = kinds.toSorted((a, b) => a - b).join(',');
+
+  if (id && hasOnly(filter, 'ids', 'limit')) {
+    return {
+      batch: 'event',
+      key: id,
+      filtersFor: (ids) => [{ ids, limit: ids.length }],
+      keysOf: (event) => [event.id],
+      wantsNewest: true,
+    };
+  }
+  if (author && target && hasOnly(filter, 'kinds', 'authors', '#e', 'limit')) {
+    const isReaction = kind === REACTION_KIND;
+    const isRepost = kinds.length > 0 && kinds.every((each) => REPOST_KINDS.has(each));
+    if (!isReaction && !isRepost) return undefined;
+    return {
+      batch: `reaction:${author}:${kindsText}`,
+      key: target,
+      filtersFor: (ids) => [{ kinds, authors, '#e': ids, limit: ids.length }],
+      // A reaction is to the last event it names (NIP-25), a repost of the first (NIP-18).
+      keysOf: (event) => [isReaction ? tagValues(event, 'e').at(-1) : tagValues(event, 'e')[0]],
+      wantsNewest: true,
+    };
+  }
+  if (target && kinds.length > 0 && hasOnly(filter, 'kinds', '#e', 'limit')) {
+    const limit = filter.limit ?? TAGGED_EVENTS_LIMIT;
+    return {
+      batch: `tagged:${kindsText}:${limit}`,
+      key: target,
+      filtersFor: (ids) => [{ kinds, '#e': ids, limit: ids.length * limit }],
+      keysOf: (event) => tagValues(event, 'e'),
+      wantsNewest: false,
+    };
+  }
+  if (kind === undefined || !author || dTag === undefined) return undefined;
+  if (!hasOnly(filter, 'kinds', 'authors', '#d', 'limit')) return undefined;
+  if (FIXED_D_TAG_KINDS.has(kind)) {
+    return {
+      batch: `address:${kind}:*:${dTag}`,
+      key: author,
+      filtersFor: (pubkeys) => [{ kinds, authors: pubkeys, '#d': [dTag], limit: pubkeys.length }],
+      keysOf: (event) => ((tagValues(event, 'd')[0] ?? '') === dTag ? [event.pubkey] : []),
+      wantsNewest: true,
+      canFail: true,
+    };
+  }
+  // Events without the tag have the empty one too, and only the relays' own answer tells them apart.
+  if (dTag === '') return undefined;
+  return {
+    batch: `address:${kind}:${author}`,
+    key: dTag,
+    filtersFor: (dTags) => [{ kinds, authors, '#d': dTags, limit: dTags.length }],
+    keysOf: (event) => [tagValues(event, 'd')[0]],
+    wantsNewest: true,
+  };
+}
+
+/** Several filters around one event: what replies to it, and what quotes it. */
+function planSharedTarget(filters: readonly NostrFilter[]): Lookup | undefined {
+  const targets = filters.map((filter) => {
+    if (hasOnly(filter, 'kinds', '#e', 'limit')) return single(filter['#e']);
+    return hasOnly(filter, 'kinds', '#q', 'limit') ? single(filter['#q']) : undefined;
+  });
+  const [target] = targets;
+  if (!target || targets.some((each) => each !== target)) return undefined;
+  return {
+    batch: `around:${filters.map(({ kinds, limit, ...tags }) => JSON.stringify([kinds, limit, Object.keys(tags)])).join()}`,
+    key: target,
+    filtersFor: (ids) =>
+      filters.map((filter) => ({
+        ...filter,
+        ...(filter['#e'] ? { '#e': ids } : { '#q': ids }),
+        ...(filter.limit ? { limit: filter.limit * ids.length } : {}),
+      })),
+    keysOf: (event) => [...tagValues(event, 'e'), ...tagValues(event, 'q')],
+    wantsNewest: false,
+  };
+}
+
+/** The only value of a list that has one. */
+const single = <Value>(values: readonly Value[] | undefined): Value | undefined =>
+  values?.length === 1 ? values[0] : undefined;
+
+const hasOnly = (filter: NostrFilter, ...keys: readonly string[]): boolean =>
+  Object.keys(filter).every((key) => keys.includes(key));
+
+const tagValues = (event: NostrEvent, name: string): string[] =>
+  event.tags.flatMap((tag) => (tag[0] === name && tag[1] !== undefined ? [tag[1]] : []));

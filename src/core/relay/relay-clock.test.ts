@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clockOffsetMs, resetClockOffset } from '../clock.ts';
+import { medianOffset, parseHttpDate, relayClockSample, syncRelayClock } from './relay-clock.ts';
+
+const RELAYS = ['wss://a.example', 'wss://b.example', 'wss://c.example', 'wss://d.example'];
+/** In the middle of a second: the headers have whole ones. */
+const NOW_MS = Date.UTC(2026, 0, 1) + 500;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW_MS });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  resetClockOffset();
+});
+
+const dateIn = (aheadMs: number): string => new Date(NOW_MS + aheadMs).toUTCString();
+
+/** The desktop shell asks the relays; each is ahead by so many milliseconds, or gives no answer. */
+function relaysAhead(...aheadMs: (number | undefined)[]): void {
+  const httpDate = async (url: string) => {
+    const ms = aheadMs[RELAYS.indexOf(url.replace('https:', 'wss:'))];
+    if (ms === undefined) throw new Error('no answer');
+    return { date: dateIn(ms) };
+  };
+  vi.stubGlobal('sarvikDesktop', { httpDate });
+}
+
+test.each([
+  ['three that agree outvote the fourth', [10_000, 10_000, 10_000, 40_000], 10_000],
+  ['two are too few', [10_000, 10_000, undefined, undefined], 0],
+  ['a small difference is none', [1_000, 1_000, 1_000, 1_000], 0],
+  ['relays that contradict each other say nothing', [10_000, 40_000, 70_000, 100_000], 0],
+])('%s', async (_, aheadMs, offsetMs) => {
+  relaysAhead(...aheadMs);
+  await syncRelayClock(RELAYS);
+  expect(clockOffsetMs()).toBe(offsetMs);
+});
+
+test('a failed measurement forgets the old one', async () => {
+  relaysAhead(60_000, 60_000, 60_000);
+  await syncRelayClock(RELAYS);
+  expect(clockOffsetMs()).toBe(60_000);
+  relaysAhead();
+  await syncRelayClock(RELAYS);
+  expect(clockOffsetMs()).toBe(0);
+});
+
+test('a web page asks its own server, whose cache tells how old the answer is', async () => {
+  const answer = (age: string) =>
+    vi.fn<(url: string) => Promise<Response>>(async () => new Response('', { headers: { Date: dateIn(0), Age: age } }));
+  vi.stubGlobal('location', { origin: 'https://ostrel.example' });
+  for (const [age, offsetMs] of [
+    ['30', 30_000],
+    ['-5', 0],
+    ['1e3', 0],
+  ] as const) {
+    const fetched = answer(age);
+    vi.stubGlobal('fetch', fetched);
+    await syncRelayClock([]);
+    expect(clockOffsetMs()).toBe(offsetMs);
+    expect(fetched.mock.calls[0]?.[0]).toMatch(/^https:\/\/ostrel\.example\/\?clock=[0-9a-z]+$/);
+  }
+});
+
+test('an answer that took too long says nothing', async () => {
+  vi.stubGlobal('fetch', async () => {
+    vi.advanceTimersByTime(9_000);
+    return new Response('', { headers: { Date: dateIn(0) } });
+  });
+  expect(await relayClockSample('wss://a.example')).toBeUndefined();
+});
+
+test.each([
+  ['Sun, 06 Nov 1994 08:49:37 GMT', 784_111_777],
+  ['Sun, 06 Nov 1994 08:49:60 GMT', 784_111_800],
+  ['Sun, 6 Nov 1994 08:49:37 GMT', undefined],
+  ['Sun, 06 Nov 1994 08:49:37 UTC', undefined],
+  ['Sun, 06 nov 1994 08:49:37 GMT', undefined],
+  ['Sun, 06 Nov 1994 24:49:37 GMT', undefined],
+])('parseHttpDate reads %s', (text, seconds) => expect(parseHttpDate(text)).toBe(seconds));
+
+test('medianOffset takes the upper of two middle samples', () => {
+  expect(medianOffset([1_000, 2_000, 3_000, 4_000])).toBe(3_000);
+});

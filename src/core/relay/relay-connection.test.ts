@@ -1,0 +1,190 @@
+import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { RelayConnection, type RelayConnectionOptions } from './relay-connection.ts';
+import type { OpenSocket, RelaySocket } from './relay-link.ts';
+import { streamAuthTemplate } from './stream-auth.ts';
+
+const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
+const secretKey = generateSecretKey();
+const pubkey = getPublicKey(secretKey);
+const NOW = Math.floor(Date.now() / 1000);
+
+const sign = (event: Partial<EventTemplate> = {}): NostrEvent =>
+  finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, secretKey);
+const signMany = (count: number): NostrEvent[] =>
+  Array.from({ length: count }, (_, i) => sign({ created_at: NOW - i, content: `${i}` }));
+const idsOf = (events: readonly NostrEvent[]): string[] => events.map(({ id }) => id);
+
+let relay: TestRelay;
+const connections: RelayConnection[] = [];
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+});
+afterEach(async () => {
+  await Promise.all(connections.splice(0).map((connection) => connection.close()));
+  await relay.close();
+});
+
+function connect(options: RelayConnectionOptions = {}): RelayConnection {
+  const connection = new RelayConnection(relay.url, { openSocket, ...options });
+  connections.push(connection);
+  return connection;
+}
+
+/** Logs in with the account's key, after as long as a person or a remote signer may take. */
+function connectWithLogin(signMs = 0): RelayConnection {
+  const connection = connect({
+    answerChallenge: async (challenge) => {
+      await new Promise((resolve) => setTimeout(resolve, signMs));
+      connection.logIn(sign(streamAuthTemplate(challenge, relay.url, NOW)));
+    },
+  });
+  return connection;
+}
+
+test('an answer that the relay cuts off arrives whole, and each event once', async () => {
+  const events = Array.from({ length: 500 }, (_, i) => {
+    const rumor = { kind: 1, content: `${i}`, tags: [], created_at: NOW - i, pubkey };
+    return { ...rumor, id: getEventHash(rumor), sig: '' };
+  });
+  relay.add(...events);
+  relay.script({ cutAfter: 200 });
+  const received: string[] = [];
+  for await (const message of connect({ skipVerify: () => true }).req([{ kinds: [1] }])) {
+    if (message[0] === 'EOSE') break;
+    if (message[0] === 'EVENT') received.push(message[2].id);
+    if (received.length === 200) relay.script();
+  }
+  expect(received).toEqual(idsOf(events));
+}, 15_000);
+
+test('a relay that cuts off every answer fails the request', async () => {
+  relay.add(...signMany(3));
+  relay.script({ cutAfter: 2 });
+  await expect(connect().queryStrict([{ kinds: [1] }])).rejects.toThrow('cut off its answer');
+}, 15_000);
+
+test('what is wrong with one event or frame harms only itself', async () => {
+  const good = signMany(3);
+  const long = sign({ content: 'x'.repeat(1_000_000), created_at: NOW - 10 });
+  const forged = { ...sign({ content: 'forged' }), sig: good[0]!.sig };
+  const altered = { ...sign({ content: 'before' }), content: 'after' };
+  relay.add(...good, long, forged, altered);
+  relay.script({
+    junk: [
+      'no JSON',
+      '[]',
+      '["EVENT","$ID",{"id":"1"}]',
+      `["EVENT","$ID",${JSON.stringify({ ...good[0], tags: [['e', 1]] })}]`,
+      `["EVENT","$ID",${JSON.stringify(sign({ kind: 0, content: '{"name":"never asked for"}' }))}]`,
+      '["EOSE","another request"]',
+    ],
+  });
+  expect(idsOf(await connect().query([{ kinds: [1] }]))).toEqual(idsOf([...good, long]));
+});
+
+describe('a relay that gives no answer', () => {
+  const query = [{ kinds: [1] }];
+
+  test('can be down', async () => {
+    relay.script({ down: true });
+    await expect(connect().query(query)).rejects.toThrow("can't be reached");
+    await expect(connect().event(sign())).rejects.toThrow("can't be reached");
+  });
+
+  test('can be silent: the caller decides for how long', async () => {
+    relay.script({ silent: true });
+    const signal = AbortSignal.timeout(50);
+    await expect(connect().query(query, { signal })).rejects.toThrow('timeout');
+    await expect(connect().event(sign(), { signal: AbortSignal.timeout(50) })).rejects.toThrow('timeout');
+  });
+
+  test('can refuse', async () => {
+    relay.script({ closeRequests: 'restricted: members only', refuseEvents: 'blocked: not you' });
+    await expect(connect().query(query)).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
+    await expect(connect().event(sign())).rejects.toThrow('blocked: not you');
+  });
+});
+
+describe('a relay that wants a login', () => {
+  beforeEach(() => relay.script({ login: 'everyone' }));
+
+  test('gets again what it refused before, however long the signer takes', async () => {
+    const stored = sign({ content: 'stored' });
+    relay.add(stored);
+    const connection = connectWithLogin(100);
+    const published = sign({ content: 'published' });
+    const [found] = await Promise.all([connection.query([{ ids: [stored.id] }]), connection.event(published)]);
+    expect(idsOf(found)).toEqual([stored.id]);
+    expect(idsOf(relay.events)).toContain(published.id);
+    expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(2);
+  });
+
+  test('has the last word when it refuses the login', async () => {
+    relay.script({ refuseLogins: 'restricted: not you' });
+    const connection = connectWithLogin();
+    await expect(connection.query([{ kinds: [1] }])).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
+    await expect(connection.event(sign())).rejects.toThrow('auth-required: log in first');
+  });
+
+  test('gets no second try from a client without an account', async () => {
+    await expect(connect().event(sign())).rejects.toThrow('auth-required: log in first');
+  });
+});
+
+test('a lost socket is replaced: a live request goes on, and an unanswered event is sent again', async () => {
+  const connection = connect();
+  const messages = connection.req([{ authors: [pubkey] }]);
+  expect((await messages.next()).value).toEqual(['EOSE', expect.any(String)]);
+  relay.script({ silent: true });
+  const event = sign({ content: 'sent twice' });
+  const published = connection.event(event);
+  await vi.waitFor(() => expect(relay.received.some(([type]) => type === 'EVENT')).toBe(true));
+  relay.script();
+  relay.cut();
+  await published;
+  expect((await messages.next()).value).toMatchObject(['EVENT', expect.any(String), { id: event.id }]);
+});
+
+test.each([
+  ['is replaced when a caller has waited long for nothing', 8_000, 2],
+  ['stays when the caller was only impatient', 5_000, 1],
+])('a socket that went dead unnoticed %s', async (_, timeoutMs, socketCount) => {
+  vi.useFakeTimers();
+  const sockets: RelaySocket[] = [];
+  const connection = connect({
+    openSocket: () => {
+      const socket: RelaySocket = {
+        send() {},
+        close() {},
+        onopen: null,
+        onmessage: null,
+        onclose: null,
+        onerror: null,
+      };
+      sockets.push(socket);
+      queueMicrotask(() => Reflect.apply(socket.onopen ?? (() => {}), socket, []));
+      return socket;
+    },
+  });
+  const caller = new AbortController();
+  const published = connection.event(sign(), { signal: caller.signal }).catch(() => {});
+  await vi.advanceTimersByTimeAsync(timeoutMs);
+  caller.abort();
+  await published;
+  expect(sockets).toHaveLength(socketCount);
+  vi.useRealTimers();
+});
+
+test('a request ends on the relay when its reader has left', async () => {
+  const connection = connect();
+  const reader = new AbortController();
+  for await (const message of connection.req([{ kinds: [1] }], { signal: reader.signal })) {
+    if (message[0] === 'EOSE') reader.abort();
+  }
+  await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toEqual(['REQ', 'CLOSE']));
+});

@@ -1,0 +1,108 @@
+// Relays that can't be reached get a pause, kept over reloads. It stops nobody from connecting: it tells those who
+// choose relays which ones to leave alone for now, and a socket that does open ends it at once.
+import { deviceMs } from '../clock.ts';
+import { normalizeRelayUrl } from '../config/relay-url.ts';
+import type { Release } from '../contracts/release.ts';
+import { readLocalObject, writeLocal } from '../local-storage.ts';
+import { RELAY_COOLDOWNS_KEY } from '../names/storage-keys.ts';
+
+const FAILURES_TO_COOL = 3;
+const FIRST_COOLDOWN_MS = 300_000;
+const LONGEST_COOLDOWN_MS = 3_600_000;
+
+interface RelayCooldown {
+  /** Connects that failed one after another. */
+  failures: number;
+  /** A socket has opened since the last one closed. */
+  opened: boolean;
+  /** 0 when there is no pause. */
+  untilMs: number;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+let cooldowns: Map<string, RelayCooldown> | undefined;
+const listeners = new Set<() => void>();
+let generation = 0;
+
+export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > deviceMs();
+
+/** Grows with every change, for those who remember what they computed. */
+export const relayCooldownGeneration = (): number => generation;
+
+export function onRelayCooldownChange(listener: () => void): Release {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function noteRelayOpened(url: string): void {
+  const cooldown = cooldownOf(url);
+  const wasCooling = cooldown.untilMs > 0;
+  clearTimeout(cooldown.timer);
+  Object.assign(cooldown, { opened: true, failures: 0, untilMs: 0 });
+  if (wasCooling) saveAndNotify();
+}
+
+/** A close that ends a working connection is no failure. */
+export function noteRelayClosed(url: string): void {
+  const cooldown = cooldownOf(url);
+  if (cooldown.opened) {
+    cooldown.opened = false;
+    return;
+  }
+  cooldown.failures++;
+  if (cooldown.failures < FAILURES_TO_COOL || cooldown.untilMs > deviceMs()) return;
+  const ms = Math.min(LONGEST_COOLDOWN_MS, FIRST_COOLDOWN_MS * 2 ** (cooldown.failures - FAILURES_TO_COOL));
+  startCooldown(cooldown, ms);
+  saveAndNotify();
+}
+
+function startCooldown(cooldown: RelayCooldown, ms: number): void {
+  clearTimeout(cooldown.timer);
+  cooldown.untilMs = deviceMs() + ms;
+  cooldown.timer = setTimeout(notify, ms);
+}
+
+const relayKey = (url: string): string => normalizeRelayUrl(url) ?? url;
+
+function cooldownOf(url: string): RelayCooldown {
+  const known = load();
+  const key = relayKey(url);
+  let cooldown = known.get(key);
+  if (!cooldown) known.set(key, (cooldown = { failures: 0, opened: false, untilMs: 0 }));
+  return cooldown;
+}
+
+function load(): Map<string, RelayCooldown> {
+  if (cooldowns) return cooldowns;
+  cooldowns = new Map();
+  for (const [url, stored] of Object.entries(readLocalObject(RELAY_COOLDOWNS_KEY) ?? {})) {
+    const { until, failures } = (stored ?? {}) as { until?: unknown; failures?: unknown };
+    const leftMs = typeof until === 'number' ? until - deviceMs() : 0;
+    if (!Number.isInteger(failures) || (failures as number) < FAILURES_TO_COOL) continue;
+    // A longer one was written by a clock that ran ahead.
+    if (!(leftMs > 0 && leftMs <= LONGEST_COOLDOWN_MS)) continue;
+    const cooldown = { failures: failures as number, opened: false, untilMs: 0 };
+    startCooldown(cooldown, leftMs);
+    cooldowns.set(url, cooldown);
+  }
+  return cooldowns;
+}
+
+function saveAndNotify(): void {
+  const running = [...load()].flatMap(([url, { untilMs, failures }]) =>
+    untilMs > deviceMs() ? [[url, { until: untilMs, failures }] as const] : [],
+  );
+  writeLocal(RELAY_COOLDOWNS_KEY, running.length > 0 ? JSON.stringify(Object.fromEntries(running)) : null);
+  notify();
+}
+
+function notify(): void {
+  generation++;
+  for (const listener of listeners) {
+    try {
+      listener();
+    } catch {
+      // The others must hear of it too.
+    }
+  }
+}

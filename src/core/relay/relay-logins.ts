@@ -1,0 +1,148 @@
+// Logins to relays (NIP-42): the account's own, and those of the encrypted streams it can read.
+import { deviceMs, sleep } from '../clock.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { Release } from '../contracts/release.ts';
+import { syncLog } from '../debug/sync-log.ts';
+import type { RelayConnection } from './relay-connection.ts';
+import { GIFT_WRAP_KINDS } from './relay-frames.ts';
+import {
+  dropStreamAuthState,
+  noteStreamAuthSent,
+  noteStreamChallenge,
+  onStreamAuthStale,
+  onStreamKeysAdded,
+  pickStreamKeysToSign,
+  signStreamAuthBatches,
+  signStreamAuthNow,
+  streamAuthKeysFor,
+  streamKeysAwaitingAuth,
+  takeStaleStreamKeys,
+} from './stream-auth.ts';
+import { UserAuth, type AuthAccount } from './user-auth.ts';
+
+/** The relay gets some answer by then, even if a person still has to approve the account's own. */
+const USER_PATIENCE_MS = 1_200;
+/** Relays that want logins say so as soon as the socket opens. */
+const CHALLENGE_WAIT_MS = 250;
+const LOGIN_WAIT_MS = 3_000;
+const POLL_MS = 20;
+
+export class RelayLogins {
+  readonly #account: () => AuthAccount | undefined;
+  readonly #user: UserAuth;
+  readonly #connections: () => Iterable<RelayConnection>;
+
+  constructor(account: () => AuthAccount | undefined, connections: () => Iterable<RelayConnection>) {
+    this.#account = account;
+    this.#user = new UserAuth(account);
+    this.#connections = connections;
+  }
+
+  /** Logs in with keys that come later, and again with those that a relay has not answered. */
+  watch(): Release {
+    const releases = [
+      onStreamKeysAdded((pubkeys) => {
+        for (const connection of this.#connections()) {
+          if (connection.challenge === undefined) continue;
+          const keys = pickStreamKeysToSign(connection.url, pubkeys);
+          if (keys.length === 0) continue;
+          syncLog('auth', `authenticating ${keys.length} late stream key(s) on ${connection.url}`);
+          connection.expectLogins(sendStreamLogins(connection, keys));
+        }
+      }),
+      onStreamAuthStale((relay) => {
+        for (const connection of this.#connections()) {
+          if (connection.url !== relay || connection.challenge === undefined) continue;
+          const keys = takeStaleStreamKeys(relay);
+          if (keys.length === 0) continue;
+          syncLog('auth', `stream auth went stale for ${relay} — re-sending ${keys.length} AUTH frame(s)`);
+          connection.expectLogins(sendStreamLogins(connection, keys));
+        }
+      }),
+    ];
+    return () => {
+      for (const release of releases) release();
+    };
+  }
+
+  /** Each socket has challenges of its own. */
+  forgetSocket(url: string): void {
+    this.#user.forgetSocket(url);
+    dropStreamAuthState(url);
+  }
+
+  forgetAccount(): void {
+    this.#user.reset();
+  }
+
+  /** Relays that have asked before get their answer from whoever has signed in since. */
+  answerOpenChallenges(): void {
+    for (const connection of this.#connections()) {
+      const { challenge } = connection;
+      if (challenge !== undefined) connection.expectLogins(this.answer(connection, challenge));
+    }
+  }
+
+  /** Settles when all logins have been sent. */
+  async answer(connection: RelayConnection, challenge: string): Promise<void> {
+    const { url } = connection;
+    noteStreamChallenge(url, challenge);
+    const registered = streamAuthKeysFor(url);
+    const picked = pickStreamKeysToSign(url);
+    const keyCount = `${picked.length}/${registered.length}`;
+    syncLog('auth', `NIP-42 challenge from ${url} — signing user + ${keyCount} stream key(s)`);
+
+    const send = (event: NostrEvent) => {
+      if (connection.challenge === challenge) connection.logIn(event);
+    };
+    const streamLogins = sendStreamLogins(connection, picked);
+    const userLogin = this.#user.sign(url, challenge, () => connection.challenge).then(send);
+    const isLate = await Promise.race([
+      userLogin.then(
+        () => false,
+        () => true,
+      ),
+      sleep(USER_PATIENCE_MS).then(() => true),
+    ]);
+    if (isLate && registered.length > 0) {
+      syncLog('auth', `user sign is slow for ${url} — answering the challenge with a stream key, user AUTH to follow`);
+      for (const event of signStreamAuthNow(challenge, url, registered.slice(0, 1))) send(event);
+    }
+    await Promise.allSettled([streamLogins, userLogin]);
+  }
+
+  /**
+   * A relay that wants a login before it hands out wraps answers earlier requests as if there were none. So a request
+   * for the wraps of a stream, or for those sent to the account, waits for the login that opens them; never long.
+   */
+  holdRequest(connection: RelayConnection, filters: readonly NostrFilter[]): Promise<void> | undefined {
+    const wrapFilters = filters.filter(({ kinds }) => kinds?.some((kind) => GIFT_WRAP_KINDS.has(kind)));
+    if (wrapFilters.length === 0) return undefined;
+    const streams = new Set(wrapFilters.flatMap((filter) => filter.authors ?? []));
+    const account = this.#account()?.pubkey;
+    const isForAccount = account !== undefined && wrapFilters.some((filter) => filter['#p']?.includes(account));
+    const isAwaited = () => {
+      if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
+      if (isForAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
+      return streams.size > 0 && streamKeysAwaitingAuth(connection.url).some((pubkey) => streams.has(pubkey));
+    };
+    return isAwaited() ? waitWhile(isAwaited, LOGIN_WAIT_MS) : undefined;
+  }
+}
+
+async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<void> {
+  const endMs = deviceMs() + timeoutMs;
+  while (condition() && deviceMs() < endMs) await sleep(POLL_MS);
+}
+
+async function sendStreamLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {
+  const { url, challenge } = connection;
+  if (challenge === undefined || pubkeys.length === 0) return;
+  for await (const events of signStreamAuthBatches(challenge, url, pubkeys)) {
+    if (connection.challenge !== challenge) return;
+    for (const event of events) {
+      connection.logIn(event);
+      noteStreamAuthSent(url, event.id, event.pubkey);
+    }
+  }
+}

@@ -1,0 +1,169 @@
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayMessage } from '#src/core/contracts/relay.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import type { OpenSocket } from './relay-link.ts';
+import { onRelaySocketOpen, RoutedRelayPool } from './relay-pool.ts';
+import { queryRelaySet } from './relay-set-query.ts';
+import { clearStreamAuthState, registerStreamAuthKeys } from './stream-auth.ts';
+
+const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
+const secretKey = generateSecretKey();
+const NOW = Math.floor(Date.now() / 1000);
+
+const sign = (event: Partial<EventTemplate> = {}, key = secretKey): NostrEvent =>
+  finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, key);
+const idsOf = (events: readonly NostrEvent[]): string[] => events.map(({ id }) => id);
+const accountOf = (key: Uint8Array, signMs = 0) => ({
+  pubkey: getPublicKey(key),
+  isLocalKey: true,
+  signer: {
+    signEvent: async (template: EventTemplate) => {
+      await new Promise((resolve) => setTimeout(resolve, signMs));
+      return sign(template, key);
+    },
+  },
+});
+
+let relays: [TestRelay, TestRelay];
+let pool: RoutedRelayPool;
+let stopWatching = () => {};
+
+const setupFor = (account?: ReturnType<typeof accountOf>) => {
+  const urls = relays.map(({ url }) => url);
+  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
+  return { relaySets, account };
+};
+
+beforeEach(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+  pool = new RoutedRelayPool(setupFor(accountOf(secretKey)), openSocket);
+  stopWatching = pool.watch();
+});
+afterEach(async () => {
+  stopWatching();
+  clearStreamAuthState();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+describe('one bad relay among the good', () => {
+  const [shared, first, second] = [0, 1, 2].map((age) => sign({ content: `${age}`, created_at: NOW - age }));
+  beforeEach(() => {
+    relays[0].add(shared!, first!);
+    relays[1].add(shared!, second!);
+  });
+
+  test.each([
+    ['good', {}, [shared, first, second]],
+    ['down', { down: true }, [shared, second]],
+    ['silent', { silent: true }, [shared, second]],
+    ['closing requests', { closeRequests: 'error: busy' }, [shared, second]],
+    ['cutting sockets', { cutAfter: 1 }, [shared, second]],
+    ['sending junk', { junk: ['{', '["EVENT"]'] }, [shared, first, second]],
+  ])('a query with one relay %s', async (_, script, expected) => {
+    relays[0].script(script);
+    expect(idsOf(await pool.query([{ kinds: [1] }]))).toEqual(idsOf(expected as NostrEvent[]));
+  });
+
+  test('a query that no relay answers fails', async () => {
+    for (const relay of relays) relay.script({ down: true });
+    await expect(pool.query([{ kinds: [1] }])).rejects.toThrow("can't be reached");
+  });
+
+  test('queryRelaySet tells who answered', async () => {
+    relays[0].script({ closeRequests: 'error: busy' });
+    const urls = relays.map(({ url }) => url);
+    const result = await queryRelaySet(pool, urls, [{ kinds: [1] }]);
+    expect(result).toMatchObject({ answered: [urls[1]], failed: [urls[0]] });
+    expect(idsOf(result.events)).toEqual(idsOf([shared!, second!]));
+  });
+
+  test('a live request has each event once, one end of stored events, and what comes later', async () => {
+    const reader = new AbortController();
+    const received: RelayMessage[] = [];
+    const late = sign({ content: 'late' });
+    for await (const message of pool.req([{ kinds: [1] }], { signal: reader.signal })) {
+      received.push(message);
+      if (message[0] === 'EOSE') for (const relay of relays) relay.add(late);
+      if (message[0] === 'EVENT' && message[2].id === late.id) reader.abort();
+    }
+    expect(received.map(([type]) => type)).toEqual(['EVENT', 'EVENT', 'EVENT', 'EOSE', 'EVENT']);
+  });
+
+  test('an event is published when one relay takes it', async () => {
+    relays[0].script({ refuseEvents: 'blocked: not you' });
+    await pool.event(sign({ content: 'taken' }));
+    relays[1].script({ refuseEvents: 'blocked: not you' });
+    await expect(pool.event(sign({ content: 'refused' }))).rejects.toThrow('blocked: not you');
+  });
+});
+
+test('only relay addresses are opened, and each relay once', () => {
+  expect(() => pool.relay('https://relay.example')).toThrow('Refusing to open non-relay URL: "https://relay.example"');
+  expect(() => pool.relay('wss:///path')).toThrow(TypeError);
+  expect(pool.relay('WSS://Relay.example/')).toBe(pool.relay('wss://relay.example'));
+});
+
+describe('encrypted streams', () => {
+  const streamKey = generateSecretKey();
+  const stream = getPublicKey(streamKey);
+  const wrap = sign({ kind: 1059, content: 'sealed' }, streamKey);
+  const request = [{ kinds: [1059], authors: [stream] }];
+  beforeEach(() => {
+    relays[0].script({ login: 'streams' });
+    relays[0].add(wrap);
+  });
+
+  test('a request for a stream waits until its key has logged in', async () => {
+    registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
+    expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
+  });
+
+  test('so does one for the wraps sent to the account', async () => {
+    const sent = sign({ kind: 1059, tags: [['p', getPublicKey(secretKey)]] }, generateSecretKey());
+    relays[0].add(sent);
+    const request = [{ kinds: [1059], '#p': [getPublicKey(secretKey)] }];
+    expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([sent.id]);
+  });
+
+  test('a key that comes later logs in on the open socket', async () => {
+    const relay = pool.relay(relays[0].url);
+    expect(await relay.query(request)).toEqual([]);
+    registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
+    expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
+  });
+
+  test('a slow signer holds nothing up, and logs in when it is ready', async () => {
+    pool.configure(setupFor(accountOf(secretKey, 1_500)));
+    registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
+    expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
+    expect(loginsOf(relays[0])).not.toContain(getPublicKey(secretKey));
+    await vi.waitFor(() => expect(loginsOf(relays[0])).toContain(getPublicKey(secretKey)), { timeout: 3_000 });
+  });
+});
+
+const loginsOf = (relay: TestRelay): string[] =>
+  relay.received.flatMap(([type, event]) => (type === 'AUTH' ? [(event as NostrEvent).pubkey] : []));
+
+test('who signs in later logs in on the sockets that are open', async () => {
+  relays[0].script({ login: 'everyone' });
+  pool.configure(setupFor());
+  const relay = pool.relay(relays[0].url);
+  await expect(relay.query([{ kinds: [1] }])).rejects.toThrow('closed the subscription');
+  pool.configure(setupFor(accountOf(secretKey)));
+  expect(await relay.query([{ kinds: [1] }])).toEqual([]);
+});
+
+test('another account gets sockets on which only it has logged in', async () => {
+  relays[0].script({ login: 'everyone' });
+  await pool.relay(relays[0].url).query([{ kinds: [1] }]);
+  const opened = new Promise((resolve) => onRelaySocketOpen(resolve));
+  const otherKey = generateSecretKey();
+  pool.configure(setupFor(accountOf(otherKey)));
+  expect(await opened).toBe(relays[0].url);
+  await vi.waitFor(() => expect(loginsOf(relays[0])).toEqual([getPublicKey(secretKey), getPublicKey(otherKey)]));
+  expect(relays[0].socketCount).toBe(1);
+});

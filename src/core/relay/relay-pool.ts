@@ -1,0 +1,182 @@
+import { deviceMs, every } from '../clock.ts';
+import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { RelayClient, RelayMessage, RelayPool, RequestOptions } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-reports.ts';
+import { syncLog } from '../debug/sync-log.ts';
+import { onDesktopResume } from '../desktop/desktop-window.ts';
+import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
+import { RelayConnection } from './relay-connection.ts';
+import { GIFT_WRAP_KINDS } from './relay-frames.ts';
+import type { OpenSocket } from './relay-link.ts';
+import { RelayLogins } from './relay-logins.ts';
+import { requestRelays, type RelaySets } from './relay-sets.ts';
+import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
+import { noteStreamAuthAnswer } from './stream-auth.ts';
+import type { AuthAccount } from './user-auth.ts';
+
+export interface RelayPoolSetup {
+  readonly relaySets: RelaySets;
+  /** Who logs in to relays; absent when nobody is signed in. */
+  readonly account?: AuthAccount;
+}
+
+const RELAY_ADDRESS = /^wss?:\/\/[^/]/i;
+const JUMP_CHECK_MS = 30_000;
+/** A timer this late means that the device slept, and sockets die in their sleep. */
+const JUMP_MS = 90_000;
+
+const openListeners = new Set<(url: string) => void>();
+
+/** Hears of every socket that a pool opens, once events underway have been sent on it again. */
+export function onRelaySocketOpen(listener: (url: string) => void): Release {
+  openListeners.add(listener);
+  return () => void openListeners.delete(listener);
+}
+
+/** The relays of the program: one connection each, and for requests that name none, those of the account's choice. */
+export class RoutedRelayPool implements RelayPool {
+  readonly relays = new Map<RelayUrl, RelayConnection>();
+  readonly #openSocket: OpenSocket | undefined;
+  readonly #logins: RelayLogins;
+  #setup: RelayPoolSetup;
+  #watchers = 0;
+
+  constructor(setup: RelayPoolSetup, openSocket?: OpenSocket) {
+    this.#setup = setup;
+    this.#openSocket = openSocket;
+    this.#logins = new RelayLogins(
+      () => this.#setup.account,
+      () => this.relays.values(),
+    );
+  }
+
+  /** Open connections stay, except that another account needs sockets on which it has logged in itself. */
+  configure(setup: RelayPoolSetup): void {
+    const before = this.#setup.account?.pubkey;
+    const now = setup.account?.pubkey;
+    this.#setup = setup;
+    if (before === now) return;
+    this.#logins.forgetAccount();
+    if (before && now) this.reconnect('account switched');
+    else if (now) this.#logins.answerOpenChallenges();
+  }
+
+  /** Keeps the connections working. They close once nobody has asked for that any more. */
+  watch(): Release {
+    this.#watchers++;
+    let lastMs = deviceMs();
+    const wake = () => {
+      for (const relay of this.relays.values()) relay.wake();
+    };
+    globalThis.addEventListener?.('online', wake);
+    const releases = [
+      this.#logins.watch(),
+      onDesktopResume(() => this.reconnect('resumed from suspend')),
+      every(JUMP_CHECK_MS, () => {
+        const passedMs = deviceMs() - lastMs;
+        lastMs += passedMs;
+        if (passedMs > JUMP_MS) this.reconnect(`wall-clock jump (${Math.round(passedMs / 1000)}s)`);
+      }),
+      () => globalThis.removeEventListener?.('online', wake),
+      () => {
+        this.#watchers--;
+        // React may end an effect only to begin it again, and what has been asked meanwhile should not fail.
+        setTimeout(() => {
+          if (this.#watchers === 0) void this.close();
+        }, 0);
+      },
+    ];
+    return () => {
+      for (const release of releases.splice(0)) release();
+    };
+  }
+
+  reconnect(reason: string): void {
+    for (const relay of this.relays.values()) {
+      syncLog('auth', `${reason} — reconnecting ${relay.url}`);
+      relay.reconnect();
+    }
+  }
+
+  relay(address: string): RelayConnection {
+    if (!RELAY_ADDRESS.test(address)) {
+      throw new TypeError(`Refusing to open non-relay URL: ${JSON.stringify(address)}`);
+    }
+    const url = normalizeRelayUrl(address) ?? (address as RelayUrl);
+    let connection = this.relays.get(url);
+    if (!connection) this.relays.set(url, (connection = this.#open(url)));
+    return connection;
+  }
+
+  group(urls: readonly string[]): RelayClient {
+    const relays = () => this.#relaysOf(urls);
+    return {
+      query: async (filters, options) => queryRelays(relays(), filters, options),
+      queryStrict: async (filters, options) => queryRelays(relays(), filters, options, false),
+      req: (filters, options) => requestFromRelays(relays(), filters, options),
+      event: async (event, options) => publishToRelays(relays(), event, options),
+    };
+  }
+
+  async query(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]> {
+    return queryRelays(this.#route(filters), filters, options);
+  }
+
+  req(filters: readonly NostrFilter[], options?: RequestOptions): AsyncIterable<RelayMessage> {
+    return requestFromRelays(this.#route(filters), filters, options);
+  }
+
+  async event(event: NostrEvent, options?: RequestOptions): Promise<void> {
+    const urls = this.#setup.relaySets.poolWriteRelays;
+    logRelayEvent(urls, event);
+    return publishToRelays(this.#relaysOf(urls), event, options);
+  }
+
+  async close(): Promise<void> {
+    const connections = [...this.relays.values()];
+    this.relays.clear();
+    await Promise.all(connections.map((connection) => connection.close()));
+  }
+
+  #route(filters: readonly NostrFilter[]): RelayConnection[] {
+    const urls = requestRelays(this.#setup.relaySets, filters);
+    logRelayReq(urls, filters, filters.some((filter) => 'search' in filter) ? 'search' : 'pool');
+    return this.#relaysOf(urls);
+  }
+
+  #relaysOf(urls: readonly string[]): RelayConnection[] {
+    return normalizeRelayList(urls).map((url) => this.relay(url));
+  }
+
+  #open(url: RelayUrl): RelayConnection {
+    logRelayOpen(url);
+    const connection: RelayConnection = new RelayConnection(url, {
+      openSocket: this.#openSocket,
+      skipVerify: (event) => GIFT_WRAP_KINDS.has(event.kind),
+      answerChallenge: (challenge) => this.#logins.answer(connection, challenge),
+      holdRequest: (filters) => this.#logins.holdRequest(connection, filters),
+      onOpen: () => {
+        noteRelayOpened(url);
+        this.#logins.forgetSocket(url);
+        if (connection.unansweredCount === 0) return;
+        const count = connection.unansweredCount;
+        syncLog('auth', `socket reopened for ${url} — retransmitting ${count} pending EVENT(s)`);
+      },
+      onReady: () => {
+        for (const listener of openListeners) {
+          try {
+            listener(url);
+          } catch {
+            // The others must hear of it too.
+          }
+        }
+      },
+      onClose: () => noteRelayClosed(url),
+      onLoginAnswer: (eventId, accepted, message) => noteStreamAuthAnswer(url, eventId, accepted, message),
+    });
+    return connection;
+  }
+}

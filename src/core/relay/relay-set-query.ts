@@ -1,0 +1,81 @@
+// Reading from named relays and knowing which of them answered. Whoever writes a replaceable list reads it this way
+// first, and refuses to write when nobody answered.
+import { normalizeRelayList } from '../config/relay-url.ts';
+import { RelaySubscriptionClosedError } from '../contracts/errors.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { RelayClient, RelayPool, RequestOptions } from '../contracts/relay.ts';
+import { totalLimit } from './filter-limit.ts';
+import { settleWithGrace } from './settle-with-grace.ts';
+import { verifyEvents } from './verify-events.ts';
+
+export type ReadingPool = Pick<RelayPool, 'query' | 'relay'>;
+
+export interface MultiRelayQueryResult {
+  /** Checked, and one for each id. */
+  readonly events: readonly NostrEvent[];
+  /** Relays that sent all they have. One that is in neither list was still at it when the grace period ended. */
+  readonly answered: readonly RelayUrl[];
+  readonly failed: readonly RelayUrl[];
+}
+
+export interface RelaySetQueryOptions {
+  /** How long the others may take once the first relay is done. Without it, as long as the signal allows. */
+  readonly graceMs?: number;
+}
+
+/** One request to each relay until it has sent all it has. Without relays the pool is asked, and nobody has answered. */
+export async function queryRelaySet(
+  pool: ReadingPool,
+  relays: readonly string[],
+  filters: readonly NostrFilter[],
+  signal?: AbortSignal,
+  options: RelaySetQueryOptions = {},
+): Promise<MultiRelayQueryResult> {
+  const urls = normalizeRelayList(relays);
+  if (urls.length === 0) {
+    const events = await pool.query(filters, { signal }).catch(() => []);
+    return { events: await onlyValid(events), answered: [], failed: [] };
+  }
+  const runs = await settleWithGrace(
+    urls.map(async (url) => collectUntilEose(pool.relay(url), filters, { signal })),
+    options.graceMs,
+  );
+  const byId = new Map<string, NostrEvent>();
+  for (const event of await onlyValid(runs.flatMap((run) => (run.status === 'fulfilled' ? run.value : [])))) {
+    byId.set(event.id, event);
+  }
+  return {
+    events: [...byId.values()],
+    answered: urls.filter((_, index) => runs[index]?.status === 'fulfilled'),
+    failed: urls.filter((_, index) => runs[index]?.status === 'rejected'),
+  };
+}
+
+export const queryRelaySetEvents = async (...query: Parameters<typeof queryRelaySet>): Promise<readonly NostrEvent[]> =>
+  (await queryRelaySet(...query)).events;
+
+/** All stored events of one relay. Fails when the relay closes the request or falls silent before it has sent them. */
+export async function collectUntilEose(
+  relay: Pick<RelayClient, 'req'>,
+  filters: readonly NostrFilter[],
+  options: RequestOptions = {},
+): Promise<NostrEvent[]> {
+  const limit = totalLimit(filters);
+  if (limit === 0) return [];
+  const events = new Map<string, NostrEvent>();
+  let complete = false;
+  for await (const message of relay.req(filters, options)) {
+    if (message[0] === 'EVENT') events.set(message[2].id, message[2]);
+    complete = message[0] === 'EOSE' || events.size >= limit;
+    if (complete || message[0] === 'CLOSED') break;
+  }
+  options.signal?.throwIfAborted();
+  if (!complete) throw new RelaySubscriptionClosedError();
+  return [...events.values()];
+}
+
+async function onlyValid(events: readonly NostrEvent[]): Promise<NostrEvent[]> {
+  const verdicts = await verifyEvents(events);
+  return events.filter((_, index) => verdicts[index]);
+}

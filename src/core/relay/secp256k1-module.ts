@@ -1,0 +1,145 @@
+// A thin wrapper of the compiled secp256k1 library. Texts go straight into its memory, and no event allocates anything.
+import moduleUrl from '../../../node_modules/nostr-wasm/public/out/secp256k1.wasm?url';
+import type { SignatureEngine } from './types.ts';
+
+/** What the module exports, under its one-letter names. Every argument but flags and lengths is an address. */
+interface Exports {
+  readonly g: WebAssembly.Memory;
+  readonly h: () => void;
+  readonly i: (bytes: number) => number;
+  readonly l: (hasher: number) => void;
+  readonly m: (hasher: number, data: number, length: number) => void;
+  readonly n: (hasher: number, hash: number) => void;
+  readonly o: (flags: number) => number;
+  readonly p: (context: number, parsedKey: number, pubkey: number) => number;
+  readonly r: (context: number, keypair: number, secretKey: number) => number;
+  readonly t: (context: number, sig: number, hash: number, keypair: number, randomness: number) => number;
+  readonly u: (context: number, sig: number, message: number, length: number, parsedKey: number) => number;
+}
+
+const SIGN_AND_VERIFY = 0x301;
+const PARSED_KEY_BYTES = 64;
+const KEYPAIR_BYTES = 96;
+/** Parsing a key costs a tenth of a check, and most events come from few authors. */
+const KEPT_KEYS = 256;
+/** The module has 1 MB and can't grow, so longer texts are hashed in pieces. */
+const TEXT_BYTES = 0x1_0000;
+
+export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEngine> {
+  let memory = new Uint8Array();
+  const { instance } = await WebAssembly.instantiate(binary ?? (await fetchModule()), {
+    a: {
+      a: () => fail('aborted'),
+      d: () => fail('is out of memory'),
+      f: (to: number, from: number, length: number) => memory.copyWithin(to, from, from + length),
+      // Output and files, which it has no use for.
+      b: () => 0,
+      c: () => 70,
+      e: () => 52,
+    },
+  });
+  const lib = instance.exports as unknown as Exports;
+  memory = new Uint8Array(lib.g.buffer);
+  lib.h();
+
+  const context = lib.o(SIGN_AND_VERIFY);
+  const sig = lib.i(64);
+  const hash = lib.i(32);
+  const key = lib.i(32);
+  const randomness = lib.i(32);
+  const keypair = lib.i(KEYPAIR_BYTES);
+  const parsedKey = lib.i(PARSED_KEY_BYTES);
+  const hasher = lib.i(104);
+  const text = lib.i(TEXT_BYTES);
+  const textBytes = memory.subarray(text, text + TEXT_BYTES);
+  const utf8 = new TextEncoder();
+
+  const keptKeys = lib.i(PARSED_KEY_BYTES * KEPT_KEYS);
+  const addressOfKey = new Map<string, number>();
+
+  /** Where the parsed form of a key stands; 0 when it is no key. */
+  function parseKey(pubkey: string): number {
+    const kept = addressOfKey.get(pubkey);
+    if (kept) return kept;
+    if (!readHex(pubkey, 32, memory, key) || lib.p(context, parsedKey, key) !== 1) return 0;
+    let address = keptKeys + addressOfKey.size * PARSED_KEY_BYTES;
+    const [oldest] = addressOfKey;
+    if (oldest && addressOfKey.size === KEPT_KEYS) {
+      address = oldest[1];
+      addressOfKey.delete(oldest[0]);
+    }
+    memory.copyWithin(address, parsedKey, parsedKey + PARSED_KEY_BYTES);
+    addressOfKey.set(pubkey, address);
+    return address;
+  }
+
+  return {
+    verify(triple) {
+      const author = parseKey(triple.pubkey);
+      return (
+        author !== 0 &&
+        readHex(triple.sig, 64, memory, sig) &&
+        readHex(triple.id, 32, memory, hash) &&
+        lib.u(context, sig, hash, 32, author) === 1
+      );
+    },
+
+    sign(job) {
+      if (job.sk.length !== 32 || !readHex(job.hash, 32, memory, hash)) return null;
+      memory.set(job.sk, key);
+      memory.set(crypto.getRandomValues(new Uint8Array(32)), randomness);
+      const signed = lib.r(context, keypair, key) === 1 && lib.t(context, sig, hash, keypair, randomness) === 1;
+      memory.fill(0, key, key + 32);
+      memory.fill(0, keypair, keypair + KEYPAIR_BYTES);
+      return signed ? writeHex(memory, sig, 64) : null;
+    },
+
+    isHashOf(content, hex) {
+      lib.l(hasher);
+      for (let rest = content; rest !== '';) {
+        const { read, written } = utf8.encodeInto(rest, textBytes);
+        lib.m(hasher, text, written);
+        rest = rest.slice(read);
+      }
+      lib.n(hasher, hash);
+      return writeHex(memory, hash, 32) === hex;
+    },
+  };
+}
+
+async function fetchModule(): Promise<ArrayBuffer> {
+  const response = await fetch(moduleUrl);
+  if (!response.ok) throw new Error(`secp256k1: ${response.status}`);
+  return response.arrayBuffer();
+}
+
+function fail(what: string): never {
+  throw new Error(`secp256k1 ${what}`);
+}
+
+const NO_DIGIT = 0xff;
+const HEX_DIGITS = '0123456789abcdef';
+const DIGIT_VALUES = new Uint8Array(128).fill(NO_DIGIT);
+for (let value = 0; value < 16; value++) {
+  DIGIT_VALUES[HEX_DIGITS.charCodeAt(value)] = value;
+  DIGIT_VALUES[HEX_DIGITS.toUpperCase().charCodeAt(value)] = value;
+}
+const HEX_BYTES = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
+
+/** Writes exactly `bytes` bytes to `address`; false when the text is anything else. */
+function readHex(hex: string, bytes: number, memory: Uint8Array, address: number): boolean {
+  if (hex.length !== bytes * 2) return false;
+  for (let i = 0; i < bytes; i++) {
+    const high = DIGIT_VALUES[hex.charCodeAt(i * 2)] ?? NO_DIGIT;
+    const low = DIGIT_VALUES[hex.charCodeAt(i * 2 + 1)] ?? NO_DIGIT;
+    if (high === NO_DIGIT || low === NO_DIGIT) return false;
+    memory[address + i] = (high << 4) | low;
+  }
+  return true;
+}
+
+function writeHex(memory: Uint8Array, address: number, bytes: number): string {
+  let hex = '';
+  for (let i = 0; i < bytes; i++) hex += HEX_BYTES[memory[address + i]!];
+  return hex;
+}

@@ -1,0 +1,54 @@
+// The fastest means at hand for hashes and signatures: the curve library at once, the compiled module once it is here.
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { Rumor } from '../contracts/events.ts';
+import { openSecp256k1 } from './secp256k1-module.ts';
+import type { SignatureEngine } from './types.ts';
+
+export const curveLibraryEngine: SignatureEngine = {
+  verify({ sig, id, pubkey }) {
+    try {
+      return schnorr.verify(hexToBytes(sig), hexToBytes(id), hexToBytes(pubkey));
+    } catch {
+      return false;
+    }
+  },
+  sign({ hash, sk }) {
+    try {
+      return bytesToHex(schnorr.sign(hexToBytes(hash), sk));
+    } catch {
+      return null;
+    }
+  },
+  isHashOf: (text, hex) => bytesToHex(sha256(utf8ToBytes(text))) === hex,
+};
+
+let engine = curveLibraryEngine;
+let loading: Promise<void> | undefined;
+
+/** The best engine so far. The first call begins to load the compiled one. */
+export function signatureEngine(): SignatureEngine {
+  void loadSignatureEngine();
+  return engine;
+}
+
+/** Resolves when the compiled engine is in use, or when it can't be had. */
+export function loadSignatureEngine(): Promise<void> {
+  loading ??= openSecp256k1().then(
+    (compiled) => {
+      engine = compiled;
+    },
+    () => undefined, // no WebAssembly, or its file did not arrive: the library goes on
+  );
+  return loading;
+}
+
+/** Whether an event's id is the hash of its content, as NIP-01 serialises it. */
+export function eventIdMatches({ id, pubkey, created_at, kind, tags, content }: Rumor): boolean {
+  try {
+    return signatureEngine().isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id);
+  } catch {
+    return false;
+  }
+}

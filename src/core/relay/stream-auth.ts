@@ -1,0 +1,271 @@
+// The keys of encrypted streams log in beside the account's own (NIP-42): a relay hands a stream's events only to a
+// socket on which the stream's key has logged in. Here stand the keys, and what each relay has said to them. Signing
+// and sending is the pool's part.
+import { finalizeEvent, getEventHash } from 'nostr-tools/pure';
+import { deviceMs, nowSeconds } from '../clock.ts';
+import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
+import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
+import type { Release } from '../contracts/release.ts';
+import { registerExitReset } from '../exit-resets.ts';
+import { workerSignBatch } from './crypto-workers.ts';
+
+const AUTH_KIND = 22_242;
+const SIGN_BATCH = 64;
+const BLOCK_MS = 3_600_000;
+const REFUSALS_TO_BLOCK = 3;
+const FIRST_WAVE_MS = 12_000;
+const LONGEST_WAVE_MS = 300_000;
+
+export interface StreamAuthKey {
+  readonly pk: string;
+  /** Absent where only others may log in with the key. */
+  readonly sk?: Uint8Array;
+}
+
+interface RegisteredKey {
+  secret?: Uint8Array;
+  /** Absent: good on every relay. */
+  relays?: Set<string>;
+}
+
+/** One relay's dealings with stream keys, on its current socket. */
+interface StreamAuthState {
+  challenge?: string;
+  challenged: boolean;
+  /** When the last challenge came, or the last wave of repeated logins left. */
+  challengedAtMs: number;
+  answeredAtMs: number;
+  waves: number;
+  readonly acked: Set<string>;
+  /** By the id of the login that is underway. */
+  readonly pending: Map<string, string>;
+  readonly inFlight: Set<string>;
+  readonly rejected: Set<string>;
+}
+
+/** In the order of registration: where one key answers alone, it is the first. */
+const keys = new Map<string, RegisteredKey>();
+const states = new Map<string, StreamAuthState>();
+const blockedUntilMs = new Map<string, number>();
+const addedListeners = new Set<(pubkeys: readonly string[]) => void>();
+const staleListeners = new Set<(relay: string) => void>();
+
+/** Without relays, or with none that is an address, the keys are good everywhere. Returns the keys that changed. */
+export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: readonly string[] = []): string[] {
+  registerExitReset('stream-auth', clearStreamAuthState);
+  const urls = normalizeRelayList(relays);
+  const changed = added.filter((key) => registerKey(key, urls)).map(({ pk }) => pk);
+  if (changed.length > 0) for (const listener of addedListeners) listener(changed);
+  return changed;
+}
+
+/** Whether this told anything new. */
+function registerKey({ pk, sk }: StreamAuthKey, relays: readonly string[]): boolean {
+  const known = keys.get(pk);
+  if (!known) {
+    keys.set(pk, { secret: sk, relays: relays.length > 0 ? new Set(relays) : undefined });
+    return true;
+  }
+  const gainsSecret = !known.secret && sk !== undefined;
+  if (gainsSecret) known.secret = sk;
+  if (!known.relays) return gainsSecret;
+  if (relays.length === 0) {
+    known.relays = undefined;
+    return true;
+  }
+  const countBefore = known.relays.size;
+  for (const relay of relays) known.relays.add(relay);
+  return gainsSecret || known.relays.size > countBefore;
+}
+
+export const hasStreamAuthKey = (pubkey: string): boolean => keys.has(pubkey);
+
+export const streamAuthKeysFor = (relay: string): string[] => {
+  const url = relayKey(relay);
+  return [...keys].flatMap(([pubkey, { relays }]) => (!relays || relays.has(url) ? [pubkey] : []));
+};
+
+/** The keys whose login the relay has neither taken nor refused. */
+export function streamKeysAwaitingAuth(relay: string): string[] {
+  if (isStreamAuthBlocked(relay)) return [];
+  const { acked, rejected } = streamAuthStateFor(relay);
+  return streamAuthKeysFor(relay).filter((pubkey) => canSign(pubkey) && !acked.has(pubkey) && !rejected.has(pubkey));
+}
+
+/** The keys to log in with once more. They count as being signed from now on. */
+export function takeStaleStreamKeys(relay: string): string[] {
+  const { inFlight } = streamAuthStateFor(relay);
+  const stale = streamKeysAwaitingAuth(relay).filter((pubkey) => !inFlight.has(pubkey));
+  for (const pubkey of stale) inFlight.add(pubkey);
+  return stale;
+}
+
+/** The keys to log in with now. They count as being signed from now on. A blocked relay gets one key, as a probe. */
+export function pickStreamKeysToSign(
+  relay: string,
+  candidates: readonly string[] = streamAuthKeysFor(relay),
+): string[] {
+  const { acked, rejected, inFlight, pending } = streamAuthStateFor(relay);
+  const isUntried = pending.size === 0 && inFlight.size === 0 && rejected.size === 0;
+  const budget = isStreamAuthBlocked(relay) ? Number(isUntried) : Infinity;
+  const valid = new Set(streamAuthKeysFor(relay));
+  const busy = new Set([...acked, ...rejected, ...inFlight, ...pending.values()]);
+  const picked = candidates
+    .filter((pubkey) => valid.has(pubkey) && canSign(pubkey) && !busy.has(pubkey))
+    .slice(0, budget);
+  for (const pubkey of picked) inFlight.add(pubkey);
+  return picked;
+}
+
+/** Hears of the keys that are new or good for more than before. */
+export function onStreamKeysAdded(listener: (pubkeys: readonly string[]) => void): Release {
+  addedListeners.add(listener);
+  return () => void addedListeners.delete(listener);
+}
+
+/** Hears of a relay, by its normalised address, that has left logins unanswered for too long. */
+export function onStreamAuthStale(listener: (relay: string) => void): Release {
+  staleListeners.add(listener);
+  return () => void staleListeners.delete(listener);
+}
+
+export const streamAuthTemplate = (challenge: string, relay: string, createdAt: number): EventTemplate => ({
+  kind: AUTH_KIND,
+  content: '',
+  tags: [
+    ['relay', relay],
+    ['challenge', challenge],
+  ],
+  created_at: createdAt,
+});
+
+/** Signs here and now; for a few keys. */
+export const signStreamAuthNow = (
+  challenge: string,
+  relay: string,
+  pubkeys: readonly string[] = streamAuthKeysFor(relay),
+): NostrEvent[] => {
+  const template = streamAuthTemplate(challenge, relay, nowSeconds());
+  return secretsOf(pubkeys).map(([, secret]) => {
+    const { id, pubkey, created_at, kind, tags, content, sig } = finalizeEvent(template, secret);
+    return { id, pubkey, created_at, kind, tags, content, sig };
+  });
+};
+
+/** Signs any number of logins in the workers, and gives each batch as soon as it is ready. */
+export async function* signStreamAuthBatches(
+  challenge: string,
+  relay: string,
+  pubkeys: readonly string[] = streamAuthKeysFor(relay),
+): AsyncGenerator<NostrEvent[], void> {
+  const template = streamAuthTemplate(challenge, relay, nowSeconds());
+  for (let start = 0; start < pubkeys.length; start += SIGN_BATCH) {
+    const secrets = secretsOf(pubkeys.slice(start, start + SIGN_BATCH));
+    if (secrets.length === 0) continue;
+    const rumors = secrets.map(([pubkey]) => ({ ...template, pubkey }));
+    const ids = rumors.map(getEventHash);
+    const sigs = await workerSignBatch(secrets.map(([, sk], index) => ({ hash: ids[index]!, sk })));
+    yield rumors.flatMap((rumor, index) => {
+      const sig = sigs[index];
+      return sig ? [{ ...rumor, id: ids[index]!, sig }] : [];
+    });
+  }
+}
+
+export function streamAuthStateFor(relay: string): StreamAuthState {
+  const key = relayKey(relay);
+  let state = states.get(key);
+  if (!state) {
+    state = {
+      challenged: false,
+      challengedAtMs: 0,
+      answeredAtMs: 0,
+      waves: 0,
+      acked: new Set(),
+      pending: new Map(),
+      inFlight: new Set(),
+      rejected: new Set(),
+    };
+    states.set(key, state);
+  }
+  return state;
+}
+
+export function noteStreamChallenge(relay: string, challenge: string): void {
+  const state = streamAuthStateFor(relay);
+  if (state.challenge !== challenge) {
+    if (state.challenge !== undefined)
+      for (const memory of [state.pending, state.inFlight, state.rejected]) memory.clear();
+    state.challenge = challenge;
+    state.waves = 0;
+  }
+  state.challenged = true;
+  state.challengedAtMs = deviceMs();
+}
+
+/** Each socket starts anew. Blocks outlast it. */
+export const dropStreamAuthState = (relay: string): void => void states.delete(relayKey(relay));
+
+export function noteStreamAuthSent(relay: string, eventId: string, pubkey: string): void {
+  const { inFlight, pending } = streamAuthStateFor(relay);
+  inFlight.delete(pubkey);
+  pending.set(eventId, pubkey);
+}
+
+export function noteStreamAuthAnswer(relay: string, eventId: string, accepted: boolean, message = ''): void {
+  const state = states.get(relayKey(relay));
+  const pubkey = state?.pending.get(eventId);
+  if (!state || pubkey === undefined) return;
+  state.pending.delete(eventId);
+  state.answeredAtMs = deviceMs();
+  state.waves = 0;
+  if (accepted) {
+    state.acked.add(pubkey);
+    blockedUntilMs.delete(relayKey(relay));
+  } else if (!message.startsWith('rate-limited:')) {
+    state.rejected.add(pubkey);
+    const isHopeless = isStreamAuthBlocked(relay) || state.rejected.size >= REFUSALS_TO_BLOCK;
+    if (state.acked.size === 0 && isHopeless) blockedUntilMs.set(relayKey(relay), deviceMs() + BLOCK_MS);
+  }
+}
+
+/** Whether the relay takes no stream keys for now: it has refused several and accepted none. */
+export function isStreamAuthBlocked(relay: string): boolean {
+  const key = relayKey(relay);
+  const untilMs = blockedUntilMs.get(key);
+  if (untilMs === undefined) return false;
+  if (deviceMs() < untilMs) return true;
+  blockedUntilMs.delete(key);
+  return false;
+}
+
+/**
+ * Whether a reader of these streams need not wait for their logins. Asked again and again: when logins stay unanswered
+ * for too long it has them sent anew, with growing pauses, and lets the reader go on.
+ */
+export function streamAuthSettled(relay: string, pubkeys: readonly string[]): boolean {
+  const state = states.get(relayKey(relay));
+  if (!state?.challenged || isStreamAuthBlocked(relay)) return true;
+  if (pubkeys.every((pubkey) => state.acked.has(pubkey) || (keys.has(pubkey) && !canSign(pubkey)))) return true;
+  const waitMs = Math.min(LONGEST_WAVE_MS, FIRST_WAVE_MS * 2 ** state.waves);
+  if (deviceMs() - Math.max(state.challengedAtMs, state.answeredAtMs) < waitMs) return false;
+  state.waves++;
+  state.challengedAtMs = deviceMs();
+  for (const listener of staleListeners) listener(relayKey(relay));
+  return true;
+}
+
+export function clearStreamAuthState(): void {
+  keys.clear();
+  states.clear();
+  blockedUntilMs.clear();
+}
+
+const relayKey = (relay: string): string => normalizeRelayUrl(relay) ?? relay;
+const canSign = (pubkey: string): boolean => keys.get(pubkey)?.secret !== undefined;
+
+const secretsOf = (pubkeys: readonly string[]): [pubkey: string, secret: Uint8Array][] =>
+  pubkeys.flatMap((pubkey) => {
+    const secret = keys.get(pubkey)?.secret;
+    return secret ? [[pubkey, secret] as [string, Uint8Array]] : [];
+  });

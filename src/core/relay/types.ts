@@ -1,0 +1,29 @@
+import type { NostrEvent } from '../contracts/events.ts';
+
+/** One signature to check: `id` is the signed message. */
+export type SignatureTriple = Pick<NostrEvent, 'sig' | 'id' | 'pubkey'>;
+
+export interface SigningJob {
+  /** The id of the event to sign. */
+  readonly hash: string;
+  readonly sk: Uint8Array;
+}
+
+/** BIP-340 signatures over hex texts. Nothing here throws: what is malformed is not valid, or gets no signature. */
+export interface SignatureEngine {
+  verify(triple: SignatureTriple): boolean;
+  sign(job: SigningJob): string | null;
+  /** Whether the SHA-256 of a text is `hex`. */
+  isHashOf(text: string, hex: string): boolean;
+}
+
+/** What a crypto worker is asked; the answer holds one result for each triple or job, in their order. */
+export type CryptoWorkerJob = { readonly id: number } & (
+  | { readonly op: 'verify'; readonly triples: readonly SignatureTriple[] }
+  | { readonly op: 'sign'; readonly jobs: readonly SigningJob[] }
+);
+
+export interface CryptoAnswer {
+  readonly id: number;
+  readonly results: readonly unknown[];
+}

@@ -1,0 +1,76 @@
+import type { NostrEvent } from '../contracts/events.ts';
+import { mapInSlices } from './in-slices.ts';
+import type { RelayFrame } from './relay-frames.ts';
+import { eventIdMatches } from './signature-engine.ts';
+import { verifyEvents, type BatchVerifier } from './verify-events.ts';
+
+export interface VerifyingInboxOptions {
+  /** Events whose signature need not be checked; their id always is. */
+  readonly skipVerify?: (event: NostrEvent) => boolean;
+  readonly ecVerify?: BatchVerifier;
+}
+
+/**
+ * Lets only events pass whose id and signature hold. While a batch is being checked the next one gathers. Events and
+ * the marks that end them stay in order; everything else overtakes them.
+ */
+export class VerifyingInbox {
+  readonly #dispatch: (frame: RelayFrame) => void;
+  readonly #options: VerifyingInboxOptions;
+  #waiting: RelayFrame[] = [];
+  #draining = false;
+
+  constructor(dispatch: (frame: RelayFrame) => void, options: VerifyingInboxOptions = {}) {
+    this.#dispatch = dispatch;
+    this.#options = options;
+  }
+
+  get busy(): boolean {
+    return this.#draining || this.#waiting.length > 0;
+  }
+
+  push(frame: RelayFrame): void {
+    if (frame[0] !== 'EVENT' && frame[0] !== 'EOSE' && frame[0] !== 'CLOSED') {
+      this.#deliver(frame);
+      return;
+    }
+    this.#waiting.push(frame);
+    if (!this.#draining) void this.#drain();
+  }
+
+  async #drain(): Promise<void> {
+    this.#draining = true;
+    while (this.#waiting.length > 0) {
+      const round = this.#waiting;
+      this.#waiting = [];
+      const valid = await this.#validEvents(round);
+      for (const frame of round) {
+        // Whoever waits for the end of an answer must get it, whatever happened to the events.
+        if (frame[0] !== 'EVENT' || valid.has(frame[2])) this.#deliver(frame);
+      }
+    }
+    this.#draining = false;
+  }
+
+  async #validEvents(frames: readonly RelayFrame[]): Promise<ReadonlySet<NostrEvent>> {
+    const { skipVerify, ecVerify } = this.#options;
+    const events = frames.flatMap((frame) => (frame[0] === 'EVENT' ? [frame[2]] : []));
+    try {
+      const skipped = events.filter((event) => skipVerify?.(event));
+      const others = events.filter((event) => !skipVerify?.(event));
+      const idsMatch = await mapInSlices(skipped, eventIdMatches);
+      const verdicts = others.length > 0 ? await verifyEvents(others, ecVerify) : [];
+      return new Set([...skipped.filter((_, i) => idsMatch[i]), ...others.filter((_, i) => verdicts[i])]);
+    } catch {
+      return new Set();
+    }
+  }
+
+  #deliver(frame: RelayFrame): void {
+    try {
+      this.#dispatch(frame);
+    } catch {
+      // One reader's mistake must not stop the others' events.
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
+import { getLocalDb, wipeLocalDatabases } from './local-db.ts';
+
+const ownDatabases = async () =>
+  (await indexedDB.databases()).flatMap(({ name }) => (name?.startsWith('ostrel:') ? [name] : []));
+
+test('two tabs share the database, and a wipe in one leaves nothing in either', async () => {
+  const otherTab = new IndexedDBSarvikDB();
+  const letters = Array.from({ length: 200 }, (_, n) => ({
+    id: String(n).padStart(64, '0'),
+    pubkey: 'a'.repeat(64),
+    created_at: 1000 + (n >> 1),
+    kind: 9,
+    tags: [['channel', 'general']],
+    content: `letter ${n}`,
+  }));
+  await Promise.all(letters.map((letter) => getLocalDb().tenant('t2:c').event(letter)));
+  await getLocalDb().kv.set('k', { n: 1 });
+  const newest = await otherTab.tenant('t2:c').query([{ '#channel': ['general'], limit: 3 }]);
+  expect(newest.map(({ content }) => content)).toEqual(['letter 198', 'letter 199', 'letter 196']);
+  expect(await otherTab.kv.get('k')).toEqual({ n: 1 });
+
+  const writing = otherTab.tenant('t2:c').event({ ...letters[0]!, id: 'f'.repeat(64) });
+  await wipeLocalDatabases();
+  await writing.catch(() => {}); // may come too late to be stored
+  expect(await ownDatabases()).toEqual([]);
+
+  // The other tab has not heard of the logout yet. What it still writes must not bring the database back.
+  await otherTab.kv.set('k', 'late');
+  await expect(otherTab.tenant('t2:c').event(letters[0]!)).rejects.toThrow('closed');
+  expect(await ownDatabases()).toEqual([]);
+  expect(localStorage.length).toBe(0);
+});

@@ -1,0 +1,198 @@
+// One contract, kept by the browser's database and by those of the shells.
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { Rumor } from '../contracts/events.ts';
+import type { KvSelector, SarvikDB } from '../contracts/store.ts';
+import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
+import { NativeSarvikDB } from './native-sarvik-db.ts';
+import type { SarvikDbBridge } from './sarvik-db-bridge.ts';
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+});
+
+const rumor = (id: string): Rumor => ({ id, pubkey: 'ana', created_at: 1, kind: 9, tags: [], content: '' });
+
+/** A shell's database with the JSON texts that really cross, over the browser's one. Notes each crossing. */
+function shellBridge(db: SarvikDB, crossings: string[] = []): SarvikDbBridge {
+  const noted = <T>(line: string, answer: Promise<T>) => (crossings.push(line), answer);
+  return {
+    query: ({ tenant, filters }) =>
+      noted(
+        'query',
+        db
+          .tenant(tenant)
+          .query(JSON.parse(filters))
+          .then((rows) => ({ rumors: JSON.stringify(rows) })),
+      ),
+    event: ({ tenant, rumors }) => {
+      const events = JSON.parse(rumors) as Rumor[];
+      return noted(
+        `event ${events.map(({ id }) => id).join()}`,
+        Promise.all(events.map((e) => db.tenant(tenant).event(e))),
+      );
+    },
+    count: ({ tenant, filters }) => noted('count', db.tenant(tenant).count(JSON.parse(filters))),
+    remove: ({ tenant, filters }) => noted('remove', db.tenant(tenant).remove(JSON.parse(filters))),
+    tenants: async () => ({ tenants: JSON.stringify(await db.tenantIds()) }),
+    forget: ({ ids }) => db.forget(JSON.parse(ids)),
+    usage: () => Promise.reject(new Error('an older shell')),
+    wipe: async () => {},
+    kvOps: ({ ops }) => {
+      type Wire = { op: 'get' | 'set' | 'delete' | 'list'; key: string; value: string } & KvSelector;
+      const wires = JSON.parse(ops) as Wire[];
+      const run = async ({ op, key, value, ...selector }: Wire): Promise<unknown> => {
+        if (op === 'set') return db.kv.set(key, JSON.parse(value));
+        if (op === 'delete') return db.kv.delete(key);
+        if (op === 'get') return JSON.stringify(await db.kv.get(key));
+        const entries = await db.kv.list(selector, selector as object);
+        return entries.map((entry) => ({ key: entry.key, value: JSON.stringify(entry.value) }));
+      };
+      return noted(
+        `kv ${wires.map(({ op }) => op).join()}`,
+        Promise.all(wires.map(run)).then((results) => ({ results: JSON.stringify(results) })),
+      );
+    },
+  };
+}
+
+describe.each<[string, () => SarvikDB]>([
+  ['the browser', () => new IndexedDBSarvikDB()],
+  ['a shell', () => new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB()))],
+])('the device database of %s', (_, open) => {
+  test('does what is asked of a key in the order it was asked', async () => {
+    const { kv } = open();
+    const answers = [
+      kv.get('k'),
+      kv.set('k', { n: 1 }),
+      kv.get('k'),
+      kv.delete('k'),
+      kv.get('k'),
+      kv.set('k', undefined),
+    ];
+    expect(await Promise.all(answers)).toEqual([undefined, undefined, { n: 1 }, undefined, undefined, undefined]);
+    expect(await kv.get('k')).toBeNull();
+  });
+
+  test.each<[KvSelector, object, string[]]>([
+    [{ prefix: 'a:' }, {}, ['a:1', 'a:2', 'a:3']],
+    [{ prefix: 'a:' }, { limit: 2, reverse: true }, ['a:3', 'a:2']],
+    [{ prefix: 'a:', start: 'a:2' }, { limit: 1 }, ['a:2']],
+    [{ start: 'a:3', end: 'b:2' }, {}, ['a:3', 'b:1']],
+    [{ prefix: 'a:', end: 'a' }, {}, []],
+    [{ prefix: '\uffff' }, {}, ['\uffff1']],
+    [{}, { limit: 1 }, ['a:1']],
+  ])('lists %j with %j', async (selector, options, keys) => {
+    const { kv } = open();
+    await Promise.all(['b:1', 'a:2', 'a:1', 'a:3', '\uffff1'].map((key) => kv.set(key, key)));
+    expect(await kv.list(selector, options)).toEqual(keys.map((key) => ({ key, value: key })));
+  });
+
+  test('refuses a selector with a prefix and both bounds', async () => {
+    const selector = { prefix: 'a', start: 'a1', end: 'a2' } as unknown as KvSelector;
+    await expect(open().kv.list(selector)).rejects.toThrow(TypeError);
+  });
+
+  test('forgets an event in every tenant for good', async () => {
+    const db = open();
+    const [main, community] = [db.tenant('main'), db.tenant('t2:c')];
+    await Promise.all([main.event(rumor('x')), community.event(rumor('x')), main.event(rumor('y'))]);
+    await db.forget(['x', 'x', '']);
+    await community.event({ ...rumor('x') });
+    expect(await db.usage()).toMatchObject({ tenants: [{ id: 'main', rumors: 1 }] });
+  });
+});
+
+describe('the browser', () => {
+  test('a value that cannot be stored fails alone', async () => {
+    const { kv } = new IndexedDBSarvikDB();
+    const results = await Promise.allSettled([kv.set('bad', () => {}), kv.set('good', 1), kv.get('good')]);
+    expect(results.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+    expect(await kv.get('good')).toBe(1);
+  });
+
+  test('opens the database of a newer build', async () => {
+    await new Promise((resolve) => {
+      const request = indexedDB.open('ostrel:kv', 4);
+      request.onupgradeneeded = () => {
+        for (const store of ['kv', 'tenants', 'termed']) request.result.createObjectStore(store);
+      };
+      request.onsuccess = () => resolve(request.result.close());
+    });
+    const { kv } = new IndexedDBSarvikDB();
+    await kv.set('k', 1);
+    expect(await kv.get('k')).toBe(1);
+  });
+
+  test('without a usable database reads find nothing and writes end', async () => {
+    Object.assign(globalThis, { indexedDB: undefined });
+    const { kv } = new IndexedDBSarvikDB();
+    expect(await Promise.all([kv.set('k', 1), kv.get('k'), kv.list({}), kv.delete('k')])).toEqual([
+      undefined,
+      undefined,
+      [],
+      undefined,
+    ]);
+  });
+
+  test('tells what each purpose takes', async () => {
+    const db = new IndexedDBSarvikDB();
+    await Promise.all([
+      db.kv.set('folded:state:1', 'é'),
+      db.kv.set('folded:state:2', 'éé'),
+      db.kv.set('folded:other:1', 1),
+      db.kv.set('plain', null),
+    ]);
+    expect((await db.usage()).kv).toEqual({
+      entries: 4,
+      bytes: 62,
+      groups: [
+        { group: 'folded:state', entries: 2, bytes: 38 },
+        { group: 'folded:other', entries: 1, bytes: 15 },
+        { group: 'plain', entries: 1, bytes: 9 },
+      ],
+    });
+  });
+});
+
+describe('a shell', () => {
+  const crossings: string[] = [];
+  beforeEach(() => void crossings.splice(0));
+
+  test('gets the writes of one moment together, and reads see them', async () => {
+    const store = new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB(), crossings)).tenant('main');
+    const writes = ['a', 'b'].map((id) => store.event(rumor(id)));
+    expect(await store.query([{}])).toHaveLength(2);
+    await Promise.all(writes);
+    await store.event(rumor('a'));
+    await store.remove([{ ids: ['a'] }]);
+    await store.event(rumor('a'));
+    expect(crossings).toEqual(['event a,b', 'query', 'remove', 'event a']);
+  });
+
+  test('is asked once for a key until the key is written', async () => {
+    const { kv } = new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB(), crossings));
+    await Promise.all([kv.get('k'), kv.get('k'), kv.set('k', 1), kv.get('k')]);
+    expect(crossings).toEqual(['kv get,set,get']);
+  });
+
+  test('that fails loses writes loudly and answers reads with nothing', async () => {
+    const lost = () => Promise.reject(new Error('lost'));
+    const db = new NativeSarvikDB({ ...shellBridge(new IndexedDBSarvikDB()), kvOps: lost, event: lost });
+    const reads = [db.kv.get('k'), db.kv.list({ prefix: 'k' })];
+    const writes = [db.kv.set('k', 1), db.kv.delete('k'), db.tenant('main').event(rumor('a'))];
+    expect(await Promise.all(reads)).toEqual([undefined, []]);
+    expect((await Promise.allSettled(writes)).map(({ status }) => status)).toEqual(Array(3).fill('rejected'));
+  });
+
+  test('does not hold up a reader who has stopped waiting', async () => {
+    const never = new Promise<never>(() => {});
+    const store = new NativeSarvikDB({ ...shellBridge(new IndexedDBSarvikDB()), event: () => never }).tenant('main');
+    void store.event(rumor('a'));
+    const reader = new AbortController();
+    const reading = store.query([{}], { signal: reader.signal });
+    reader.abort(new Error('left'));
+    await expect(reading).rejects.toThrow('left');
+  });
+});

@@ -1,0 +1,86 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  clearFoldCache,
+  deleteFolded,
+  listFoldedKeys,
+  readFolded,
+  readFoldedCached,
+  subscribeFolded,
+  writeFolded,
+} from './fold-cache.ts';
+import { encodeFolded, parseFoldedJson } from './folded-json.ts';
+import { getLocalDb } from './local-db.ts';
+
+const { kv } = getLocalDb();
+let keys = 0;
+let key = '';
+beforeEach(() => {
+  clearFoldCache();
+  key = `state:${++keys}`;
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['plain JSON', { a: [1, null, 'x', { b: true }] }],
+  [
+    'big integers, bytes, maps and sets in each other',
+    new Map([['k', new Set([2n ** 64n, new Uint8Array([0, 255])])]]),
+  ],
+  ['objects that use our own mark', { x: { __t: 'bigint', v: 'z' }, y: new Map([[1, { __t: 5, v: { __t: 'set' } }]]) }],
+  ['a member named __proto__', JSON.parse('{"__proto__":{"a":1},"b":2}')],
+])('%s come back as they were', (_, value) => {
+  expect(parseFoldedJson(encodeFolded(value))).toEqual(value);
+});
+
+test.each([
+  ['{"__t":"u8","v":"0aFfzz1"}', new Uint8Array([10, 255, 0])],
+  ['{"__t":"bigint","v":"1.5"}', undefined],
+  ['{', undefined],
+])('reads %s', (text, value) => expect(parseFoldedJson(text)).toEqual(value));
+
+test('an unchanged value is written once, and each change is told once', async () => {
+  const set = vi.spyOn(kv, 'set');
+  const heard: string[] = [];
+  const release = subscribeFolded((changed) => heard.push(changed));
+  await writeFolded(key, { n: 1n });
+  await writeFolded(key, { n: 1n });
+  await writeFolded(key, { n: 2n });
+  release();
+  await writeFolded(key, { n: 3n });
+  expect(set).toHaveBeenCalledTimes(3);
+  expect(heard).toEqual([key, key]);
+  expect(await readFolded(key)).toEqual({ n: 3n });
+  expect(await listFoldedKeys('state:')).toContain(key);
+});
+
+test('a value that could not be stored is not taken for stored', async () => {
+  const heard = vi.fn<(key: string) => void>();
+  const release = subscribeFolded(heard);
+  vi.spyOn(kv, 'set').mockRejectedValueOnce(new Error('full'));
+  await writeFolded(key, 'new');
+  expect(heard).not.toHaveBeenCalled();
+  await writeFolded(key, 'new');
+  expect(await readFolded(key)).toBe('new');
+  release();
+});
+
+test('readers at once share one read, and a write that lands meanwhile wins', async () => {
+  await kv.set(`folded:${key}`, '"old"');
+  const get = vi.spyOn(kv, 'get');
+  const reads = [readFoldedCached(key), readFoldedCached(key)];
+  await writeFolded(key, 'written');
+  expect(await Promise.all(reads)).toEqual(['written', 'written']);
+  expect(await readFoldedCached(key)).toBe('written');
+  expect(get).toHaveBeenCalledTimes(1);
+});
+
+test('a deleted value does not come back through a read that began before', async () => {
+  await kv.set(`folded:${key}`, '"old"');
+  const reading = readFoldedCached(key);
+  await deleteFolded(key);
+  await reading;
+  expect(await readFoldedCached(key)).toBeUndefined();
+  await writeFolded(key, 'again');
+  expect(await readFoldedCached(key)).toBe('again');
+});

@@ -1,0 +1,131 @@
+// Derived values (folded states, cursors, lists) kept on the device, so that a cold start shows the last known state.
+// A bounded memory layer lies in front of the store; values are large, so an unchanged one is never decoded twice.
+import type { Release } from '../contracts/release.ts';
+import { perfSample } from '../debug/performance-timeline.ts';
+import { FOLDED_PREFIX, foldedKey } from '../names/kv-prefixes.ts';
+import { encodeFolded, parseFoldedJson } from './folded-json.ts';
+import { Listeners } from './listeners.ts';
+import { getLocalDb } from './local-db.ts';
+
+const MAX_TEXTS = 4096;
+
+/** The last known text of each key, least recently used first. */
+const texts = new Map<string, string>();
+/** Valid only while `texts` holds the same text for the key. */
+const decoded = new Map<string, { readonly text: string; readonly value: unknown }>();
+const loads = new Map<string, Promise<unknown>>();
+const missing = new Set<string>();
+const listeners = new Listeners<[key: string]>();
+/** Counts what was forgotten on purpose, so that a read begun before doesn't bring it back. */
+let removals = 0;
+
+/** Stores a value and tells the listeners. It never fails: what could not be stored is forgotten again. */
+export async function writeFolded(key: string, value: unknown, json?: string): Promise<void> {
+  const text = json ?? encodeFolded(value);
+  if (texts.get(key) === text) return;
+  remember(key, text);
+  const wasMissing = missing.delete(key);
+  const isRead = wasMissing || decoded.has(key) || loads.has(key);
+  if (value === undefined) decoded.delete(key);
+  else if (isRead) decoded.set(key, { text, value });
+  try {
+    await getLocalDb().kv.set(foldedKey(key), text);
+  } catch {
+    if (texts.get(key) === text) forget(key);
+    return;
+  }
+  listeners.notify(key);
+}
+
+/** Always reads the store. The caller says which type it has written under the key. */
+export async function readFolded<T>(key: string): Promise<T | undefined> {
+  const [known, removalsBefore] = [texts.get(key), removals];
+  try {
+    const text = await getLocalDb().kv.get(foldedKey(key));
+    if (typeof text !== 'string') return undefined;
+    // What was written or deleted meanwhile is newer than what was read.
+    if (texts.get(key) === known && removals === removalsBefore) remember(key, text);
+    const start = performance.now();
+    const value = parseFoldedJson(text);
+    perfSample('fold.decode', performance.now() - start, text.length, 'chars');
+    return value as T | undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** From memory when it can. The value is shared: callers must not change it. */
+export async function readFoldedCached<T>(key: string): Promise<T | undefined> {
+  const hit = fresh(key);
+  if (hit) {
+    remember(key, hit.text);
+    return hit.value as T;
+  }
+  if (missing.has(key)) return undefined;
+  let load = loads.get(key);
+  if (!load) {
+    load = loadDecoded(key).finally(() => {
+      if (loads.get(key) === load) loads.delete(key);
+    });
+    loads.set(key, load);
+  }
+  return (await load) as T | undefined;
+}
+
+export async function deleteFolded(key: string): Promise<void> {
+  removals++;
+  forget(key);
+  missing.delete(key);
+  loads.delete(key);
+  try {
+    await getLocalDb().kv.delete(foldedKey(key));
+  } catch {
+    // Left behind, it is overwritten by the next write or removed with the database.
+  }
+}
+
+/** The keys that begin with `prefix`. */
+export async function listFoldedKeys(prefix: string): Promise<string[]> {
+  const entries = await getLocalDb().kv.list({ prefix: foldedKey(prefix) });
+  return entries.map(({ key }) => key.slice(FOLDED_PREFIX.length));
+}
+
+/** Calls `listener` with the key after each write that changed a value. */
+export const subscribeFolded = (listener: (key: string) => void): Release => listeners.subscribe(listener);
+
+/** Empties the memory; the store keeps its values. */
+export function clearFoldCache(): void {
+  removals++;
+  texts.clear();
+  decoded.clear();
+  loads.clear();
+  missing.clear();
+}
+
+async function loadDecoded(key: string): Promise<unknown> {
+  const value = await readFolded(key);
+  const written = fresh(key);
+  if (written) return written.value;
+  const text = texts.get(key);
+  if (value !== undefined && text !== undefined) decoded.set(key, { text, value });
+  else if (value === undefined && text === undefined) missing.add(key);
+  return value;
+}
+
+function fresh(key: string) {
+  const entry = decoded.get(key);
+  return entry && entry.text === texts.get(key) ? entry : undefined;
+}
+
+function remember(key: string, text: string): void {
+  texts.delete(key);
+  texts.set(key, text);
+  if (texts.size <= MAX_TEXTS) return;
+  const [oldest] = texts.keys();
+  if (oldest !== undefined) forget(oldest);
+}
+
+function forget(key: string): void {
+  texts.delete(key);
+  decoded.delete(key);
+}

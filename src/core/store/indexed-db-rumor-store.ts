@@ -1,0 +1,245 @@
+// The events of one tenant in the browser's database.
+import type { NostrEvent, NostrFilter, Rumor } from '../contracts/events.ts';
+import type { QueryOptions, RumorStore, SearchTermFn } from '../contracts/store.ts';
+import { perfSample, perfTimed } from '../debug/performance-timeline.ts';
+import { type CompiledFilter, compileFilter } from './compiled-filter.ts';
+import {
+  type EventRecord,
+  EVENTS,
+  newestFirst,
+  openEventDatabase,
+  termsOf,
+  toEventRecord,
+  toRumor,
+} from './event-layout.ts';
+import { committed, keepExisting, requested, SharedConnection } from './idb.ts';
+import { nextTask } from './next-task.ts';
+import { queryShapeLabel } from './query-shape-label.ts';
+import { newestOfEachValue, readNewestOfEachValue } from './read-distinct.ts';
+import { countEvents, readEvents } from './read-events.ts';
+import { tenantLabel } from './tenants.ts';
+import { WrittenIdSet } from './written-id-set.ts';
+
+const BACKFILL_ROWS = 500;
+
+interface QueuedEvent {
+  readonly rumor: Rumor;
+  readonly waiters: { readonly resolve: () => void; readonly reject: (error: unknown) => void }[];
+}
+
+/** The tenant's marks in the key-value database: does the index hold the terms of this generation? */
+interface TermMarks {
+  readonly isTermed: () => Promise<boolean>;
+  readonly setTermed: () => Promise<void>;
+}
+
+export class IndexedDBRumorStore implements RumorStore {
+  readonly #tenantId: string;
+  readonly #label: string;
+  readonly #removedAmong: (ids: readonly string[]) => Promise<ReadonlySet<string>>;
+  readonly #connection: SharedConnection;
+  readonly #written = new WrittenIdSet();
+  /** Events that wait for the next flush, each with those who wait for it. */
+  #gate = new Map<string, QueuedEvent>();
+  readonly #flushes = new Set<Promise<void>>();
+  #terms: SearchTermFn | undefined;
+  #backfill: Promise<void> = Promise.resolve();
+  #warm = false;
+
+  constructor(
+    databaseName: string,
+    tenantId: string,
+    removedAmong: (ids: readonly string[]) => Promise<ReadonlySet<string>>,
+  ) {
+    this.#tenantId = tenantId;
+    this.#label = tenantLabel(tenantId);
+    this.#removedAmong = removedAmong;
+    this.#connection = new SharedConnection(() => openEventDatabase(databaseName));
+  }
+
+  /** Makes events findable by their terms, also those that are stored already. */
+  installTerms(terms: SearchTermFn, marks: TermMarks): void {
+    if (this.#terms === terms) return;
+    this.#terms = terms;
+    // Without the mark the next start tries again.
+    this.#backfill = this.#indexTerms(marks).catch(() => {});
+  }
+
+  async query(filters: readonly NostrFilter[], { signal }: QueryOptions = {}): Promise<Rumor[]> {
+    signal?.throwIfAborted();
+    await this.#termsIndexed(filters);
+    const rows = await this.#timed('query', () => this.#find(filters, signal));
+    perfSample(`shape ${this.#label} ${queryShapeLabel(filters)}`, 0, rows.length, 'rows');
+    signal?.throwIfAborted();
+    return rows.map(toRumor);
+  }
+
+  async count(
+    filters: readonly NostrFilter[],
+    { signal }: QueryOptions = {},
+  ): Promise<{ count: number; approximate: boolean }> {
+    signal?.throwIfAborted();
+    await this.#termsIndexed(filters);
+    const count = await this.#timed('count', async () => {
+      const [filter, ...others] = filters.map(compileFilter);
+      if (!filter) return 0;
+      const counted = others.length === 0 ? await countEvents(await this.#connection.get(), filter) : undefined;
+      return counted ?? (await this.#find(filters, signal)).length;
+    });
+    return { count, approximate: false };
+  }
+
+  async remove(filters: readonly NostrFilter[], { signal }: QueryOptions = {}): Promise<void> {
+    signal?.throwIfAborted();
+    await this.#termsIndexed(filters);
+    // What was removed may be written again.
+    this.#written.clear();
+    await this.#timed('remove', async () => {
+      // A filter that shows one event of each value doesn't say which of them to delete.
+      const plain = filters.filter((filter) => compileFilter(filter).search.distinct === undefined);
+      const rows = await this.#find(plain, signal);
+      await this.#delete(rows.map(({ id }) => id));
+    });
+  }
+
+  /** Resolves when the event is stored, or when there is nothing to store. */
+  event(event: Rumor | NostrEvent): Promise<void> {
+    if (this.#written.has(event.id)) {
+      perfSample(`db.write ${this.#label} (skipped)`, 0, 1, 'events');
+      return Promise.resolve();
+    }
+    return new Promise((resolve, reject) => {
+      const waiting = this.#gate.get(event.id);
+      if (waiting) {
+        waiting.waiters.push({ resolve, reject });
+        return;
+      }
+      this.#gate.set(event.id, { rumor: event, waiters: [{ resolve, reject }] });
+      if (this.#gate.size === 1) nextTask(() => this.#startFlush());
+    });
+  }
+
+  /** Resolves when no write is on its way. */
+  async quiesce(): Promise<void> {
+    this.#startFlush();
+    while (this.#flushes.size > 0) await Promise.all(this.#flushes);
+  }
+
+  close(): void {
+    this.#connection.close();
+  }
+
+  #startFlush(): void {
+    if (this.#gate.size === 0) return;
+    const gate = this.#gate;
+    this.#gate = new Map();
+    const flush = this.#flush(gate).finally(() => this.#flushes.delete(flush));
+    this.#flushes.add(flush);
+  }
+
+  async #flush(gate: ReadonlyMap<string, QueuedEvent>): Promise<void> {
+    const ids = [...gate.keys()];
+    try {
+      const removed = await this.#removedAmong(ids);
+      const rumors = [...gate.values()].map(({ rumor }) => rumor).filter(({ id }) => !removed.has(id));
+      const failures = await this.#timed('write', () => this.#add(rumors), rumors.length);
+      for (const [id, { waiters }] of gate) {
+        const failed = failures.has(id);
+        if (!failed && !removed.has(id)) this.#written.add(id);
+        for (const { resolve, reject } of waiters) {
+          if (failed) reject(failures.get(id));
+          else resolve();
+        }
+      }
+    } catch (error) {
+      for (const { waiters } of gate.values()) for (const { reject } of waiters) reject(error);
+      return;
+    }
+    // Some may have been forgotten while they were on their way.
+    const forgotten = await this.#removedAmong(ids);
+    if (forgotten.size > 0) await this.#delete([...forgotten]).catch(() => {});
+  }
+
+  /** Adds all in one transaction; an event never changes, so one that is stored stays as it is. Returns what could not be stored, and why. */
+  async #add(rumors: readonly Rumor[]): Promise<Map<string, unknown>> {
+    const failures = new Map<string, unknown>();
+    if (rumors.length === 0) return failures;
+    const { store, done } = await this.#write();
+    for (const rumor of rumors) {
+      try {
+        store.add(this.#record(rumor)).onerror = keepExisting;
+      } catch (error) {
+        failures.set(rumor.id, error);
+      }
+    }
+    await done;
+    return failures;
+  }
+
+  async #delete(ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
+    const { store, done } = await this.#write();
+    for (const id of ids) store.delete(id);
+    await done;
+  }
+
+  /** What is lost by a power failure comes again from the relays, so no write waits for the disk. */
+  async #write(): Promise<{ store: IDBObjectStore; done: Promise<void> }> {
+    const db = await this.#connection.get();
+    const transaction = db.transaction(EVENTS, 'readwrite', { durability: 'relaxed' });
+    return { store: transaction.objectStore(EVENTS), done: committed(transaction) };
+  }
+
+  #record(rumor: Rumor): EventRecord {
+    return toEventRecord(rumor, this.#terms?.(rumor, this.#tenantId));
+  }
+
+  async #find(filters: readonly NostrFilter[], signal?: AbortSignal): Promise<EventRecord[]> {
+    const db = await this.#connection.get();
+    const lists = await Promise.all(filters.map((filter) => this.#findOne(db, compileFilter(filter), signal)));
+    const [only = []] = lists;
+    if (lists.length <= 1) return only;
+    return [...new Map(lists.flat().map((row) => [row.id, row])).values()].sort(newestFirst);
+  }
+
+  async #findOne(db: IDBDatabase, filter: CompiledFilter, signal?: AbortSignal): Promise<EventRecord[]> {
+    const { terms, distinct } = filter.search;
+    if (terms.length > 0 || distinct !== undefined) if (!this.#terms) return [];
+    const accept = terms.length > 0 ? (row: EventRecord) => filter.matchesTerms(termsOf(row)) : undefined;
+    if (distinct === undefined) return readEvents(db, filter, accept, signal);
+    return (
+      (await readNewestOfEachValue(db, filter, distinct)) ??
+      newestOfEachValue(await readEvents(db, { ...filter, limit: Infinity }, accept, signal), distinct, filter.limit)
+    );
+  }
+
+  #termsIndexed(filters: readonly NostrFilter[]): Promise<void> | undefined {
+    return filters.some(({ search }) => search) ? this.#backfill : undefined;
+  }
+
+  /** Writes every stored event again, with its terms. */
+  async #indexTerms({ isTermed, setTermed }: TermMarks): Promise<void> {
+    if (await isTermed()) return;
+    let after = '';
+    for (;;) {
+      // Read and written in one transaction: an event that is deleted meanwhile must not come back.
+      const { store, done } = await this.#write();
+      const rows = await requested<EventRecord[]>(store.getAll(IDBKeyRange.lowerBound(after, true), BACKFILL_ROWS));
+      for (const row of rows) store.put(this.#record(row));
+      await done;
+      after = rows.at(-1)?.id ?? '';
+      if (rows.length < BACKFILL_ROWS) break;
+    }
+    await setTermed();
+  }
+
+  /** The first operation opens the database, so it is measured under a label of its own. */
+  async #timed<T>(operation: string, run: () => Promise<T>, units?: number): Promise<T> {
+    const label = `db.${operation} ${this.#label}${this.#warm ? '' : ' (cold)'}`;
+    try {
+      return await perfTimed(label, run, units === undefined ? undefined : () => units);
+    } finally {
+      this.#warm = true;
+    }
+  }
+}

@@ -1,0 +1,56 @@
+// The device database in a browser: one event database a tenant, and one for everything with a key.
+import type { DbUsage, SarvikDB, TermOptions } from '../contracts/store.ts';
+import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
+import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
+import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
+import { tenantUsage } from './tenants.ts';
+
+export class IndexedDBSarvikDB implements SarvikDB {
+  readonly kv = new IndexedDBKvStore(KV_DATABASE);
+  readonly #tenants = new Map<string, IndexedDBRumorStore>();
+
+  tenant(id: string, { terms, termsGeneration = 0 }: TermOptions = {}): IndexedDBRumorStore {
+    let store = this.#tenants.get(id);
+    if (!store) {
+      perfMark('db.tenant open', id);
+      store = new IndexedDBRumorStore(tenantDatabaseName(id), id, (ids) => this.kv.removedAmong(ids));
+      this.#tenants.set(id, store);
+      void this.kv.rememberTenant(id);
+    }
+    if (terms) {
+      store.installTerms(terms, {
+        isTermed: () => this.kv.isTermed(id, termsGeneration),
+        setTermed: () => this.kv.setTermed(id, termsGeneration),
+      });
+    }
+    return store;
+  }
+
+  async tenantIds(): Promise<string[]> {
+    return [...new Set([...(await this.kv.knownTenants()), ...this.#tenants.keys()])];
+  }
+
+  async forget(ids: readonly string[]): Promise<void> {
+    const forgotten = [...new Set(ids)].filter(Boolean);
+    if (forgotten.length === 0) return;
+    await perfTimed('db.forget', async () => {
+      // From here on no tenant stores them again; what is on its way gets removed with the rest.
+      await this.kv.addRemoved(forgotten);
+      await Promise.all([...this.#tenants.values()].map((store) => store.quiesce()));
+      const tenants = await this.tenantIds();
+      await Promise.all(tenants.map((id) => this.tenant(id).remove([{ ids: forgotten }])));
+    });
+  }
+
+  async usage(): Promise<DbUsage> {
+    const [tenants, kv] = await Promise.all([tenantUsage(this), this.kv.usage()]);
+    return { tenants, kv };
+  }
+
+  close(): void {
+    for (const store of this.#tenants.values()) store.close();
+    this.#tenants.clear();
+    this.kv.close();
+  }
+}

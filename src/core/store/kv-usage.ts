@@ -1,0 +1,36 @@
+import type { KvEntry, KvUsage } from '../contracts/store.ts';
+import { FOLDED_PREFIX } from '../names/kv-prefixes.ts';
+
+/** What each purpose takes of the key-value store, in bytes of UTF-8, largest first. */
+export function kvUsage(entries: readonly KvEntry[]): KvUsage {
+  const groups = new Map<string, { group: string; entries: number; bytes: number }>();
+  const encoder = new TextEncoder();
+  const utf8Length = (text: string) => encoder.encode(text).length;
+  let total = 0;
+  for (const { key, value } of entries) {
+    const bytes = utf8Length(key) + utf8Length(jsonOf(value));
+    const name = groupOf(key);
+    const group = groups.get(name) ?? { group: name, entries: 0, bytes: 0 };
+    group.entries++;
+    group.bytes += bytes;
+    groups.set(name, group);
+    total += bytes;
+  }
+  const sorted = [...groups.values()].sort((a, b) => b.bytes - a.bytes || (a.group < b.group ? -1 : 1));
+  return { entries: entries.length, bytes: total, groups: sorted };
+}
+
+/** Folded values share a prefix, so their purpose is the part behind it. */
+const groupOf = (key: string): string =>
+  key
+    .split(':')
+    .slice(0, key.startsWith(FOLDED_PREFIX) ? 2 : 1)
+    .join(':');
+
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? '';
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,46 @@
+// The device's one database: the shell's own where there is one, else the browser's.
+import type { SarvikDB } from '../contracts/store.ts';
+import { isAndroid, isIos } from '../config/platform.ts';
+import { getDesktopShell } from '../desktop/desktop-shell.ts';
+import { isNativePluginAvailable } from '../native/native-plugin.ts';
+import { deleteDatabases, finishOwedDeletions } from './delete-databases.ts';
+import { hasIndexedDb } from './idb.ts';
+import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
+import { NativeSarvikDB } from './native-sarvik-db.ts';
+import { DATABASE_PLUGIN, desktopDbBridge } from './sarvik-db-bridge.ts';
+import { DATABASE_PREFIX, KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import { STORE_TENANTS } from './tenants.ts';
+
+let database: SarvikDB | undefined;
+
+/** Chosen and opened at the first call, the same for the rest of the page's life. */
+export const getLocalDb = (): SarvikDB => (database ??= openLocalDb());
+
+function openLocalDb(): SarvikDB {
+  if ((isAndroid() || isIos()) && isNativePluginAvailable(DATABASE_PLUGIN)) return new NativeSarvikDB();
+  if (getDesktopShell()?.sarvikDb?.available) return new NativeSarvikDB(desktopDbBridge());
+  // Browsers work off the requests for a database in order, so this one opens empty if it was still to be deleted.
+  finishOwedDeletions();
+  return new IndexedDBSarvikDB();
+}
+
+/** Deletes everything that the device database holds. It never fails; see `deleteDatabases` for what is held open. */
+export async function wipeLocalDatabases(): Promise<void> {
+  const current = getLocalDb();
+  if (current instanceof NativeSarvikDB) return current.wipe().catch(() => {});
+  const tenants = await current.tenantIds().catch(() => []);
+  current.close();
+  database = undefined;
+  if (!hasIndexedDb()) return;
+  const names = [...tenants, ...Object.values(STORE_TENANTS)].map(tenantDatabaseName);
+  await deleteDatabases([KV_DATABASE, ...names, ...(await listedDatabases())]);
+}
+
+async function listedDatabases(): Promise<string[]> {
+  try {
+    const databases = await indexedDB.databases();
+    return databases.flatMap(({ name }) => (name?.startsWith(DATABASE_PREFIX) ? [name] : []));
+  } catch {
+    return [];
+  }
+}

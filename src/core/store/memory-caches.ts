@@ -1,0 +1,11 @@
+// Application messages that were opened in this page, by public key and wrap id; null for those that can't be opened.
+
+/** Of the person who applies. */
+export const decryptMemo = new Map<string, unknown>();
+/** Of those who review applications. */
+export const reviewDecryptMemo = new Map<string, unknown>();
+
+export function clearMemoryCaches(): void {
+  decryptMemo.clear();
+  reviewDecryptMemo.clear();
+}

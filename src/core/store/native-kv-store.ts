@@ -1,0 +1,113 @@
+import type { KvEntry, KvSelector, KvStore } from '../contracts/store.ts';
+import { perfTimed } from '../debug/performance-timeline.ts';
+import { resolveKvSelector } from './kv-selector.ts';
+import type { SarvikDbBridge } from './sarvik-db-bridge.ts';
+
+type WireOperation =
+  | { readonly op: 'get' | 'delete'; readonly key: string }
+  | { readonly op: 'set'; readonly key: string; readonly value: string }
+  | ({ readonly op: 'list'; readonly limit?: number; readonly reverse?: boolean } & KvSelector);
+
+interface Operation {
+  readonly wire: WireOperation;
+  answer(slot: unknown): void;
+  fail(error: unknown): void;
+}
+
+/** The key-value store of a shell. Everything asked for in one moment crosses together. */
+export class NativeKvStore implements KvStore {
+  readonly #bridge: SarvikDbBridge;
+  #pending: Operation[] = [];
+  #draining = false;
+
+  constructor(bridge: SarvikDbBridge) {
+    this.#bridge = bridge;
+  }
+
+  get(key: string): Promise<unknown> {
+    return perfTimed('kv.get', () => this.#read({ op: 'get', key }, parseValue, undefined));
+  }
+
+  set(key: string, value: unknown): Promise<void> {
+    return perfTimed('kv.set', () => this.#write({ op: 'set', key, value: JSON.stringify(value) ?? 'null' }));
+  }
+
+  delete(key: string): Promise<void> {
+    return perfTimed('kv.delete', () => this.#write({ op: 'delete', key }));
+  }
+
+  async list(selector: KvSelector, options: { limit?: number; reverse?: boolean } = {}): Promise<KvEntry[]> {
+    if (resolveKvSelector(selector).empty) return [];
+    const listed = () => this.#read({ op: 'list', ...selector, ...options }, parseEntries, []);
+    return perfTimed('kv.list', listed, ({ length }) => length, 'entries');
+  }
+
+  #read<T>(wire: WireOperation, parse: (slot: unknown) => T, none: T): Promise<T> {
+    return new Promise((resolve) => {
+      this.#add({ wire, answer: (slot) => resolve(parse(slot)), fail: () => resolve(none) });
+    });
+  }
+
+  #write(wire: WireOperation): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#add({ wire, answer: () => resolve(), fail: reject });
+    });
+  }
+
+  #add(operation: Operation): void {
+    this.#pending.push(operation);
+    if (this.#draining) return;
+    this.#draining = true;
+    queueMicrotask(() => void this.#drain());
+  }
+
+  async #drain(): Promise<void> {
+    while (this.#pending.length > 0) {
+      const operations = this.#pending;
+      this.#pending = [];
+      const { wires, slots } = shareReads(operations);
+      try {
+        const { results } = await perfTimed(
+          'kv.ops',
+          () => this.#bridge.kvOps({ ops: JSON.stringify(wires) }),
+          () => wires.length,
+          'operations',
+        );
+        const answers = JSON.parse(results) as unknown[];
+        operations.forEach((operation, index) => operation.answer(answers[slots[index] ?? -1]));
+      } catch (error) {
+        for (const operation of operations) operation.fail(error);
+      }
+    }
+    this.#draining = false;
+  }
+}
+
+/** Reads of one key share a slot until the key is written. */
+function shareReads(operations: readonly Operation[]): { wires: WireOperation[]; slots: number[] } {
+  const wires: WireOperation[] = [];
+  const reads = new Map<string, number>();
+  const slots = operations.map(({ wire }) => {
+    const shared = wire.op === 'get' ? reads.get(wire.key) : undefined;
+    if (shared !== undefined) return shared;
+    const slot = wires.push(wire) - 1;
+    if (wire.op === 'get') reads.set(wire.key, slot);
+    else if (wire.op !== 'list') reads.delete(wire.key);
+    return slot;
+  });
+  return { wires, slots };
+}
+
+function parseValue(text: unknown): unknown {
+  if (typeof text !== 'string') return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function parseEntries(slot: unknown): KvEntry[] {
+  if (!Array.isArray(slot)) return [];
+  return slot.map(({ key, value }: { key: string; value: unknown }) => ({ key, value: parseValue(value) }));
+}

@@ -1,0 +1,30 @@
+// Tenants are event stores of their own inside the device database.
+import type { NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { DbUsage, RumorStore, SarvikDB } from '../contracts/store.ts';
+
+export const STORE_TENANTS = { main: 'main', t2Park: 't2park', serviceQueue: 'svc' } as const;
+
+/** Events that mean something only on their relay (NIP-29). */
+export const nip29TenantId = (relay: RelayUrl) => `nip29:${relay}`;
+
+/** For measurements: all communities share one label, and so do all relays. */
+export function tenantLabel(id: string): string {
+  const colon = id.indexOf(':');
+  return colon < 0 ? id : `${id.slice(0, colon)}:*`;
+}
+
+/** How much each tenant holds; empty ones are left out, and so are those that can't be counted. */
+export async function tenantUsage(db: SarvikDB): Promise<DbUsage['tenants']> {
+  const ids = (await db.tenantIds()).sort();
+  const counts = await Promise.all(ids.map((id) => countOrZero(db.tenant(id), {})));
+  return ids.map((id, index) => ({ id, rumors: counts[index] ?? 0 })).filter(({ rumors }) => rumors > 0);
+}
+
+export async function countOrZero(store: RumorStore, filter: NostrFilter): Promise<number> {
+  try {
+    return (await store.count([filter])).count;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,23 @@
+import { createContext, type ReactNode, useContext, useState } from 'react';
+import type { EventStore, SarvikDB } from '../contracts/store.ts';
+import { createEventStore, getEventStore } from './event-store.ts';
+
+export const EventStoreContext = createContext<Promise<EventStore> | null>(null);
+
+export function useEventStore(): Promise<EventStore> {
+  const store = useContext(EventStoreContext);
+  if (!store) throw new Error('useEventStore must be used within an EventStoreProvider');
+  return store;
+}
+
+/** Opens the device database as the tree mounts, before anything in it asks for data. */
+export function EventStoreProvider({ db, children }: { db?: SarvikDB; children: ReactNode }) {
+  const [store] = useState(() => openEarly(db ? Promise.resolve(createEventStore(() => db)) : getEventStore()));
+  return <EventStoreContext value={store}>{children}</EventStoreContext>;
+}
+
+function openEarly(store: Promise<EventStore>): Promise<EventStore> {
+  // The first read opens the main tenant. Whoever needs it next meets a failure again, and can act on it.
+  store.then((opened) => opened.query([{ kinds: [0], limit: 1 }])).catch(() => {});
+  return store;
+}

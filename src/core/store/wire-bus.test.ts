@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WIRE_BUS_CHANNEL } from '../names/databases.ts';
+import { announceWireScopes, setWireScopeDeferral, subscribeWireScopes } from './wire-bus.ts';
+
+const heard: string[][] = [];
+const sent: unknown[] = [];
+let release = () => {};
+/** Another tab, as the bus sees it. */
+const otherTab = new BroadcastChannel(WIRE_BUS_CHANNEL);
+otherTab.onmessage = ({ data }) => sent.push(data);
+
+beforeAll(() => {
+  release = subscribeWireScopes((scopes) => heard.push([...scopes]));
+});
+beforeEach(() => {
+  heard.length = 0;
+  sent.length = 0;
+});
+afterAll(() => {
+  release();
+  otherTab.close();
+});
+
+test('scopes come once, in one batch; those of this tab stay in it', async () => {
+  announceWireScopes(['t2:a', 't2park:x']);
+  announceWireScopes(new Set(['dm:wrap', 't2:a', 't2ctl:c']));
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(heard).toEqual([['t2:a', 't2park:x', 'dm:wrap', 't2ctl:c']]);
+  expect(sent).toEqual([['t2:a', 't2ctl:c']]);
+});
+
+test("another tab's scopes are heard and not sent back", async () => {
+  otherTab.postMessage(['t2:b', 7]);
+  otherTab.postMessage('nonsense');
+  await vi.waitFor(() => expect(heard).toEqual([['t2:b']]));
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(sent).toEqual([]);
+});
+
+test('deferral holds back all but the scopes of this tab', async () => {
+  setWireScopeDeferral(true);
+  announceWireScopes(['t2:a', 'dm:wrap']);
+  await vi.waitFor(() => expect(heard).toEqual([['dm:wrap']]));
+  setWireScopeDeferral(false);
+  expect(heard).toEqual([['dm:wrap'], ['t2:a']]);
+});

@@ -1,0 +1,79 @@
+// Says which scopes of the device's store have changed, to this tab and to the others.
+// A scope is a short text (core/names/wire-scopes.ts); whoever shows one reads it again when it is named here.
+import type { Release } from '../contracts/release.ts';
+import { WIRE_BUS_CHANNEL } from '../names/databases.ts';
+import { isTabLocalScope } from '../names/wire-scopes.ts';
+import { Listeners } from './listeners.ts';
+
+/** One burst of writes becomes one notice. */
+const BATCH_MS = 50;
+
+const listeners = new Listeners<[scopes: ReadonlySet<string>]>();
+let pending = new Set<string>();
+let outgoing = new Set<string>();
+let held = new Set<string>();
+let deferring = false;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let channel: BroadcastChannel | undefined;
+
+/** Marks scopes as changed. Listeners of every tab hear of them within a moment, each scope once a batch. */
+export function announceWireScopes(scopes: Iterable<string>): void {
+  for (const scope of scopes) {
+    pending.add(scope);
+    if (!isTabLocalScope(scope)) outgoing.add(scope);
+  }
+  schedule();
+}
+
+export function subscribeWireScopes(listener: (scopes: ReadonlySet<string>) => void): Release {
+  openChannel();
+  return listeners.subscribe(listener);
+}
+
+/** While on, only scopes of this tab alone are delivered; the others wait and come together when it is switched off. */
+export function setWireScopeDeferral(on: boolean): void {
+  deferring = on;
+  if (on || held.size === 0) return;
+  const released = held;
+  held = new Set();
+  listeners.notify(released);
+}
+
+function schedule(): void {
+  if (pending.size > 0) timer ??= setTimeout(flush, BATCH_MS);
+}
+
+function flush(): void {
+  timer = undefined;
+  const [scopes, sent] = [pending, outgoing];
+  pending = new Set();
+  outgoing = new Set();
+  if (sent.size > 0) post([...sent]);
+  if (!deferring) return listeners.notify(scopes);
+  const now = new Set<string>();
+  for (const scope of scopes) (isTabLocalScope(scope) ? now : held).add(scope);
+  if (now.size > 0) listeners.notify(now);
+}
+
+function post(scopes: string[]): void {
+  try {
+    openChannel()?.postMessage(scopes);
+  } catch {
+    // The other tabs read the store again when they are next shown.
+  }
+}
+
+function openChannel(): BroadcastChannel | undefined {
+  if (channel || typeof BroadcastChannel === 'undefined') return channel;
+  try {
+    channel = new BroadcastChannel(WIRE_BUS_CHANNEL);
+    channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+      if (!Array.isArray(data)) return;
+      for (const scope of data) if (typeof scope === 'string') pending.add(scope);
+      schedule();
+    });
+  } catch {
+    // Pages without storage rights have no channels either: they run as a single tab.
+  }
+  return channel;
+}

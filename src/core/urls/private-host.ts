@@ -1,0 +1,56 @@
+import { getBuildList } from '../config/build-config.ts';
+import { parseUrl } from './parse-url.ts';
+
+/** The relays and media servers of a build that runs all of them on this machine; no published build sets them. */
+const LOCAL_HOSTS: ReadonlySet<string> = new Set(getBuildList('LOCAL_HOSTS'));
+
+const PRIVATE_HOST_SUFFIXES = ['.localhost', '.local', '.localdomain', '.internal', '.lan', '.home.arpa'];
+const PRIVATE_HOSTS = ['localhost', '::1', '::', '0.0.0.0'];
+
+/**
+ * Whether an address points at this device or into a private network, where a stranger's link has no business.
+ * It reads the host as the URL parser writes it, so that no other notation of an address slips by.
+ */
+export function isPrivateHost(address: string | null | undefined): boolean {
+  const url = address ? parseUrl(address) : undefined;
+  if (!url || LOCAL_HOSTS.has(url.host)) return false;
+  const host = url.hostname
+    .toLowerCase()
+    .replace(/^\[|\]$/g, '')
+    .replace(/\.$/, '');
+  if (PRIVATE_HOSTS.includes(host) || PRIVATE_HOST_SUFFIXES.some((suffix) => host.endsWith(suffix))) return true;
+  const ipv4 = embeddedIpv4(host) ?? parseIpv4(host);
+  return ipv4 ? isPrivateIpv4(ipv4) : isPrivateIpv6(host);
+}
+
+type Ipv4 = readonly number[];
+
+function parseIpv4(text: string): Ipv4 | undefined {
+  return /^\d{1,3}(\.\d{1,3}){3}$/.test(text) ? text.split('.').map(Number) : undefined;
+}
+
+/** The IPv4 address in a mapped, compatible or NAT64 IPv6 one, written as two groups or with dots. */
+function embeddedIpv4(host: string): Ipv4 | undefined {
+  const tail = /^(?:::ffff:|::|64:ff9b::)([^:]+(?::[^:]+)?)$/.exec(host)?.[1] ?? '';
+  const groups = /^([0-9a-f]{1,4}):([0-9a-f]{1,4})$/.exec(tail);
+  if (!groups) return parseIpv4(tail);
+  return groups.slice(1).flatMap((group) => {
+    const value = Number.parseInt(group, 16);
+    return [value >> 8, value & 255];
+  });
+}
+
+function isPrivateIpv4([first = 0, second = 0]: Ipv4): boolean {
+  return (
+    first === 127 ||
+    first === 10 ||
+    first === 0 ||
+    (first === 192 && second === 168) ||
+    (first === 172 && second >= 16 && second <= 31) ||
+    (first === 169 && second === 254) ||
+    (first === 100 && second >= 64 && second <= 127)
+  );
+}
+
+/** Unique local (fc00::/7) and link-local (fe80::/10) addresses. */
+const isPrivateIpv6 = (host: string): boolean => /^(f[cd]|fe[89ab])[0-9a-f]*:/.test(host);

@@ -1,0 +1,50 @@
+import type { KvEntry, KvStore } from '../contracts/store.ts';
+import { isSealed, openSecret, sealSecret } from './vault.ts';
+import { VaultError } from './vault-error.ts';
+
+/** What is under way for each key of a store. */
+const turnsOf = new WeakMap<KvStore, Map<string, Promise<unknown>>>();
+
+/**
+ * The same store, with every value sealed as a whole; its keys stay readable. Plain values of older builds are read as
+ * they are. A value whose key is gone counts as absent. While the system's secret store is locked, reads fail instead,
+ * so that nobody takes a kept secret for a missing one and writes over it.
+ */
+export function secretKv(kv: KvStore): KvStore {
+  // Sealing takes longer for some values than for others; without turns an older value could be stored last.
+  const turns = turnsOf.get(kv) ?? new Map<string, Promise<unknown>>();
+  turnsOf.set(kv, turns);
+  function inTurn<Result>(key: string, action: () => Promise<Result>): Promise<Result> {
+    const turn = Promise.resolve(turns.get(key)).then(action, action);
+    turns.set(key, turn);
+    const leave = () => {
+      if (turns.get(key) === turn) turns.delete(key);
+    };
+    turn.then(leave, leave);
+    return turn;
+  }
+
+  return {
+    get: (key) => inTurn(key, async () => openValue(await kv.get(key))),
+    set: (key, value) => inTurn(key, async () => kv.set(key, await sealSecret(JSON.stringify(value ?? null)))),
+    delete: (key) => inTurn(key, () => kv.delete(key)),
+    async list(selector, options) {
+      await Promise.allSettled(turns.values());
+      const entries = await kv.list(selector, options);
+      const opened = await Promise.all(
+        entries.map(async ({ key, value }): Promise<KvEntry> => ({ key, value: await openValue(value) })),
+      );
+      return opened.filter(({ value }) => value !== undefined);
+    },
+  };
+}
+
+async function openValue(stored: unknown): Promise<unknown> {
+  if (typeof stored !== 'string' || !isSealed(stored)) return stored;
+  try {
+    return JSON.parse(await openSecret(stored));
+  } catch (error) {
+    if (error instanceof VaultError && error.code === 'unreadable') return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,160 @@
+// Choices about audio and video that belong to this device, not to an account.
+import { translate } from '#src/i18n/translate.ts';
+import {
+  DEFAULT_AUTO_GAIN_CONTROL,
+  DEFAULT_ECHO_CANCELLATION,
+  DEFAULT_NOISE_SUPPRESSION,
+  DEFAULT_RNNOISE,
+} from './config/build-config.ts';
+import { isAndroid } from './config/platform.ts';
+import type { Release } from './contracts/release.ts';
+import { readLocal, readLocalObject, writeLocal } from './local-storage.ts';
+import {
+  PREFERRED_VOICE_SERVER_KEY,
+  SCREEN_SHARE_VOLUMES_KEY,
+  USER_VOLUMES_KEY,
+  VOICE_DEVICE_KEYS,
+  VOICE_PROCESSING_KEY,
+} from './names/storage-keys.ts';
+import { parseUrl } from './urls/parse-url.ts';
+
+type DeviceKind = MediaDeviceKind;
+
+const AUTOMATIC = { id: 'voiceDevice.automatic', defaultMessage: 'Automatic' };
+
+export interface VoiceProcessingSettings {
+  readonly noiseSuppression: boolean;
+  readonly echoCancellation: boolean;
+  readonly autoGainControl: boolean;
+  /** Noise suppression by a trained model, in place of the browser's. */
+  readonly rnnoise: boolean;
+}
+
+const deviceChoiceListeners = new Set<(kind: DeviceKind) => void>();
+const volumeListeners = new Set<() => void>();
+
+// Android picks microphone and speaker itself, by what is plugged in.
+export const preferredMicId = (): string | undefined => (isAndroid() ? undefined : storedDeviceId('audioinput'));
+export const preferredSpeakerId = (): string | undefined => (isAndroid() ? undefined : storedDeviceId('audiooutput'));
+export const preferredCameraId = (): string | undefined => storedDeviceId('videoinput');
+
+const storedDeviceId = (kind: DeviceKind): string | undefined => readLocal(VOICE_DEVICE_KEYS[kind]) || undefined;
+
+/** Whether the browser can send sound to a speaker of our choice. */
+export function canChooseAudioOutput(): boolean {
+  if (typeof document === 'undefined') return false;
+  const page = globalThis as { AudioContext?: typeof AudioContext; webkitAudioContext?: typeof AudioContext };
+  const context = page.AudioContext ?? page.webkitAudioContext;
+  return context !== undefined && 'setSinkId' in context.prototype;
+}
+
+export function speakerSinkOptions(): { deviceId: string } | undefined {
+  const deviceId = canChooseAudioOutput() ? preferredSpeakerId() : undefined;
+  return deviceId ? { deviceId } : undefined;
+}
+
+const isDefaultDevice = (id: string): boolean => id === '' || id === 'default';
+
+export function deviceLabel(device: Pick<MediaDeviceInfo, 'deviceId' | 'label'>, fallback: string): string {
+  return device.label || (isDefaultDevice(device.deviceId) ? translate(AUTOMATIC) : fallback);
+}
+
+export function setPreferredDevice(kind: DeviceKind, id: string): void {
+  writeLocal(VOICE_DEVICE_KEYS[kind], isDefaultDevice(id) ? null : id);
+  for (const listener of deviceChoiceListeners) listener(kind);
+}
+
+export function subscribeDeviceChoice(listener: (kind: DeviceKind) => void): Release {
+  deviceChoiceListeners.add(listener);
+  return () => void deviceChoiceListeners.delete(listener);
+}
+
+/** The device that a running capture or output should change to; nothing when it is on the right one. */
+export function deviceIdToApply(kind: DeviceKind, currentId: string): string | undefined {
+  if (isAndroid() || kind === 'videoinput' || (kind === 'audiooutput' && !canChooseAudioOutput())) return undefined;
+  const wanted = storedDeviceId(kind) ?? 'default';
+  return wanted === (currentId || 'default') ? undefined : wanted;
+}
+
+export function loadVoiceProcessing(): VoiceProcessingSettings {
+  const stored = readLocalObject(VOICE_PROCESSING_KEY);
+  const flag = (name: keyof VoiceProcessingSettings, fallback: boolean) => {
+    const value = stored?.[name];
+    return typeof value === 'boolean' ? value : fallback;
+  };
+  return {
+    noiseSuppression: flag('noiseSuppression', DEFAULT_NOISE_SUPPRESSION),
+    echoCancellation: flag('echoCancellation', DEFAULT_ECHO_CANCELLATION),
+    autoGainControl: flag('autoGainControl', DEFAULT_AUTO_GAIN_CONTROL),
+    rnnoise: flag('rnnoise', DEFAULT_RNNOISE),
+  };
+}
+
+export function saveVoiceProcessing(settings: VoiceProcessingSettings): void {
+  writeLocal(VOICE_PROCESSING_KEY, JSON.stringify(settings));
+}
+
+/** What to ask the browser's microphone for. */
+export function micConstraints(settings = loadVoiceProcessing(), micId = preferredMicId()): MediaTrackConstraints {
+  const { noiseSuppression, echoCancellation, autoGainControl } = settings;
+  return {
+    ...(micId ? { deviceId: micId } : {}),
+    noiseSuppression,
+    echoCancellation,
+    autoGainControl,
+    channelCount: 1,
+  };
+}
+
+/** How loud a participant plays here: 0 to 2, 1 is as sent. */
+export const userVolume = (participantId: string): number => storedVolume(USER_VOLUMES_KEY, participantId);
+export const screenShareVolume = (participantId: string): number =>
+  storedVolume(SCREEN_SHARE_VOLUMES_KEY, participantId);
+
+export const setUserVolume = (participantId: string, volume: number): void =>
+  storeVolume(USER_VOLUMES_KEY, participantId, volume);
+export const setScreenShareVolume = (participantId: string, volume: number): void =>
+  storeVolume(SCREEN_SHARE_VOLUMES_KEY, participantId, volume);
+
+export function subscribeVolumeChanges(listener: () => void): Release {
+  volumeListeners.add(listener);
+  return () => void volumeListeners.delete(listener);
+}
+
+function storedVolume(key: string, participantId: string): number {
+  const stored = readLocalObject(key) ?? {};
+  return Object.hasOwn(stored, participantId) ? clampVolume(stored[participantId]) : 1;
+}
+
+function storeVolume(key: string, participantId: string, volume: number): void {
+  const { [participantId]: _, ...others } = readLocalObject(key) ?? {};
+  const clamped = clampVolume(volume);
+  writeLocal(key, JSON.stringify(clamped === 1 ? others : { ...others, [participantId]: clamped }));
+  for (const listener of volumeListeners) listener();
+}
+
+const clampVolume = (volume: unknown): number =>
+  typeof volume === 'number' && Number.isFinite(volume) ? Math.min(2, Math.max(0, volume)) : 1;
+
+/** The voice server as the person typed it; empty when none was chosen. */
+export const getPreferredVoiceServer = (): string => readLocal(PREFERRED_VOICE_SERVER_KEY)?.trim() ?? '';
+
+export function setPreferredVoiceServer(text: string): void {
+  writeLocal(PREFERRED_VOICE_SERVER_KEY, text.trim().replace(/\/+$/, '') || null);
+}
+
+/** The chosen voice server as an https origin; nothing when what was typed can't be one. */
+export function preferredVoiceServerOrigin(): string | undefined {
+  const typed = getPreferredVoiceServer();
+  if (!typed) return undefined;
+  const address = typed.replace(/^ws(s?):\/\//i, 'http$1://');
+  const url = parseUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`);
+  if (!url || url.protocol !== 'https:' || url.username || url.password) return undefined;
+  return `https://${url.host}`;
+}
+
+/** The voice servers to ask: the person's choice alone, or the given ones. */
+export function voiceServersWithPreference(servers: readonly string[]): string[] {
+  const preferred = preferredVoiceServerOrigin();
+  return preferred ? [preferred] : [...servers];
+}

@@ -1,0 +1,106 @@
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AppMessage } from './app-message.tsx';
+import type { MessageCatalog } from './catalogs.ts';
+import { currentLocale, translate } from './translate.ts';
+
+const files = vi.hoisted((): Record<string, () => Promise<MessageCatalog>> => ({}));
+vi.mock('./catalog-files.ts', () => ({ CATALOG_FILES: files }));
+
+const MEMBERS = { id: 'test.members', defaultMessage: '{count, plural, one {# member} other {# members}}' };
+const RUSSIAN = { 'test.members': '{count, plural, one {# участник} few {# участника} other {# участников}}' };
+
+let root: Root;
+let host: HTMLElement;
+const pending = new Map<string, { arrive(messages: MessageCatalog): void; fail(reason: Error): void }>();
+
+beforeEach(() => {
+  vi.resetModules();
+  localStorage.clear();
+  pending.clear();
+  for (const code of ['ru', 'de', 'fr']) {
+    files[`./catalogs/${code}.json`] = vi.fn<() => Promise<MessageCatalog>>(
+      () => new Promise((arrive, fail) => pending.set(code, { arrive, fail })),
+    );
+  }
+  host = document.createElement('div');
+  root = createRoot(host);
+});
+afterEach(() => act(() => root.unmount()));
+
+/** A fresh start of the program: the choice is read from storage and no catalog is loaded. */
+async function start(storedLocale: string | null) {
+  if (storedLocale) localStorage.setItem('ostrel:locale', storedLocale);
+  const { LocaleProvider } = await import('./locale-provider.tsx');
+  const { AppMessage: Message } = await import('./app-message.tsx');
+  const { setStoredLocale } = await import('./locale-choice.ts');
+  const texts = await import('./translate.ts');
+  act(() =>
+    root.render(
+      <LocaleProvider>
+        <Message {...MEMBERS} values={{ count: 3 }} />
+      </LocaleProvider>,
+    ),
+  );
+  return { choose: (code: string | null) => act(() => setStoredLocale(code)), texts };
+}
+const arrive = (code: string, messages: MessageCatalog) => act(async () => pending.get(code)?.arrive(messages));
+const fail = (code: string) => act(async () => pending.get(code)?.fail(new Error('offline')));
+
+test('keeps the old language until the new one has arrived, for components and for translate', async () => {
+  const { choose, texts } = await start('en');
+  expect(host.textContent).toBe('3 members');
+  choose('ru');
+  expect(host.textContent).toBe('3 members');
+  await arrive('ru', RUSSIAN);
+  expect(host.textContent).toBe('3 участника');
+  expect(document.documentElement.lang).toBe('ru');
+  expect(texts.translate(MEMBERS, { count: 1 })).toBe('1 участник');
+  choose('en');
+  expect(host.textContent).toBe('3 members');
+  choose('ru'); // loaded before: no second request, no delay
+  expect(host.textContent).toBe('3 участника');
+  expect(files['./catalogs/ru.json']).toHaveBeenCalledOnce();
+});
+
+test('a language that is no longer wanted when it arrives is not shown', async () => {
+  const { choose } = await start('en');
+  choose('ru');
+  choose('de');
+  await arrive('ru', RUSSIAN);
+  expect(host.textContent).toBe('3 members');
+  await arrive('de', { 'test.members': '{count} Mitglieder' });
+  expect(host.textContent).toBe('3 Mitglieder');
+});
+
+test('a catalog that fails gives English and is asked for again only after a change', async () => {
+  const { choose } = await start('de');
+  expect(host.textContent).toBe('');
+  await fail('de');
+  expect(host.textContent).toBe('3 members');
+  expect(document.documentElement.lang).toBe('en');
+  expect(files['./catalogs/de.json']).toHaveBeenCalledOnce();
+  choose('en');
+  choose('de');
+  expect(files['./catalogs/de.json']).toHaveBeenCalledTimes(2);
+});
+
+test('follows the browser while nothing valid is chosen; texts without a translation stay English', async () => {
+  const languages = vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['en-GB']);
+  await start('klingon');
+  expect(host.textContent).toBe('3 members');
+  languages.mockReturnValue(['fr-CA']);
+  act(() => void window.dispatchEvent(new Event('languagechange')));
+  await arrive('fr', {});
+  expect(host.textContent).toBe('3 members');
+  expect(document.documentElement.lang).toBe('fr');
+  languages.mockRestore();
+});
+
+test('works in English before any provider', () => {
+  expect([translate(MEMBERS, { count: 2 }), currentLocale()]).toEqual(['2 members', 'en']);
+  const bold = { id: 'test.bold', defaultMessage: 'Delete <b>{name}</b>?' };
+  act(() => root.render(<AppMessage {...bold} values={{ name: 'it', b: (parts) => <strong>{parts}</strong> }} />));
+  expect(host.innerHTML).toBe('Delete <strong>it</strong>?');
+});

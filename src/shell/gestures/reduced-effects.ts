@@ -1,0 +1,103 @@
+// A calmer, lighter program on this device: less motion, still pictures, no blur, no decoration.
+// The boot script `public/theme.js` sets the two attributes of the page for the first frame.
+import { useSyncExternalStore } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { REDUCE_EFFECT_PART_KEYS, REDUCE_EFFECTS_KEY } from '#src/core/names/storage-keys.ts';
+import { isWindowResting, onWindowRestingChange } from './window-resting.ts';
+
+export type EffectPart = keyof typeof REDUCE_EFFECT_PART_KEYS;
+
+/** Each part says whether it is reduced now. */
+export interface ReducedEffects extends Readonly<Record<EffectPart, boolean>> {
+  readonly enabled: boolean;
+  /** The system asks for reduced motion. */
+  readonly system: boolean;
+}
+
+export const REDUCED_EFFECTS_KEYS: readonly string[] = [REDUCE_EFFECTS_KEY, ...Object.values(REDUCE_EFFECT_PART_KEYS)];
+
+const SYSTEM_QUERY = '(prefers-reduced-motion: reduce)';
+
+/** What the person chose, read at the first question; a device without storage keeps it until the page closes. */
+let choices: Map<string, string | null> | undefined;
+let snapshot: ReducedEffects | undefined;
+const listeners = new Set<() => void>();
+
+/** The same object until something changes. */
+export function getReducedEffects(): ReducedEffects {
+  const system = typeof matchMedia !== 'undefined' && matchMedia(SYSTEM_QUERY).matches;
+  if (snapshot?.system !== system) snapshot = undefined;
+  return (snapshot ??= planReducedEffects(system, readChoice));
+}
+
+export function planReducedEffects(system: boolean, choice: (key: string) => string | null): ReducedEffects {
+  const enabled = system || choice(REDUCE_EFFECTS_KEY) === '1';
+  const active = (part: EffectPart) => enabled && choice(REDUCE_EFFECT_PART_KEYS[part]) !== '0';
+  return {
+    enabled,
+    system,
+    motion: system || active('motion'),
+    media: active('media'),
+    blur: active('blur'),
+    flair: active('flair'),
+  };
+}
+
+export const setReduceEffects = (on: boolean): void => writeChoice(REDUCE_EFFECTS_KEY, on ? '1' : null);
+
+export const setReduceEffectPart = (part: EffectPart, included: boolean): void =>
+  writeChoice(REDUCE_EFFECT_PART_KEYS[part], included ? null : '0');
+
+/** For canvases, scrolling and timers; styles follow the attributes of the page. */
+export const isReducedMotion = (): boolean => getReducedEffects().motion;
+export const scrollBehaviorForMotion = (): ScrollBehavior => (isReducedMotion() ? 'auto' : 'smooth');
+
+export const useReducedEffects = (): ReducedEffects =>
+  useSyncExternalStore(subscribeReducedEffects, getReducedEffects, getReducedEffects);
+export const useReducedMotion = (): boolean => useReducedEffects().motion;
+export const useHideFlair = (): boolean => useReducedEffects().flair;
+export const useStillMediaPreference = (): boolean => useReducedEffects().media;
+export function useStillMedia(): boolean {
+  const resting = useSyncExternalStore(onWindowRestingChange, isWindowResting, () => false);
+  return useStillMediaPreference() || resting;
+}
+
+/** Formats that never move are left alone; everything else may. */
+export const mayBeAnimatedImage = (url: string | undefined): boolean =>
+  !!url && !/\.(?:jpe?g|svg|bmp|ico)(?:[?#].*)?$/i.test(url);
+
+/** Keeps the attributes of the page in step, from which the styles take their orders. */
+export function watchReducedEffects(): Release {
+  const apply = () => {
+    const { motion, blur } = getReducedEffects();
+    document.documentElement.toggleAttribute('data-reduce-motion', motion);
+    document.documentElement.toggleAttribute('data-reduce-blur', blur);
+  };
+  apply();
+  return subscribeReducedEffects(apply);
+}
+
+function subscribeReducedEffects(listener: () => void): Release {
+  const own = () => listener();
+  const system = matchMedia(SYSTEM_QUERY);
+  listeners.add(own);
+  system.addEventListener('change', own);
+  return () => {
+    listeners.delete(own);
+    system.removeEventListener('change', own);
+  };
+}
+
+function readChoice(key: string): string | null {
+  choices ??= new Map(REDUCED_EFFECTS_KEYS.map((each) => [each, readLocal(each)]));
+  return choices.get(key) ?? null;
+}
+
+function writeChoice(key: string, value: string | null): void {
+  if (readChoice(key) === value) return;
+  choices?.set(key, value);
+  writeLocal(key, value);
+  snapshot = undefined;
+  for (const listener of listeners) listener();
+}

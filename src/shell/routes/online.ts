@@ -1,0 +1,16 @@
+import { useSyncExternalStore } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+
+/** False only when the platform says that the device is offline. */
+export const isOnline = (): boolean => typeof navigator === 'undefined' || navigator.onLine !== false;
+
+export const useOnline = (): boolean => useSyncExternalStore(subscribe, isOnline, () => true);
+
+function subscribe(listener: () => void): Release {
+  window.addEventListener('online', listener);
+  window.addEventListener('offline', listener);
+  return () => {
+    window.removeEventListener('online', listener);
+    window.removeEventListener('offline', listener);
+  };
+}

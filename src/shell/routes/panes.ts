@@ -1,0 +1,29 @@
+// The words that stand in a path where an id could stand.
+
+/** Views of a whole community, in the order in which the router registers them. */
+export const TAVRINE_PANES = [
+  'profile',
+  'all',
+  'pulse',
+  'topics',
+  'dialogs',
+  'mentions',
+  'threads',
+  'projects',
+  'audit',
+  'invites',
+  'banned',
+  'members',
+  'reports',
+  'applications',
+  'roles',
+  'settings',
+  'suspicious',
+] as const;
+export const SERVER_PANES = ['projects', 'inbox'] as const;
+
+export type TavrinePane = (typeof TAVRINE_PANES)[number];
+export type ServerPane = (typeof SERVER_PANES)[number];
+
+export const isTavrinePane = (text: string): text is TavrinePane => (TAVRINE_PANES as readonly string[]).includes(text);
+export const isServerPane = (text: string): text is ServerPane => (SERVER_PANES as readonly string[]).includes(text);

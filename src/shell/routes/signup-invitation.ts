@@ -1,0 +1,37 @@
+// An invitation to sign up, from a /join link until the sign-up wizard takes it.
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+
+const MAX_RELAYS = 8;
+const MAX_NAME_LENGTH = 48;
+
+export interface SignupInvitation {
+  readonly relays: readonly RelayUrl[];
+  /** Who or what invites, as the link says. */
+  readonly name?: string;
+}
+
+let pending: SignupInvitation | undefined;
+
+export const getPendingSignupInvitation = (): SignupInvitation | undefined => pending;
+export function setPendingSignupInvitation(invitation: SignupInvitation): void {
+  pending = invitation;
+}
+export function clearPendingSignupInvitation(): void {
+  pending = undefined;
+}
+
+/** Reads the query of a /join link; null when it names no relay. */
+export function parseSignupInvitation(query: string): SignupInvitation | null {
+  const params = new URLSearchParams(query);
+  const addresses = params.getAll('relay').flatMap((value) => value.split(','));
+  const relays = normalizeRelayList(addresses).slice(0, MAX_RELAYS);
+  if (relays.length === 0) return null;
+  const name = (params.get('name') ?? '')
+    .replace(/\p{Cc}/gu, '')
+    .trim()
+    .slice(0, MAX_NAME_LENGTH)
+    // Half of a character that the cut went through.
+    .replace(/[\uD800-\uDBFF]$/, '');
+  return name ? { relays, name } : { relays };
+}

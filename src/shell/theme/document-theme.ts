@@ -1,0 +1,66 @@
+// Paints a theme on the page. The boot script `public/theme.js` does the same before the program runs.
+import { useLayoutEffect } from 'react';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import { nativePlugin } from '#src/core/native/native-plugin.ts';
+import { hslToHex, isDarkColor, parseHsl } from './colors.ts';
+import { buildThemePalette, themeCssText } from './palette.ts';
+import { resolveThemeMode, SYSTEM_DARK_QUERY, themeColorsFor } from './theme-mode.ts';
+
+export type ThemeChoice = Pick<AppConfig, 'theme' | 'customTheme'>;
+
+const STYLE_ID = 'theme-vars';
+/** Below this lightness the phone's status bar gets light text. */
+const DARK_STATUS_BAR_LIGHTNESS = 45;
+
+const statusBar = nativePlugin<{ setStyle(options: { style: 'DARK' | 'LIGHT' }): Promise<void> }>('StatusBar');
+
+export function applyDocumentTheme(choice: ThemeChoice): void {
+  const mode = resolveThemeMode(choice.theme);
+  const colors = themeColorsFor(choice);
+  styleElement(STYLE_ID).textContent = themeCssText(buildThemePalette(colors));
+  const { classList } = document.documentElement;
+  classList.toggle('dark', mode === 'dark' || (mode === 'custom' && isDarkColor(colors.background)));
+  classList.toggle('custom', mode === 'custom');
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', hslToHex(colors.background));
+  applyStatusBarStyle(colors.background);
+}
+
+/** Changes the theme at once: the colours of a whole page fading together would flicker. */
+export function paintTheme(choice: ThemeChoice): void {
+  const still = document.createElement('style');
+  still.textContent = '*{transition:none !important}';
+  document.head.append(still);
+  applyDocumentTheme(choice);
+  // The new colours have to be settled before transitions come back, or they would still fade.
+  document.body.getBoundingClientRect();
+  requestAnimationFrame(() => still.remove());
+}
+
+/** Keeps the page in the chosen theme, which follows the platform when it is "system". */
+export function useDocumentTheme({ theme, customTheme }: ThemeChoice): void {
+  useLayoutEffect(() => {
+    const apply = () => applyDocumentTheme({ theme, ...(customTheme && { customTheme }) });
+    apply();
+    if (theme !== 'system') return undefined;
+    const systemDark = matchMedia(SYSTEM_DARK_QUERY);
+    systemDark.addEventListener('change', apply);
+    return () => systemDark.removeEventListener('change', apply);
+  }, [theme, customTheme]);
+}
+
+/** The style element with this id at the end of the head. */
+export function styleElement(id: string): HTMLElement {
+  const existing = document.getElementById(id);
+  if (existing) return existing;
+  const created = document.createElement('style');
+  created.id = id;
+  document.head.append(created);
+  return created;
+}
+
+function applyStatusBarStyle(background: string): void {
+  if (!isNativePlatform()) return;
+  const light = parseHsl(background).l >= DARK_STATUS_BAR_LIGHTNESS;
+  statusBar.setStyle({ style: light ? 'LIGHT' : 'DARK' }).catch(() => {}); // The bar then keeps its colour.
+}

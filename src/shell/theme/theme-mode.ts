@@ -1,0 +1,23 @@
+import type { AppConfig, ThemeColors } from '#src/core/config/app-config.ts';
+import { isDarkColor } from './colors.ts';
+import { BUILTIN_THEME_COLORS } from './presets.ts';
+
+export const SYSTEM_DARK_QUERY = '(prefers-color-scheme: dark)';
+
+/** "system" becomes what the platform prefers. */
+export function resolveThemeMode(theme: AppConfig['theme']): Exclude<AppConfig['theme'], 'system'> {
+  if (theme !== 'system') return theme;
+  return typeof matchMedia === 'undefined' || matchMedia(SYSTEM_DARK_QUERY).matches ? 'dark' : 'light';
+}
+
+export function themeColorsFor({ theme, customTheme }: Pick<AppConfig, 'theme' | 'customTheme'>): ThemeColors {
+  const mode = resolveThemeMode(theme);
+  return mode === 'custom' ? (customTheme?.colors ?? BUILTIN_THEME_COLORS.dark) : BUILTIN_THEME_COLORS[mode];
+}
+
+/** What is on the screen now, for content that has a light and a dark form of its own. */
+export function currentThemeMode(): 'light' | 'dark' {
+  if (typeof document === 'undefined') return 'dark';
+  const background = getComputedStyle(document.documentElement).getPropertyValue('--background').trim();
+  return !background || isDarkColor(background) ? 'dark' : 'light';
+}

@@ -1,0 +1,75 @@
+import * as AlertDialogPrimitive from 'radix-ui/alert-dialog';
+import type { ComponentProps } from 'react';
+import { useBackClosableState } from '../gestures/back-stack.ts';
+import { buttonClass, type ButtonVariant } from './button.tsx';
+import { cn } from './cn.ts';
+import { InsideDialogContext } from './dialog.tsx';
+import { usePortalContainer } from './portal-container.ts';
+
+/** Asks before something that can't be taken back. Back closes it. */
+export function AlertDialog({
+  open,
+  defaultOpen,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof AlertDialogPrimitive.Root>) {
+  const state = useBackClosableState({ open, defaultOpen, onOpenChange });
+  return <AlertDialogPrimitive.Root {...props} {...state} />;
+}
+
+export { Trigger as AlertDialogTrigger } from 'radix-ui/alert-dialog';
+
+export function AlertDialogContent({ className, children, ...props }: ComponentProps<typeof AlertDialogPrimitive.Content>) {
+  const container = usePortalContainer();
+  return (
+    <AlertDialogPrimitive.Portal container={container}>
+      <AlertDialogPrimitive.Overlay className="overlay cursor-default" />
+      <AlertDialogPrimitive.Content
+        className={cn('dialog dialog-small dialog-panel cut-lg frame', className)}
+        {...props}
+      >
+        <InsideDialogContext value>{children}</InsideDialogContext>
+      </AlertDialogPrimitive.Content>
+    </AlertDialogPrimitive.Portal>
+  );
+}
+
+export function AlertDialogHeader({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cn('dialog-header', className)} {...props} />;
+}
+
+export function AlertDialogFooter({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cn('dialog-footer', className)} {...props} />;
+}
+
+export function AlertDialogTitle({ className, ...props }: ComponentProps<typeof AlertDialogPrimitive.Title>) {
+  return <AlertDialogPrimitive.Title className={cn('chrome-title', className)} {...props} />;
+}
+
+export function AlertDialogDescription({
+  className,
+  ...props
+}: ComponentProps<typeof AlertDialogPrimitive.Description>) {
+  return (
+    <AlertDialogPrimitive.Description
+      className={cn('text-balance text-muted-foreground', className)}
+      {...props}
+    />
+  );
+}
+
+export interface AlertDialogActionProps extends ComponentProps<typeof AlertDialogPrimitive.Action> {
+  readonly variant?: ButtonVariant;
+}
+
+export function AlertDialogAction({ variant = 'primary', className, ...props }: AlertDialogActionProps) {
+  return <AlertDialogPrimitive.Action className={cn(buttonClass({ variant }), className)} {...props} />;
+}
+
+export function AlertDialogCancel({ className, ...props }: ComponentProps<typeof AlertDialogPrimitive.Cancel>) {
+  return <AlertDialogPrimitive.Cancel className={cn(buttonClass({ variant: 'ghost' }), className)} {...props} />;
+}
+
+AlertDialog.displayName = 'AlertDialog';
+AlertDialogHeader.displayName = 'AlertDialogHeader';
+AlertDialogFooter.displayName = 'AlertDialogFooter';

@@ -1,0 +1,34 @@
+import { APP_NAME } from '#src/core/config/build-config.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '../cn.ts';
+
+const TAGLINE = { id: 'brandMark.tagline', defaultMessage: 'A place for our conversations' };
+
+export interface BrandMarkProps {
+  readonly align?: 'center' | 'start';
+  readonly tagline?: string;
+  readonly lines?: readonly string[];
+}
+
+/** The product's name as the thresholds of the program show it. */
+export function BrandMark({ align = 'center', tagline, lines = [] }: BrandMarkProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className={cn('flex flex-col', align === 'center' ? 'items-center text-center' : 'items-start')}>
+      <p className={cn('text-xl font-semibold tracking-[0.16em]', align === 'center' && 'indent-[0.16em]')}>{APP_NAME}</p>
+      <p className="mt-1.5 text-sm text-muted-foreground">{tagline ?? formatMessage(TAGLINE)}</p>
+      {lines.map((line, at) => (
+        <p key={line} className="mt-2 text-base text-muted-foreground">
+          {line}
+          {at === lines.length - 1 && <Caret />}
+        </p>
+      ))}
+    </div>
+  );
+}
+
+export const Caret = () => (
+  <span aria-hidden className="ostrel-caret text-primary">
+    _
+  </span>
+);

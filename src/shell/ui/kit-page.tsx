@@ -1,0 +1,631 @@
+// Every part of the kit in every state, to see and to try. Only the development build has this page.
+import {
+  Bell,
+  Copy,
+  Ellipsis,
+  Hash,
+  Inbox,
+  KeyRound,
+  LogOut,
+  Mic,
+  Palette,
+  Plus,
+  Reply,
+  Search,
+  Smile,
+  Trash2,
+  Users,
+} from 'lucide-react';
+import { useEffect, useState, type CSSProperties, type ReactNode } from 'react';
+import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { usePressDrag } from '../gestures/use-press-drag.ts';
+import { THEME_PRESETS } from '../theme/presets.ts';
+import { useTheme } from '../theme/use-theme.ts';
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+  AlertDialogTrigger,
+} from './alert-dialog.tsx';
+import { Alert, AlertDescription, AlertTitle } from './alert.tsx';
+import { BootTerminal } from './brand/boot-terminal.tsx';
+import { BrandAnimationStyles } from './brand/brand-animation-styles.tsx';
+import { BrandMark } from './brand/brand-mark.tsx';
+import { SarvikCrest, SecretKeyCrest } from './brand/crest.tsx';
+import { StaticNoise } from './brand/static-noise.tsx';
+import { Button } from './button.tsx';
+import { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card.tsx';
+import { Checkbox } from './checkbox.tsx';
+import { cn } from './cn.ts';
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from './collapsible.ts';
+import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from './command.tsx';
+import { ConfirmDialog } from './confirm-dialog.tsx';
+import {
+  ContextMenu,
+  ContextMenuCheckboxItem,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuSub,
+  ContextMenuSubContent,
+  ContextMenuSubTrigger,
+  ContextMenuTrigger,
+} from './context-menu.tsx';
+import {
+  ChromeDialogContent,
+  ChromeDialogFooter,
+  ChromeDialogHeader,
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+  DialogTrigger,
+} from './dialog.tsx';
+import { Drawer, DrawerContent, DrawerTrigger } from './drawer.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from './dropdown-menu.tsx';
+import { EmptyState } from './empty-state.tsx';
+import { IconButton } from './icon-button.tsx';
+import { Input, Textarea } from './input.tsx';
+import { Label } from './label.tsx';
+import { AvatarInitial } from './people/avatar-initial.tsx';
+import { Avatar, AvatarFallback, AvatarImage } from './people/avatar.tsx';
+import { UserName } from './people/user-name.tsx';
+import { PillTabs } from './pill-tabs.tsx';
+import { Pill } from './pill.tsx';
+import { PointMenu, useContextMenuState } from './point-menu.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
+import { Presence } from './presence.tsx';
+import { ScrollArea } from './scroll-area.tsx';
+import { SearchField } from './search-field.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx';
+import { Skeleton } from './skeleton.tsx';
+import { Slider } from './slider.tsx';
+import { Spinner } from './spinner.tsx';
+import { Switch } from './switch.tsx';
+import { ToastAction } from './toast-action.tsx';
+import { toast } from './toast.ts';
+import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
+import { UnreadDot } from './unread-dot.tsx';
+
+const NOOR = `${'0a'.repeat(30)}7f3c`;
+const FACE_URL = 'https://faces.example/ada.svg';
+const FACE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="#d95d39" d="M0 0h40v40H0z"/>
+  <path fill="#f1a208" d="M0 40 40 0v40z"/><path fill="#202c59" d="M8 40a14 14 0 0 1 28 0z"/></svg>`;
+
+export default function KitPage() {
+  // The picture is none that a server has; it stands in the device's cache like a file uploaded a moment ago.
+  const [faceReady, setFaceReady] = useState(false);
+  useEffect(() => {
+    rememberAttachmentBlob(FACE_URL, undefined, new Blob([FACE], { type: 'image/svg+xml' }));
+    // oxlint-disable-next-line react/set-state-in-effect -- the avatars below have to come after the picture
+    setFaceReady(true);
+  }, []);
+  return (
+    <main className="h-dvh overflow-y-auto bg-background">
+      <BrandAnimationStyles />
+      <div className="mx-auto grid max-w-5xl gap-8 p-4 pb-24 sm:p-8">
+        <header className="flex items-center gap-4">
+          <SarvikCrest size={56} />
+          <h1 className="text-xl font-semibold">Kit</h1>
+        </header>
+        <Themes />
+        <Buttons />
+        <Fields />
+        <Choices />
+        <Menus />
+        <Dialogs />
+        <Toasts />
+        {faceReady && <People />}
+        <Notices />
+        <Lists />
+        <Thresholds />
+      </div>
+    </main>
+  );
+}
+
+function Section({ title, children }: { readonly title: string; readonly children: ReactNode }) {
+  return (
+    <section className="grid gap-3">
+      <h2 className="caps">{title}</h2>
+      <div className="flex flex-wrap items-center gap-3">{children}</div>
+    </section>
+  );
+}
+
+function Themes() {
+  const { theme, customTheme, setTheme, applyCustomTheme } = useTheme();
+  return (
+    <Section title="Theme">
+      {(['light', 'dark', 'system'] as const).map((mode) => (
+        <Button key={mode} size="small" aria-pressed={theme === mode} onClick={() => setTheme(mode)}>
+          {mode}
+        </Button>
+      ))}
+      {Object.entries(THEME_PRESETS).map(([key, { label, emoji, colors }]) => (
+        <Button
+          key={key}
+          size="small"
+          variant="ghost"
+          aria-pressed={theme === 'custom' && customTheme?.title === label}
+          onClick={() => applyCustomTheme({ title: label, colors })}
+        >
+          {emoji} {label}
+        </Button>
+      ))}
+    </Section>
+  );
+}
+
+function Buttons() {
+  return (
+    <Section title="Buttons">
+      <Button variant="primary">Create</Button>
+      <Button icon={<Plus className="size-4" />}>Add channel</Button>
+      <Button variant="outline">Details</Button>
+      <Button variant="ghost">Cancel</Button>
+      <Button variant="destructive">Delete</Button>
+      <Button variant="primary" size="large">
+        Sign in
+      </Button>
+      <Button size="small">Retry</Button>
+      <Button disabled>Disabled</Button>
+      <Button variant="primary" busy>
+        Saving
+      </Button>
+      <IconButton label="Search messages">
+        <Search />
+      </IconButton>
+      <IconButton label="Notifications" aria-pressed>
+        <Bell />
+      </IconButton>
+      <IconButton label="Voice message" disabled>
+        <Mic />
+      </IconButton>
+    </Section>
+  );
+}
+
+function Fields() {
+  const [query, setQuery] = useState('antenna');
+  return (
+    <Section title="Fields">
+      <div className="grid w-full gap-4 sm:grid-cols-2">
+        <Labelled id="kit-name" label="Name">
+          <Input id="kit-name" placeholder="weather-pictures" />
+        </Labelled>
+        <Labelled id="kit-key" label="Secret key">
+          <Input id="kit-key" aria-invalid aria-describedby="kit-key-error" defaultValue="nsec1q8x" />
+          <p id="kit-key-error" className="text-sm text-destructive">
+            That doesn’t look like a complete secret key.
+          </p>
+        </Labelled>
+        <Labelled id="kit-about" label="About">
+          <Textarea id="kit-about" defaultValue="Passes over the coast and what we caught of them" />
+        </Labelled>
+        <div className="grid content-start gap-3">
+          <SearchField value={query} onChange={setQuery} placeholder="Search members" hint="Ctrl K" />
+          <SearchField busy value="mira" onChange={() => {}} placeholder="Search everywhere" />
+          <Input disabled aria-label="Disabled" placeholder="Disabled" />
+        </div>
+      </div>
+    </Section>
+  );
+}
+
+function Labelled({ id, label, children }: { readonly id: string; readonly label: string; readonly children: ReactNode }) {
+  return (
+    <div className="grid content-start gap-1.5">
+      <Label htmlFor={id}>{label}</Label>
+      {children}
+    </div>
+  );
+}
+
+const TABS = [
+  { id: 'all', label: 'All', icon: <Inbox /> },
+  { id: 'people', label: 'People', icon: <Users /> },
+  { id: 'channels', label: 'Channels', icon: <Hash /> },
+] as const;
+
+function Choices() {
+  const [size, setSize] = useState(100);
+  const [tab, setTab] = useState<(typeof TABS)[number]['id']>('people');
+  return (
+    <Section title="Choices">
+      <Switch defaultChecked aria-label="Reduce effects" />
+      <Switch aria-label="Pause animations" />
+      <Switch disabled aria-label="Unavailable" />
+      <Checkbox defaultChecked aria-label="Mentions" />
+      <Checkbox aria-label="Replies" />
+      <Slider aria-label="Text size" min={80} max={150} step={5} value={size} onValueChange={setSize} />
+      <span className="num">{size}%</span>
+      <Select defaultValue="en">
+        <SelectTrigger aria-label="Language" className="w-40">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          <SelectItem value="system">System default</SelectItem>
+          <SelectItem value="en">English</SelectItem>
+          <SelectItem value="de">Deutsch</SelectItem>
+          <SelectItem value="es">Español</SelectItem>
+        </SelectContent>
+      </Select>
+      <PillTabs tabs={TABS} value={tab} onChange={setTab} className="max-w-full max-sm:w-full" />
+    </Section>
+  );
+}
+
+function Menus() {
+  const menu = useContextMenuState();
+  return (
+    <Section title="Menus">
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton label="More options">
+            <Ellipsis />
+          </IconButton>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="start" className="min-w-52">
+          <DropdownMenuLabel>weather-pictures</DropdownMenuLabel>
+          <DropdownMenuItem>
+            <Copy />
+            Copy link
+          </DropdownMenuItem>
+          <DropdownMenuCheckboxItem checked>
+            <Bell />
+            Notifications
+          </DropdownMenuCheckboxItem>
+          <DropdownMenuRadioGroup value="all">
+            <DropdownMenuRadioItem value="all">All messages</DropdownMenuRadioItem>
+            <DropdownMenuRadioItem value="mentions">Only @mentions</DropdownMenuRadioItem>
+          </DropdownMenuRadioGroup>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem disabled>Archive</DropdownMenuItem>
+          <DropdownMenuItem destructive>
+            <Trash2 />
+            Delete channel
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+
+      <ContextMenu>
+        <ContextMenuTrigger className="rounded-lg border border-dashed border-line px-4 py-3">
+          Right click or hold
+        </ContextMenuTrigger>
+        <ContextMenuContent className="min-w-52">
+          <ContextMenuItem>
+            <Reply />
+            Reply
+          </ContextMenuItem>
+          <ContextMenuCheckboxItem checked>Follow the thread</ContextMenuCheckboxItem>
+          <ContextMenuSub>
+            <ContextMenuSubTrigger>
+              <Smile />
+              React
+            </ContextMenuSubTrigger>
+            <ContextMenuSubContent>
+              <ContextMenuItem>👍 Thumbs up</ContextMenuItem>
+              <ContextMenuItem>🌊 Wave</ContextMenuItem>
+            </ContextMenuSubContent>
+          </ContextMenuSub>
+          <ContextMenuSeparator />
+          <ContextMenuItem destructive>Delete</ContextMenuItem>
+        </ContextMenuContent>
+      </ContextMenu>
+
+      <button type="button" className="rounded-lg border border-line px-4 py-3" onContextMenu={menu.onContextMenu}>
+        One menu for a list
+      </button>
+      <PointMenu menu={menu}>
+        <DropdownMenuItem>Reply</DropdownMenuItem>
+        <DropdownMenuItem>Copy text</DropdownMenuItem>
+      </PointMenu>
+
+      <Popover>
+        <PopoverTrigger asChild>
+          <Button>Popover</Button>
+        </PopoverTrigger>
+        <PopoverContent aria-label="Next pass" className="p-4">
+          Tonight at 21:40, 68° over the ridge.
+        </PopoverContent>
+      </Popover>
+
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button variant="ghost">Tooltip</Button>
+        </TooltipTrigger>
+        <TooltipContent>The last message was 9 hours ago.</TooltipContent>
+      </Tooltip>
+    </Section>
+  );
+}
+
+function Dialogs() {
+  const [confirming, setConfirming] = useState<'asked' | 'busy' | 'failed'>();
+  const [searching, setSearching] = useState(false);
+  return (
+    <Section title="Dialogs">
+      <Dialog>
+        <DialogTrigger asChild>
+          <Button>Dialog</Button>
+        </DialogTrigger>
+        <DialogContent>
+          <DialogHeader>
+            <DialogTitle>Invite members</DialogTitle>
+            <DialogDescription>Anyone with the link can join until you revoke it.</DialogDescription>
+          </DialogHeader>
+          <Input aria-label="Invite link" defaultValue="https://ostrel.example/invite/…" />
+          <ConfirmExample />
+        </DialogContent>
+      </Dialog>
+
+      <Dialog>
+        <DialogTrigger asChild>
+          <Button>Framed dialog</Button>
+        </DialogTrigger>
+        <ChromeDialogContent title="Back up your key">
+          <ChromeDialogHeader
+            icon={<KeyRound />}
+            tone="warning"
+            title="Back up your key"
+            description="Without it nobody can bring this account back."
+          />
+          <Input aria-label="Password" type="password" />
+          <ChromeDialogFooter>
+            <DialogClose asChild>
+              <Button variant="ghost">Later</Button>
+            </DialogClose>
+            <Button variant="primary">Save file</Button>
+          </ChromeDialogFooter>
+        </ChromeDialogContent>
+      </Dialog>
+
+      <Button onClick={() => setConfirming('asked')}>Confirm</Button>
+      {confirming && (
+        <ConfirmDialog
+          tone="destructive"
+          icon={<LogOut />}
+          title="Log out of this device?"
+          description="Messages and keys kept here are erased. Your account and its history stay on your relays."
+          confirmLabel="Log out"
+          busy={confirming === 'busy'}
+          error={confirming === 'failed' ? 'No relay answered. Nothing was changed.' : undefined}
+          onCancel={() => setConfirming(undefined)}
+          onConfirm={() => {
+            setConfirming('busy');
+            setTimeout(() => setConfirming((now) => now && 'failed'), 1_500);
+          }}
+        />
+      )}
+
+      <Drawer>
+        <DrawerTrigger asChild>
+          <Button>Drawer</Button>
+        </DrawerTrigger>
+        <DrawerContent title="Message actions">
+          {['Reply', 'Copy text', 'Pin message'].map((action) => (
+            <button key={action} type="button" className="menu-row cut">
+              {action}
+            </button>
+          ))}
+        </DrawerContent>
+      </Drawer>
+
+      <Button onClick={() => setSearching(true)}>Command menu</Button>
+      <CommandDialog open={searching} onOpenChange={setSearching}>
+        <CommandInput placeholder="Go to…" />
+        <CommandList>
+          <CommandEmpty>Nothing is called that.</CommandEmpty>
+          <CommandGroup heading="Channels">
+            {['weather-pictures', 'antennas', 'pass-times'].map((name) => (
+              <CommandItem key={name} onSelect={() => setSearching(false)}>
+                <Hash />
+                {name}
+              </CommandItem>
+            ))}
+          </CommandGroup>
+        </CommandList>
+      </CommandDialog>
+    </Section>
+  );
+}
+
+function ConfirmExample() {
+  return (
+    <AlertDialog>
+      <AlertDialogTrigger asChild>
+        <Button variant="ghost">Revoke the link</Button>
+      </AlertDialogTrigger>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Revoke the link?</AlertDialogTitle>
+          <AlertDialogDescription>People who have it can no longer join with it.</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>Cancel</AlertDialogCancel>
+          <AlertDialogAction>Revoke</AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+function Toasts() {
+  const fail = () =>
+    toast({
+      variant: 'destructive',
+      title: 'Couldn’t update pins',
+      description: 'No relay answered. Nothing was changed.',
+      action: <ToastAction altText="Update the pins again">Retry</ToastAction>,
+    });
+  const upload = () => {
+    const progress = toast({ title: 'Uploading', description: 'pass-2140.png', duration: Infinity });
+    setTimeout(() => progress.update({ variant: 'success', title: 'Uploaded', duration: 3_000 }), 1_500);
+  };
+  return (
+    <Section title="Toasts">
+      <Button onClick={() => toast({ title: 'Theme saved', description: 'It follows you to your other devices.' })}>
+        Toast
+      </Button>
+      <Button onClick={fail}>Failure</Button>
+      <Button onClick={upload}>Changing toast</Button>
+    </Section>
+  );
+}
+
+function People() {
+  return (
+    <Section title="People">
+      <Avatar>
+        <AvatarImage src={FACE_URL} alt="Ada" />
+        <AvatarFallback>
+          <AvatarInitial name="Ada" />
+        </AvatarFallback>
+      </Avatar>
+      <Avatar shape="🌸">
+        <AvatarImage src={FACE_URL} alt="Ada, as a flower" />
+      </Avatar>
+      {['Bruno', '  clara', ''].map((name) => (
+        <Avatar key={name} className="size-9">
+          <AvatarFallback>
+            <AvatarInitial name={name} />
+          </AvatarFallback>
+        </Avatar>
+      ))}
+      <span className="relative">
+        <Avatar className="size-9">
+          <AvatarFallback>
+            <AvatarInitial name="Anonymous" pubkey={NOOR} />
+          </AvatarFallback>
+        </Avatar>
+        <Presence state="online" label="Online" />
+      </span>
+      <span>
+        <UserName pubkey={NOOR} />
+      </span>
+      <b className="tinted" style={{ '--tint': '#f0a35e' } as CSSProperties}>
+        <UserName name="Mira" />
+      </b>
+      <Pill>Mod</Pill>
+      <UnreadDot label="Unread messages" />
+    </Section>
+  );
+}
+
+function Notices() {
+  return (
+    <Section title="Notices">
+      <div className="grid w-full gap-3 sm:grid-cols-2">
+        <Alert>
+          <Bell />
+          <AlertTitle>Notifications are off</AlertTitle>
+          <AlertDescription>The browser refuses them for this page.</AlertDescription>
+        </Alert>
+        <Alert variant="destructive">
+          <AlertTitle>No relay answered</AlertTitle>
+          <AlertDescription>Nothing was changed. Try again when you are online.</AlertDescription>
+        </Alert>
+        <Card>
+          <CardHeader>
+            <CardTitle>Media servers</CardTitle>
+            <CardDescription>Where your uploads live.</CardDescription>
+          </CardHeader>
+          <CardContent>
+            <Collapsible>
+              <CollapsibleTrigger className="underline underline-offset-3">Show the list</CollapsibleTrigger>
+              <CollapsibleContent className="pt-2 font-mono text-sm">media-1.ostrel.example</CollapsibleContent>
+            </Collapsible>
+          </CardContent>
+        </Card>
+        <EmptyState icon={<Inbox />} action={<Button size="small">Write a message</Button>}>
+          Nobody has written to you yet.
+        </EmptyState>
+        <div className="flex items-center gap-3">
+          <Skeleton className="size-9 rounded-full" />
+          <Skeleton className="h-3 w-32" />
+          <Spinner />
+        </div>
+      </div>
+    </Section>
+  );
+}
+
+function Lists() {
+  const [rows, setRows] = useState(() => Array.from({ length: 24 }, (_, at) => `channel-${at + 1}`));
+  const [target, setTarget] = useState<string>();
+  const drag = usePressDrag<string>({
+    onPickup: () => {},
+    onAim: (_, x, y) => {
+      const row = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-row]');
+      setTarget(row?.dataset.row);
+    },
+    onDrop: (row) => {
+      if (target && target !== row) setRows((now) => moveBefore(now, row, target));
+      setTarget(undefined);
+    },
+    onAbort: () => setTarget(undefined),
+  });
+  return (
+    <Section title="A list to drag">
+      <ScrollArea ref={drag.attachContainer} aria-label="Channels" className="h-48 w-60 bg-chrome p-2">
+        {rows.map((row) => (
+          <button
+            key={row}
+            type="button"
+            data-row={row}
+            onPointerDown={drag.begin(row)}
+            className={cn('menu-row cut', drag.source === row && 'opacity-50', target === row && 'bg-wash-2')}
+          >
+            <Hash />
+            {row}
+          </button>
+        ))}
+      </ScrollArea>
+      <Palette aria-hidden className="text-muted-foreground" />
+    </Section>
+  );
+}
+
+function moveBefore(rows: readonly string[], row: string, target: string): string[] {
+  const others = rows.filter((each) => each !== row);
+  return others.toSpliced(others.indexOf(target), 0, row);
+}
+
+function Thresholds() {
+  return (
+    <Section title="Thresholds">
+      <div className="relative isolate grid w-full justify-items-center gap-8 overflow-hidden p-8">
+        <StaticNoise level={0.4} seed="kit" signal="2" />
+        <SecretKeyCrest size={96} />
+        <BrandMark lines={['Syncing your messages']} />
+        <div className="w-full max-w-sm">
+          <BootTerminal
+            lines={[
+              { id: 'a', text: 'closing secure channel', status: 'OK', tone: 'ok' },
+              { id: 'b', text: 'purging local vault', status: '3/7' },
+              { id: 'c', text: 'signing off' },
+            ]}
+          />
+        </div>
+      </div>
+    </Section>
+  );
+}

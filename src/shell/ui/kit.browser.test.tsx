@@ -1,0 +1,117 @@
+import '#src/styles/styles.css';
+import { run as runAxe } from 'axe-core';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { CustomTheme } from '#src/core/config/app-config.ts';
+import { runBackHandlers } from '../gestures/back-stack.ts';
+import { AppProvider } from '../theme/app-provider.tsx';
+import { THEME_PRESETS } from '../theme/presets.ts';
+import KitPage from './kit-page.tsx';
+import { TooltipProvider } from './shared-tooltip.tsx';
+import { toast } from './toast.ts';
+import ToasterView from './toaster-view.tsx';
+
+const showKit = () =>
+  render(
+    <AppProvider storageKey="kit-test">
+      <TooltipProvider delayDuration={0}>
+        <KitPage />
+        <ToasterView />
+      </TooltipProvider>
+    </AppProvider>,
+  );
+
+test('a menu is worked by keyboard, closes by Escape and gives the focus back', async () => {
+  const screen = await showKit();
+  const trigger = screen.getByRole('button', { name: 'More options' });
+  trigger.element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('menuitem', { name: 'Copy link' })).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(screen.getByRole('menuitemcheckbox', { name: 'Notifications' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('menu')).not.toBeInTheDocument();
+  await expect.element(trigger).toHaveFocus();
+});
+
+test.each([
+  ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['Back', () => expect(runBackHandlers()).toBe(true)],
+])('%s closes the topmost dialog only', async (_, close) => {
+  const screen = await showKit();
+  await screen.getByRole('button', { name: 'Dialog', exact: true }).click();
+  await screen.getByRole('button', { name: 'Revoke the link' }).click();
+  await expect.element(screen.getByRole('alertdialog')).toBeVisible();
+  await close();
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
+  await expect.element(screen.getByRole('dialog', { name: 'Invite members' })).toBeVisible();
+  await close();
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+  expect(runBackHandlers()).toBe(false);
+});
+
+test('Escape empties a search field before it closes anything', async () => {
+  const screen = await showKit();
+  const field = screen.getByRole('searchbox', { name: 'Search members' });
+  const heard = vi.fn<(event: KeyboardEvent) => void>();
+  document.addEventListener('keydown', heard);
+  await field.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('');
+  expect(heard).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(heard).toHaveBeenCalledOnce();
+  document.removeEventListener('keydown', heard);
+});
+
+test('a confirmation stays open while its action runs and says why it failed', async () => {
+  const screen = await showKit();
+  await screen.getByRole('button', { name: 'Confirm' }).click();
+  const confirm = screen.getByRole('button', { name: 'Log out' });
+  await confirm.click();
+  await expect.element(confirm).toHaveAttribute('aria-busy', 'true');
+  await expect.element(screen.getByRole('alert').filter({ hasText: 'Nothing was changed' })).toBeVisible();
+  await screen.getByRole('button', { name: 'Cancel' }).click();
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
+});
+
+test('a toast changes in place and stays gone once it is closed', async () => {
+  const screen = await showKit();
+  const upload = toast({ title: 'Uploading', duration: Infinity });
+  await expect.element(screen.getByText('Uploading')).toBeVisible();
+  upload.update({ title: 'Uploaded', variant: 'success' });
+  await expect.element(screen.getByText('Uploaded')).toBeVisible();
+  await expect.element(screen.getByText('Uploading')).not.toBeInTheDocument();
+  upload.dismiss();
+  await expect.element(screen.getByText('Uploaded')).not.toBeInTheDocument();
+  upload.update({ title: 'Again' });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await expect.element(screen.getByText('Again', { exact: true })).not.toBeInTheDocument();
+});
+
+test('one tooltip names every icon button', async () => {
+  const screen = await showKit();
+  await screen.getByRole('button', { name: 'Search messages' }).hover();
+  await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Search messages');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
+});
+
+const THEMES: readonly [string, { theme: string; customTheme?: CustomTheme }][] = [
+  ['dark', { theme: 'dark' }],
+  ['light', { theme: 'light' }],
+  ...Object.entries(THEME_PRESETS).map(
+    ([key, { colors }]) => [key, { theme: 'custom', customTheme: { colors } }] as [string, { theme: string }],
+  ),
+];
+
+test.each(THEMES)('nothing on the kit page is hard to use in the theme %s', async (_, config) => {
+  localStorage.setItem('kit-test', JSON.stringify(config));
+  await showKit();
+  document.documentElement.setAttribute('data-reduce-motion', '');
+  const { violations } = await runAxe(document.body, { resultTypes: ['violations'] });
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(serious.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`))).toEqual([]);
+  localStorage.removeItem('kit-test');
+});

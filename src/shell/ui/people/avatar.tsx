@@ -1,0 +1,105 @@
+import {
+  createContext,
+  useContext,
+  type ComponentProps,
+  type CSSProperties,
+  type ReactNode,
+} from 'react';
+import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import { cn } from '../cn.ts';
+import { isAvatarShape } from './avatar-shape.ts';
+import { emojiMaskUrl, useEmojiMaskVersion } from './emoji-mask.ts';
+import { useFallbackImageSource } from './use-fallback-image-source.ts';
+import { useMediaSource } from './use-media-source.ts';
+
+export interface AvatarProps extends ComponentProps<'span'> {
+  /** An emoji whose silhouette takes the place of the circle. */
+  readonly shape?: string | undefined;
+}
+
+/** A person, a community or a server: `AvatarImage` and, below it, `AvatarFallback`. 40 px unless its classes say more. */
+export function Avatar({ shape, className, style, ...props }: AvatarProps) {
+  useEmojiMaskVersion();
+  const shaped = isAvatarShape(shape);
+  const mask = shaped ? emojiMaskUrl(shape) : '';
+  return (
+    <span
+      className={cn('avatar', !shaped && 'rounded-full', className)}
+      style={mask ? { ...style, ...maskStyle(mask) } : style}
+      {...props}
+    />
+  );
+}
+
+function maskStyle(url: string): CSSProperties {
+  const image = `url("${url}")`;
+  return {
+    maskImage: image,
+    maskSize: 'contain',
+    maskRepeat: 'no-repeat',
+    maskPosition: 'center',
+    WebkitMaskImage: image,
+    WebkitMaskSize: 'contain',
+    WebkitMaskRepeat: 'no-repeat',
+    WebkitMaskPosition: 'center',
+  };
+}
+
+type ImageElementProps = ComponentProps<'img'>;
+
+/** Draws the picture. The media folder puts in what makes small copies and keeps animations still. */
+export const DrawImageContext = createContext<(props: ImageElementProps) => ReactNode>(({ alt, ...props }) => (
+  <img alt={alt} decoding="async" {...props} />
+));
+
+/** What the profile's event says about its picture. */
+export interface AvatarImeta {
+  readonly encryption?: AttachmentEncryption | undefined;
+  readonly fallbacks?: readonly string[] | undefined;
+  readonly mime?: string | undefined;
+}
+
+export interface AvatarImageProps {
+  readonly src: string | undefined;
+  readonly imeta?: AvatarImeta | undefined;
+  /** Empty where the name stands beside it. */
+  readonly alt?: string;
+}
+
+/** The styles hide the fallback as soon as a picture stands here, so no avatar is drawn twice for it. */
+export function AvatarImage({ src, imeta, alt = '' }: AvatarImageProps) {
+  const drawImage = useContext(DrawImageContext);
+  const picture = useFallbackImageSource(src, imeta);
+  const media = useMediaSource(picture.failed ? undefined : picture.src);
+  if (media.status !== 'ready') return null;
+  return (
+    <span key={media.src} ref={showIfLoaded} className="avatar-image">
+      {drawImage({
+        src: media.src,
+        alt,
+        draggable: false,
+        className: 'size-full object-cover',
+        onLoad: (event) => show(event.currentTarget.closest('.avatar-image')),
+        onError: () => picture.onError(),
+      })}
+    </span>
+  );
+}
+
+/** A picture that the browser still holds shows in the first frame. */
+function showIfLoaded(frame: HTMLElement | null): void {
+  const image = frame?.querySelector('img');
+  if (image?.complete && image.naturalWidth > 0) show(frame);
+}
+
+function show(frame: Element | null): void {
+  frame?.setAttribute('data-shown', '');
+}
+
+export function AvatarFallback({ className, ...props }: ComponentProps<'span'>) {
+  return <span className={cn('avatar-fallback', className)} {...props} />;
+}
+
+Avatar.displayName = 'Avatar';
+AvatarImage.displayName = 'AvatarImage';
+AvatarFallback.displayName = 'AvatarFallback';

@@ -1,0 +1,35 @@
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { usePlaceProfile, type ProfileNames } from './people-context.ts';
+
+/** Stands for a person whose profile has no name. `isAnonymousName` recognises it. */
+const ANONYMOUS = { id: 'notification.anonymous', defaultMessage: 'Anonymous' };
+const UNAVAILABLE = { id: 'bannedUser.name', defaultMessage: 'Unavailable account' };
+
+export const isAnonymousName = (name: string): boolean => name === translate(ANONYMOUS);
+
+/** What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames. */
+export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
+  if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);
+  return metadata?.name || metadata?.display_name || translate(ANONYMOUS);
+}
+
+export interface AuthorDisplay {
+  readonly displayName: string;
+  /** A colour and a short label that go with the nickname. */
+  readonly color?: string | undefined;
+  readonly label?: string | undefined;
+}
+
+/** What a person is called here, and how. */
+export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNames | undefined): AuthorDisplay {
+  const isBlocked = useUserBlockedPredicate();
+  const place = usePlaceProfile(pubkey);
+  const displayName = profileDisplayName(metadata, pubkey);
+  if (!place || (pubkey && isBlocked(pubkey))) return { displayName };
+  return { displayName: place.nickname || displayName, color: place.color, label: place.label };
+}
+
+export const useDisplayName = (pubkey: string | undefined, metadata: ProfileNames | undefined): string =>
+  useAuthorDisplay(pubkey, metadata).displayName;

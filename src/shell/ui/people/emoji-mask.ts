@@ -1,0 +1,128 @@
+// The silhouettes of emoji, as masks for avatars. They are drawn once an emoji and shared by everyone who wears it.
+import { useSyncExternalStore } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+import { isAvatarShape } from './avatar-shape.ts';
+import { isCanvasReadbackReliable } from './canvas-readback.ts';
+
+export const AVATAR_MASK_SIZE = 256;
+const WORK_SIZE = AVATAR_MASK_SIZE * 1.5;
+const OPAQUE_ALPHA = 25;
+/** A joined emoji wider than this many plain ones is one that the font could not join. */
+const JOINED_WIDTH_LIMIT = 1.4;
+const MAX_MASKS = 64;
+
+export const EMOJI_MASK_FONT =
+  `${AVATAR_MASK_SIZE}px "OSTREL Twemoji Flags", "OSTREL Twemoji", "Apple Color Emoji", "Segoe UI Emoji", ` +
+  '"Noto Color Emoji", "Twemoji Mozilla", "Android Emoji", serif';
+
+/** Least recently used first. The empty text stands for an emoji that gives no mask. */
+const masks = new Map<string, string>();
+const listeners = new Set<() => void>();
+let fontLoad: Promise<void> | undefined;
+let fontSettled = false;
+let fontVersion = 0;
+
+/** A PNG data URL, or the empty text. It answers at once, with the fonts there are; see `useEmojiMaskVersion`. */
+export function emojiMaskUrl(shape: string): string {
+  if (!isAvatarShape(shape)) return '';
+  const known = masks.get(shape);
+  if (known !== undefined) masks.delete(shape);
+  else if (!isFontReady(shape)) void loadFont(shape);
+  const mask = known ?? makeEmojiMask(shape);
+  masks.set(shape, mask);
+  const [oldest] = masks.keys();
+  if (masks.size > MAX_MASKS && oldest !== undefined) masks.delete(oldest);
+  return mask;
+}
+
+/** As above, drawn with the emoji font. */
+export async function loadEmojiMaskUrl(shape: string): Promise<string> {
+  if (isAvatarShape(shape) && !isFontReady(shape)) await loadFont(shape);
+  return emojiMaskUrl(shape);
+}
+
+/** Changes when the emoji font has loaded, so that what was drawn without it is drawn again. */
+export const useEmojiMaskVersion = (): number =>
+  useSyncExternalStore(
+    subscribe,
+    () => fontVersion,
+    () => 0,
+  );
+
+function subscribe(listener: () => void): Release {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function isFontReady(emoji: string): boolean {
+  if (fontSettled || typeof document === 'undefined' || !document.fonts?.check) return true;
+  return document.fonts.check(EMOJI_MASK_FONT, emoji);
+}
+
+function loadFont(emoji: string): Promise<void> {
+  const settle = () => {
+    fontSettled = true;
+    fontVersion += 1;
+    masks.clear();
+    for (const listener of listeners) listener();
+  };
+  return (fontLoad ??= document.fonts.load(EMOJI_MASK_FONT, emoji).then(settle, settle));
+}
+
+function makeEmojiMask(emoji: string): string {
+  if (!isCanvasReadbackReliable()) return '';
+  const work = createCanvas(WORK_SIZE);
+  const mask = createCanvas(AVATAR_MASK_SIZE);
+  if (!work || !mask) return '';
+  work.font = EMOJI_MASK_FONT;
+  work.textAlign = 'center';
+  work.textBaseline = 'middle';
+  work.fillText(joinable(work, emoji), WORK_SIZE / 2, WORK_SIZE / 2);
+  const box = findOpaqueSquare(work.getImageData(0, 0, WORK_SIZE, WORK_SIZE).data, WORK_SIZE);
+  if (!box) return '';
+  mask.drawImage(work.canvas, box.x, box.y, box.size, box.size, 0, 0, AVATAR_MASK_SIZE, AVATAR_MASK_SIZE);
+  // White everywhere it is drawn: only the alpha counts.
+  mask.globalCompositeOperation = 'source-in';
+  mask.fillStyle = '#fff';
+  mask.fillRect(0, 0, AVATAR_MASK_SIZE, AVATAR_MASK_SIZE);
+  return mask.canvas.toDataURL('image/png');
+}
+
+function createCanvas(size: number): CanvasRenderingContext2D | null {
+  if (typeof document === 'undefined') return null;
+  const canvas = document.createElement('canvas');
+  canvas.width = size;
+  canvas.height = size;
+  return canvas.getContext('2d', { willReadFrequently: true });
+}
+
+/** The emoji itself, or the first of its parts when the font has drawn them side by side. */
+function joinable(context: CanvasRenderingContext2D, emoji: string): string {
+  const limit = context.measureText('😀').width * JOINED_WIDTH_LIMIT;
+  const [first] = emoji.split('\u200d');
+  return emoji.includes('\u200d') && context.measureText(emoji).width > limit ? first || emoji : emoji;
+}
+
+interface Square {
+  readonly x: number;
+  readonly y: number;
+  readonly size: number;
+}
+
+/** The smallest square around everything drawn; nothing when nothing is. */
+export function findOpaqueSquare(rgba: Uint8ClampedArray, width: number): Square | undefined {
+  let [left, right, top, bottom] = [Infinity, -1, Infinity, -1];
+  for (let at = 3, pixel = 0; at < rgba.length; at += 4, pixel += 1) {
+    if ((rgba[at] ?? 0) <= OPAQUE_ALPHA) continue;
+    const [x, y] = [pixel % width, Math.floor(pixel / width)];
+    left = Math.min(left, x);
+    right = Math.max(right, x);
+    top = Math.min(top, y);
+    bottom = Math.max(bottom, y);
+  }
+  if (right < 0) return undefined;
+  const [boxWidth, boxHeight] = [right - left + 1, bottom - top + 1];
+  const size = Math.max(boxWidth, boxHeight);
+  const before = (start: number, extent: number) => Math.max(0, start - Math.floor((size - extent) / 2));
+  return { x: before(left, boxWidth), y: before(top, boxHeight), size };
+}

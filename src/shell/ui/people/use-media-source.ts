@@ -1,0 +1,95 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
+import { cachedMediaObjectUrl, isMediaCached, peekMediaObjectUrl } from '#src/core/media/media-cache.ts';
+import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
+import { FileTooLargeError } from '#src/core/media/read-response-capped.ts';
+import { fetchVelkMedia, isVelkMediaUrl, useIsVelkMediaUrl } from './velk-media.ts';
+
+export interface MediaReference {
+  readonly url: string;
+  readonly encryption?: AttachmentEncryption | undefined;
+  readonly mime?: string | undefined;
+}
+
+export type MediaState =
+  | { readonly status: 'loading' }
+  | { readonly status: 'ready'; readonly src: string }
+  | { readonly status: 'error' }
+  /** Encrypted and larger than the caller wants to open unasked. */
+  | { readonly status: 'oversized'; readonly byteSize: number };
+
+export interface MediaSourceOptions {
+  /** The limit of an encrypted download. */
+  readonly maxBytes?: number;
+  /** Further addresses of the same encrypted file. */
+  readonly alternates?: readonly string[];
+  /** A change starts over. */
+  readonly retryKey?: number;
+}
+
+const LOADING: MediaState = { status: 'loading' };
+const FAILED: MediaState = { status: 'error' };
+const ready = (src: string): MediaState => ({ status: 'ready', src });
+
+/**
+ * Turns a piece of media into an address that an image element can show. What the device holds is ready in the first
+ * frame; without a reference nothing happens.
+ */
+export function useMediaSource(
+  source: string | MediaReference | undefined,
+  options: MediaSourceOptions = {},
+): MediaState {
+  const reference = typeof source === 'string' ? { url: source } : source;
+  const guarded = useIsVelkMediaUrl(reference?.url);
+  const key = JSON.stringify([reference, options, guarded]);
+  const [stored, setStored] = useState(() => ({ key, state: peekMediaState(reference) }));
+  const entry = stored.key === key ? stored : { key, state: peekMediaState(reference) };
+  if (entry !== stored) setStored(entry);
+
+  const load = useEffectEvent((signal: AbortSignal) =>
+    reference && entry.state.status === 'loading' ? loadMedia(reference, options, signal) : undefined,
+  );
+  useEffect(() => {
+    const stop = new AbortController();
+    void load(stop.signal)?.then((state) => !stop.signal.aborted && setStored({ key, state }));
+    return () => stop.abort();
+  }, [key]);
+  return entry.state;
+}
+
+const isUsableAttachmentEncryption = ({ algorithm, key, nonce }: AttachmentEncryption): boolean =>
+  algorithm === 'aes-gcm' && /^[0-9a-f]{64}$/i.test(key) && /^([0-9a-f]{2})+$/i.test(nonce);
+
+/** What can be said without waiting. */
+function peekMediaState(reference: MediaReference | undefined): MediaState {
+  if (!reference) return LOADING;
+  const { url, encryption } = reference;
+  if (encryption?.algorithm && !isUsableAttachmentEncryption(encryption)) return FAILED;
+  const opened = cachedAttachmentUrl(url, encryption?.algorithm ? encryption : undefined);
+  if (opened) return ready(opened);
+  if (encryption?.algorithm || isVelkMediaUrl(url)) return LOADING;
+  const hash = mediaHashOfUrl(url);
+  const held = hash && peekMediaObjectUrl(hash);
+  if (held) return ready(held);
+  return hash && isMediaCached(hash) ? LOADING : ready(url);
+}
+
+async function loadMedia(
+  { url, encryption, mime }: MediaReference,
+  { maxBytes, alternates }: MediaSourceOptions,
+  signal: AbortSignal,
+): Promise<MediaState> {
+  if (!encryption?.algorithm) return ready(await loadPlainMedia(url, signal).catch(() => url));
+  try {
+    return ready(await openEncryptedAttachment(url, encryption, mime ?? '', { signal, maxBytes, alternates }));
+  } catch (error) {
+    return error instanceof FileTooLargeError ? { status: 'oversized', byteSize: error.byteSize } : FAILED;
+  }
+}
+
+async function loadPlainMedia(url: string, signal: AbortSignal): Promise<string> {
+  if (isVelkMediaUrl(url)) return fetchVelkMedia(url, signal);
+  const hash = mediaHashOfUrl(url);
+  return (hash && (await cachedMediaObjectUrl(hash))) || url;
+}

@@ -1,0 +1,44 @@
+import { useContext, type CSSProperties } from 'react';
+import { pubkeyHue } from './avatar-initial.tsx';
+import { isAnonymousName, useDisplayName } from './display-name.ts';
+import { EmojiTextContext, useKnownProfile, type EventTags } from './people-context.ts';
+
+const ID_DIGITS = 4;
+
+export interface UserNameProps {
+  readonly pubkey?: string | undefined;
+  /** What `useDisplayName` gave, or another text to show for the person; the display name when it is missing. */
+  readonly name?: string | undefined;
+  /** Whose custom emoji the name uses; those of the profile when they are missing. */
+  readonly tags?: EventTags | undefined;
+}
+
+/** A person's name. While the profile is on its way its place is kept. */
+export function UserName({ pubkey, name, tags }: UserNameProps) {
+  const profile = useKnownProfile(pubkey);
+  const displayName = useDisplayName(pubkey, profile.metadata);
+  const drawEmojiText = useContext(EmojiTextContext);
+  const text = name ?? displayName;
+  const anonymous = isAnonymousName(text);
+  if (anonymous && profile.pending) return <NamePlaceholder />;
+  return (
+    <>
+      {drawEmojiText({ text, tags: tags ?? profile.tags ?? [] })}
+      {anonymous && pubkey && <AnonymousId pubkey={pubkey} />}
+    </>
+  );
+}
+
+export const NamePlaceholder = () => (
+  <span aria-hidden className="skeleton inline-block h-[0.8em] w-[6em] align-baseline" />
+);
+
+/** Tells people without a name apart. */
+function AnonymousId({ pubkey }: { readonly pubkey: string }) {
+  const tint = { '--tint': `hsl(${pubkeyHue(pubkey) ?? 0} 70% 60%)` } as CSSProperties;
+  return (
+    <span className="tinted ms-1" style={tint}>
+      #{pubkey.slice(-ID_DIGITS)}
+    </span>
+  );
+}

@@ -1,0 +1,84 @@
+import * as TooltipPrimitive from 'radix-ui/tooltip';
+import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import { InsideDialogContext } from './dialog.tsx';
+import { TooltipContent } from './tooltip.tsx';
+
+const SHOW_DELAY_MS = 600;
+/** Long enough to reach the tooltip itself with the pointer. */
+const HIDE_DELAY_MS = 120;
+
+interface Tip {
+  readonly text: string;
+  readonly rect: DOMRect;
+  readonly insideDialog: boolean;
+}
+
+/** Stands once near the root: what the kit's tooltips need, and the one tooltip of all elements with `data-tip`. */
+export function TooltipProvider({ children, ...props }: ComponentProps<typeof TooltipPrimitive.Provider>) {
+  return (
+    <TooltipPrimitive.Provider {...props}>
+      {children}
+      <SharedTooltip />
+    </TooltipPrimitive.Provider>
+  );
+}
+
+function SharedTooltip(): ReactNode {
+  const [tip, setTip] = useState<Tip>();
+  useEffect(() => watchTips(setTip), []);
+  if (!tip) return null;
+  const { left, top, width, height } = tip.rect;
+  return (
+    <InsideDialogContext value={tip.insideDialog}>
+      <TooltipPrimitive.Root open>
+        <TooltipPrimitive.Trigger asChild>
+          <span aria-hidden className="pointer-events-none fixed" style={{ left, top, width, height }} />
+        </TooltipPrimitive.Trigger>
+        <TooltipContent data-tip-text="">{tip.text}</TooltipContent>
+      </TooltipPrimitive.Root>
+    </InsideDialogContext>
+  );
+}
+
+/** Follows the pointer and the focus of the keyboard, so that a row costs nothing for its tooltips. */
+function watchTips(setTip: (tip: Tip | undefined) => void) {
+  let shown: Element | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const show = (element: HTMLElement) => {
+    shown = element;
+    const insideDialog = element.closest('[role="dialog"], [role="alertdialog"]') !== null;
+    setTip({ text: element.dataset.tip ?? '', rect: element.getBoundingClientRect(), insideDialog });
+  };
+  const hide = () => {
+    clearTimeout(timer);
+    shown = undefined;
+    setTip(undefined);
+  };
+  const aim = (target: EventTarget | null, delayMs: number) => {
+    const element = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+    if (element && element === shown) return clearTimeout(timer);
+    clearTimeout(timer);
+    if (element?.dataset.tip) timer = setTimeout(() => element.isConnected && show(element), delayMs);
+    else if (shown) timer = setTimeout(hide, HIDE_DELAY_MS);
+  };
+
+  const stop = new AbortController();
+  const on = (type: string, listener: (event: Event) => void) =>
+    document.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
+  on('pointerover', (event) => {
+    if ((event as PointerEvent).pointerType === 'touch') return;
+    const overTip = event.target instanceof Element && event.target.closest('[data-tip-text]');
+    if (overTip) clearTimeout(timer);
+    else aim(event.target, shown ? 0 : SHOW_DELAY_MS);
+  });
+  on('focusin', (event) => event.target instanceof Element && event.target.matches(':focus-visible') && aim(event.target, 0));
+  on('focusout', hide);
+  on('pointerdown', hide);
+  on('scroll', hide);
+  on('keydown', (event) => (event as KeyboardEvent).key === 'Escape' && hide());
+  return () => {
+    stop.abort();
+    clearTimeout(timer);
+  };
+}

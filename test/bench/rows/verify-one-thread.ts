@@ -1,0 +1,42 @@
+// Every event from a relay is checked: is the id its hash, and has its author signed that?
+import { readFileSync } from 'node:fs';
+import { finalizeEvent, generateSecretKey, verifyEvent } from 'nostr-tools/pure';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
+
+const EVENTS = 300;
+const AUTHORS = 30;
+
+const engine = await openSecp256k1(readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm'));
+const keys = Array.from({ length: AUTHORS }, () => generateSecretKey());
+// Parsed anew, as they come from a socket: the peer marks the events that it has made itself as valid.
+const events = keys.flatMap((key) =>
+  Array.from({ length: EVENTS / AUTHORS }, (_, i) => {
+    const event = finalizeEvent(
+      { kind: 1, created_at: i, tags: [['t', 'x']], content: 'some words '.repeat(i * 5) },
+      key,
+    );
+    return JSON.parse(JSON.stringify(event)) as NostrEvent;
+  }),
+);
+
+function demand(valid: boolean): void {
+  if (!valid) throw new Error('a valid event was refused');
+}
+
+export default {
+  name: `check ${EVENTS} events, one thread`,
+  peer: 'nostr-tools',
+  atLeast: 1.7,
+
+  ours(): void {
+    for (const { id, pubkey, created_at, kind, tags, content, sig } of events) {
+      demand(engine.isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id));
+      demand(engine.verify({ sig, id, pubkey }));
+    }
+  },
+
+  theirs(): void {
+    for (const event of events) demand(verifyEvent({ ...event }));
+  },
+};

@@ -1,0 +1,313 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import { scriptRelay, startTestRelay, type RelayScript, type TestRelay } from './relay.ts';
+
+const ALICE = hexToBytes('a'.repeat(64));
+const BOB = hexToBytes('b'.repeat(64));
+const STREAM = hexToBytes('c'.repeat(64));
+const OTHER_STREAM = hexToBytes('d'.repeat(64));
+
+const NOW = Math.floor(Date.now() / 1000);
+
+const sign = (secret: Uint8Array, event: Partial<EventTemplate>): NostrEvent =>
+  finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, secret);
+
+let relay: TestRelay;
+const sockets: WebSocket[] = [];
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+});
+afterEach(async () => {
+  for (const socket of sockets.splice(0)) socket.terminate();
+  await relay.close();
+});
+
+/** A plain client: it sends frames and waits for the first answer that fits. */
+async function connect(url: string = relay.url) {
+  const socket = new WebSocket(url);
+  sockets.push(socket);
+  const frames: unknown[][] = [];
+  const texts: string[] = [];
+  let changed = () => {};
+  socket.on('message', (data: Buffer) => {
+    texts.push(data.toString());
+    try {
+      frames.push(JSON.parse(data.toString()) as unknown[]);
+    } catch {
+      // Texts that are no frames are looked at in `texts`.
+    }
+    changed();
+  });
+  const closed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
+  await new Promise<void>((resolve, reject) => socket.on('open', resolve).on('error', reject));
+
+  async function next(...start: unknown[]): Promise<unknown[]> {
+    for (;;) {
+      const index = frames.findIndex((frame) => start.every((part, i) => frame[i] === part));
+      if (index !== -1) return frames.splice(index, 1)[0]!;
+      await new Promise<void>((resolve) => (changed = resolve));
+    }
+  }
+  const send = (...frame: unknown[]) => socket.send(JSON.stringify(frame));
+  return {
+    texts,
+    closed,
+    next,
+    send,
+    async publish(event: NostrEvent) {
+      send('EVENT', event);
+      const [, , taken, message] = await next('OK', event.id);
+      return taken ? 'taken' : message;
+    },
+    async query(...filters: NostrFilter[]) {
+      send('REQ', 'q', ...filters);
+      await next('EOSE', 'q');
+      send('CLOSE', 'q');
+      return frames.splice(0).flatMap((frame) => (frame[0] === 'EVENT' ? [frame[2] as NostrEvent] : []));
+    },
+    async logIn(secret: Uint8Array, challenge: unknown) {
+      const tags = [
+        ['relay', `${url}/`],
+        ['challenge', String(challenge)],
+      ];
+      const login = sign(secret, { kind: 22_242, tags });
+      send('AUTH', login);
+      const [, , taken, message] = await next('OK', login.id);
+      return taken ? 'taken' : message;
+    },
+  };
+}
+
+describe('reading', () => {
+  const note = sign(ALICE, {
+    content: 'tea',
+    created_at: NOW - 5,
+    tags: [
+      ['t', 'tea'],
+      ['t', 'hot'],
+    ],
+  });
+  const reply = sign(BOB, { content: 'Coffee', created_at: NOW - 4, tags: [['e', note.id]] });
+  const twin = sign(BOB, { content: 'more', created_at: NOW - 4 });
+  const profile = sign(BOB, { kind: 0, content: '{"name":"Bob Hill","picture":"https://x.example/tea"}' });
+  const oldestTie = [reply, twin].toSorted((a, b) => (a.id < b.id ? -1 : 1));
+
+  test.each<[string, NostrFilter[], NostrEvent[]]>([
+    ['all, newest first, ties by lower id', [{}], [profile, ...oldestTie, note]],
+    ['ids', [{ ids: [note.id] }], [note]],
+    ['authors and kinds together', [{ authors: [getPublicKey(BOB)], kinds: [1] }], oldestTie],
+    ['no author at all', [{ authors: [] }], []],
+    ['since and until, both included', [{ since: NOW - 5, until: NOW - 4 }], [...oldestTie, note]],
+    ['the newest ones up to a limit', [{ limit: 2 }], [profile, oldestTie[0]!]],
+    ['no stored ones', [{ limit: 0 }], []],
+    ['two values of one tag without repeating an event', [{ '#t': ['tea', 'hot'] }], [note]],
+    ['several filters as one list', [{ ids: [note.id] }, { kinds: [0, 1], limit: 1 }], [profile, note]],
+    ['words of a profile', [{ kinds: [0], search: 'hill BOB language:en' }], [profile]],
+    ['no addresses of its pictures', [{ kinds: [0], search: 'tea' }], []],
+  ])('answers with %s', async (_, filters, expected) => {
+    relay.add(note, reply, twin, profile);
+    const client = await connect();
+    expect((await client.query(...filters)).map((event) => event.content)).toEqual(expected.map((e) => e.content));
+  });
+
+  test('keeps a request open until it is closed', async () => {
+    const [reader, writer] = [await connect(), await connect()];
+    reader.send('REQ', 'live', { authors: [getPublicKey(ALICE)] });
+    await reader.next('EOSE', 'live');
+    await writer.publish(reply);
+    await writer.publish(note);
+    expect((await reader.next('EVENT', 'live'))[2]).toHaveProperty('id', note.id);
+    reader.send('CLOSE', 'live');
+    await reader.query({ limit: 0 });
+    await writer.publish(sign(ALICE, { content: 'unheard' }));
+    await reader.query({ limit: 0 });
+    expect(reader.texts.join()).not.toContain('unheard');
+  });
+
+  test('refuses a malformed filter', async () => {
+    const client = await connect();
+    client.send('REQ', 'bad', { authors: ['npub1'] });
+    expect(await client.next('CLOSED', 'bad')).toEqual(['CLOSED', 'bad', 'invalid: malformed request']);
+  });
+
+  test('finds its way in 50,000 events', async () => {
+    const authors = Array.from({ length: 500 }, (_, i) => i.toString(16).padStart(64, '0'));
+    relay.add(
+      ...Array.from({ length: 50_000 }, (_, i) => ({
+        ...note,
+        id: i.toString(16).padStart(64, '0'),
+        pubkey: authors[i % 500]!,
+        kind: 1059,
+        created_at: NOW - 50_000 + i,
+      })),
+    );
+    const client = await connect();
+    const found = await client.query({ kinds: [1059], authors: authors.slice(7, 9), limit: 600 });
+    expect(found).toHaveLength(200);
+    expect(found[0]?.created_at).toBe(NOW - 500 + 8);
+    expect(await client.query({ limit: 600 })).toHaveLength(600);
+  });
+});
+
+describe('writing', () => {
+  const old = sign(ALICE, { kind: 10_002, content: 'old', created_at: NOW - 9 });
+  const fresh = sign(ALICE, { kind: 10_002, content: 'fresh' });
+  const pageA = sign(ALICE, { kind: 30_078, content: 'a', tags: [['d', 'a']], created_at: NOW - 9 });
+  const pageB = sign(ALICE, { kind: 30_078, content: 'b', tags: [['d', 'b']] });
+  const newPageA = sign(ALICE, { kind: 30_078, content: 'a2', tags: [['d', 'a']] });
+  const note = sign(ALICE, { content: 'note' });
+  const wrap = sign(STREAM, { kind: 1059, content: 'wrap', tags: [['p', getPublicKey(BOB)]] });
+  const deletion = (secret: Uint8Array, tag: string[]) => sign(secret, { kind: 5, content: 'delete', tags: [tag] });
+
+  test.each<[string, NostrEvent[], string[]]>([
+    ['only the newest of a replaceable kind', [old, fresh], ['fresh']],
+    ['the newest also when it came first', [fresh, old], ['fresh']],
+    ['one event for each address', [pageA, pageB, newPageA], ['a2', 'b']],
+    ['nothing ephemeral', [sign(ALICE, { kind: 20_001, content: 'passing' })], []],
+    ['nothing expired', [sign(ALICE, { tags: [['expiration', String(NOW - 1)]] })], []],
+    ['nothing its author deleted', [note, deletion(ALICE, ['e', note.id]), note], ['delete']],
+    ['what somebody else wants deleted', [note, deletion(BOB, ['e', note.id])], ['delete', 'note']],
+    ['nothing under a deleted address', [pageA, deletion(ALICE, ['a', `30078:${getPublicKey(ALICE)}:a`])], ['delete']],
+    ['no wrap that its recipient took back', [wrap, deletion(BOB, ['e', wrap.id])], ['delete']],
+    [
+      'nothing with a wrong signature',
+      [
+        { ...note, sig: fresh.sig },
+        { ...note, content: 'forged' },
+      ],
+      [],
+    ],
+  ])('keeps %s', async (_, events, expected) => {
+    const client = await connect();
+    for (const event of events) await client.publish(event);
+    expect(relay.events.map((event) => event.content).toSorted()).toEqual(expected);
+  });
+
+  test('passes ephemeral events on', async () => {
+    const client = await connect();
+    client.send('REQ', 'live', { kinds: [20_001] });
+    await client.next('EOSE');
+    await client.publish(sign(ALICE, { kind: 20_001, content: 'typing' }));
+    expect((await client.next('EVENT'))[2]).toMatchObject({ content: 'typing' });
+  });
+
+  test('calls a repeated event taken', async () => {
+    const client = await connect();
+    expect([await client.publish(note), await client.publish(note)]).toEqual(['taken', 'taken']);
+  });
+});
+
+describe('logins', () => {
+  const wraps = [STREAM, OTHER_STREAM].map((secret) => sign(secret, { kind: 1059, tags: [['p', getPublicKey(BOB)]] }));
+
+  test('a socket reads the wraps of the streams that logged in on it, and of no other', async () => {
+    relay.script({ login: 'streams' });
+    relay.add(...wraps, sign(ALICE, { content: 'open to all' }));
+    const client = await connect();
+    const [, challenge] = await client.next('AUTH');
+    expect((await client.query({})).map((event) => event.kind)).toEqual([1]);
+    expect(await client.logIn(STREAM, challenge)).toBe('taken');
+    expect((await client.query({ kinds: [1059] })).map((event) => event.id)).toEqual([wraps[0]?.id]);
+    expect(await client.logIn(OTHER_STREAM, challenge)).toBe('taken');
+    expect(await client.query({ kinds: [1059] })).toHaveLength(2);
+    expect(await (await connect()).query({ kinds: [1059] })).toEqual([]);
+  });
+
+  test('wraps addressed to somebody are served to their login', async () => {
+    relay.script({ login: 'streams' });
+    relay.add(...wraps);
+    const client = await connect();
+    await client.logIn(BOB, (await client.next('AUTH'))[1]);
+    expect(await client.query({ '#p': [getPublicKey(BOB)] })).toHaveLength(2);
+  });
+
+  test('a login holds for its own challenge only', async () => {
+    relay.script({ login: 'everyone' });
+    const client = await connect();
+    expect(await client.logIn(ALICE, 'overheard elsewhere')).toMatch(/^invalid: not the challenge/);
+    client.send('REQ', 'early', {});
+    expect((await client.next('CLOSED'))[2]).toMatch(/^auth-required: /);
+    expect(await client.publish(wraps[0]!)).toMatch(/^auth-required: /);
+    await client.logIn(ALICE, (await client.next('AUTH'))[1]);
+    expect(await client.publish(wraps[0]!)).toBe('taken');
+  });
+});
+
+describe('scripts', () => {
+  const note = sign(ALICE, { content: 'note' });
+  const notes = Array.from({ length: 5 }, (_, i) => sign(ALICE, { content: `note ${i}`, created_at: NOW - i }));
+
+  test('refuse connections, and take them again', async () => {
+    const client = await connect();
+    await scriptRelay(relay.url, { down: true });
+    await client.closed;
+    await expect(connect()).rejects.toThrow('socket hang up');
+    await scriptRelay(relay.url);
+    expect(await (await connect()).publish(note)).toBe('taken');
+  });
+
+  test.each<[string, RelayScript, string]>([
+    ['refuse events', { refuseEvents: 'blocked: not today' }, 'blocked: not today'],
+    [
+      'refuse some events',
+      { refuseEvents: (event) => (event.kind === 1 ? 'blocked: no notes' : undefined) },
+      'blocked: no notes',
+    ],
+    ['accept and forget', { forget: true }, 'taken'],
+  ])('%s', async (_, script, answer) => {
+    relay.script(script);
+    expect(await (await connect()).publish(note)).toBe(answer);
+    expect(relay.events).toEqual([]);
+  });
+
+  test('answer nothing', async () => {
+    relay.script({ silent: true });
+    const client = await connect();
+    client.send('EVENT', note);
+    client.send('REQ', 'unheard', {});
+    await expect.poll(() => relay.received).toHaveLength(2);
+    relay.script();
+    expect(await client.query({})).toEqual([]);
+    expect(client.texts).toEqual(['["EOSE","q"]']);
+  });
+
+  test('close a request with a reason', async () => {
+    relay.script({ closeRequests: 'error: too busy' });
+    const client = await connect();
+    client.send('REQ', 'r', {});
+    expect(await client.next('CLOSED')).toEqual(['CLOSED', 'r', 'error: too busy']);
+  });
+
+  test('cut the socket after so many events', async () => {
+    relay.add(...notes);
+    relay.script({ cutAfter: 3 });
+    const client = await connect();
+    client.send('REQ', 'r', {});
+    await client.closed;
+    expect(client.texts).toHaveLength(3);
+  });
+
+  test('send junk, cap answers, hold them back', async () => {
+    relay.add(...notes);
+    relay.script({ junk: ['{', '["EVENT","$ID",{"id":1}]'], maxEvents: 2, delayMs: 30 });
+    const client = await connect();
+    const sentMs = performance.now();
+    client.send('REQ', 'r', { limit: 4 });
+    await client.next('EOSE');
+    expect(performance.now() - sentMs).toBeGreaterThan(25);
+    expect(client.texts.slice(0, 2)).toEqual(['{', '["EVENT","r",{"id":1}]']);
+    expect(client.texts).toHaveLength(5);
+  });
+
+  test('set the clock, and tell about the relay', async () => {
+    relay.script({ clockAheadMs: 3_600_000 });
+    const response = await fetch(relay.url.replace('ws:', 'http:'), { headers: { accept: 'application/nostr+json' } });
+    const ahead = Date.parse(response.headers.get('date') ?? '') - Date.now();
+    expect(Math.round(ahead / 60_000)).toBe(60);
+    expect(await response.json()).toMatchObject({ supported_nips: expect.arrayContaining([1, 42]) as unknown });
+  });
+});

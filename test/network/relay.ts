@@ -1,0 +1,326 @@
+// A Nostr relay in memory, for the tests and for the network that `npm start` brings up. It keeps to NIP-01, 09, 11,
+// 40, 42 and 50, and misbehaves on demand: see `RelayScript`.
+import { randomUUID } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { WebSocketServer, type WebSocket } from 'ws';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { compileFilter } from './event-table.ts';
+import { type ClientFrame, hasValidSignature, isEvent, isFilter, parseFrame } from './relay-frames.ts';
+import { recipientsOf, RelayStore, WRAP_KINDS } from './relay-store.ts';
+
+/** How a relay behaves. Tests change it while the relay runs; what is left out is as a good relay does it. */
+export interface RelayScript {
+  /**
+   * `streams`: community wraps (kinds 1059 and 21059) go only to a socket on which their author has logged in, or
+   * somebody whom their "p" tag names; the rest is open. `everyone`: nothing is read or written before a login.
+   */
+  readonly login?: 'none' | 'streams' | 'everyone';
+  /** As if the machine were off: open sockets are cut, new ones and HTTP requests refused. */
+  readonly down?: boolean;
+  /** Refuses events with this reason, or with what the function returns for one. */
+  readonly refuseEvents?: string | ((event: NostrEvent) => string | undefined);
+  /** Refuses logins with this reason, or with what the function returns for one. */
+  readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
+  /** Closes requests with this reason, or with what the function returns for one. */
+  readonly closeRequests?: string | ((filters: readonly NostrFilter[]) => string | undefined);
+  /** Reads everything, keeps nothing and says nothing. */
+  readonly silent?: boolean;
+  /** Says that it took an event, but neither keeps it nor passes it on. */
+  readonly forget?: boolean;
+  /** Cuts each socket once it has got this many more events (at least one). */
+  readonly cutAfter?: number;
+  /** Texts sent as they are before the answer to each request; `$ID` stands for the id of the request. */
+  readonly junk?: readonly string[];
+  /** Holds back every answer. */
+  readonly delayMs?: number;
+  /** How far the Date header of HTTP answers is ahead of this machine's clock. */
+  readonly clockAheadMs?: number;
+  /** The most events for one filter, whatever it asks for. */
+  readonly maxEvents?: number;
+}
+
+export interface TestRelay {
+  readonly url: RelayUrl;
+  /** All events that it holds, newest first. */
+  readonly events: readonly NostrEvent[];
+  /** The frames that clients have sent, oldest first. The first ones go when there are more than ten thousand. */
+  readonly received: readonly ClientFrame[];
+  /** How many sockets are open. */
+  readonly socketCount: number;
+  /** Puts events in without asking for logins or valid signatures. Open requests get them as usual. */
+  add(...events: readonly NostrEvent[]): void;
+  /** Changes the behaviour; without an argument the relay behaves again as at its start. */
+  script(change?: RelayScript): void;
+  /** Sends a text as it is to every open socket. */
+  sendRaw(text: string): void;
+  /** Cuts every open socket; new ones are welcome. */
+  cut(): void;
+  /** Forgets all events. */
+  clear(): void;
+  close(): Promise<void>;
+}
+
+/** Starts a relay on this machine. Without a port it takes a free one. */
+export async function startTestRelay(options: { readonly port?: number } & RelayScript = {}): Promise<TestRelay> {
+  const { port = 0, ...script } = options;
+  const relay = new MemoryRelay(script);
+  await relay.listen(port);
+  return relay;
+}
+
+/** The same as `relay.script(change)`, for a relay that runs in another process. */
+export async function scriptRelay(url: string, change?: RelayScript): Promise<void> {
+  const address = new URL('/script', url.replace(/^ws/, 'http'));
+  const response = await fetch(address, { method: 'PUT', body: JSON.stringify(change ?? null) });
+  if (!response.ok) throw new Error(`${address.href} answered ${response.status}`);
+}
+
+interface Client {
+  readonly socket: WebSocket;
+  readonly challenge: string;
+  /** The keys that have logged in. One socket can have many. */
+  readonly logins: Set<string>;
+  readonly requests: Map<string, readonly ((event: NostrEvent) => boolean)[]>;
+  challenged: boolean;
+  eventsSent: number;
+}
+
+const DEFAULT_MAX_EVENTS = 1_000;
+const MAX_FRAMES_KEPT = 10_000;
+const LOGIN_KIND = 22_242;
+const LOGIN_AGE_SECS = 600;
+
+class MemoryRelay implements TestRelay {
+  readonly received: ClientFrame[] = [];
+  readonly #store = new RelayStore();
+  readonly #clients = new Set<Client>();
+  readonly #http = createServer((request, response) => this.#answerHttp(request, response));
+  readonly #sockets = new WebSocketServer({ noServer: true });
+  readonly #firstScript: RelayScript;
+  #script: RelayScript;
+  #host = '';
+
+  constructor(script: RelayScript) {
+    this.#firstScript = script;
+    this.#script = script;
+  }
+
+  async listen(port: number): Promise<void> {
+    this.#http.on('upgrade', (request, socket, head) => {
+      if (this.#script.down) socket.destroy();
+      else this.#sockets.handleUpgrade(request, socket, head, (client) => this.#welcome(client));
+    });
+    await new Promise<void>((resolve, reject) => {
+      this.#http.once('error', reject).listen(port, '127.0.0.1', resolve);
+    });
+    this.#host = `localhost:${(this.#http.address() as AddressInfo).port}`;
+  }
+
+  get url(): RelayUrl {
+    return `ws://${this.#host}` as RelayUrl;
+  }
+
+  get events(): NostrEvent[] {
+    return this.#store.query([{}], Infinity, nowSecs(), () => true);
+  }
+
+  get socketCount(): number {
+    return this.#clients.size;
+  }
+
+  add(...events: readonly NostrEvent[]): void {
+    for (const event of events) this.#take(event);
+  }
+
+  script(change?: RelayScript): void {
+    this.#script = change ? { ...this.#script, ...change } : this.#firstScript;
+    for (const client of this.#clients) client.eventsSent = 0;
+    if (this.#script.down) this.cut();
+  }
+
+  sendRaw(text: string): void {
+    for (const { socket } of this.#clients) socket.send(text);
+  }
+
+  cut(): void {
+    for (const { socket } of this.#clients) socket.terminate();
+  }
+
+  clear(): void {
+    this.#store.clear();
+  }
+
+  async close(): Promise<void> {
+    this.cut();
+    this.#http.closeAllConnections();
+    await new Promise((resolve) => this.#http.close(resolve));
+  }
+
+  #answerHttp(request: IncomingMessage, response: ServerResponse): void {
+    // No page may do this from a browser: the answers below allow other sites only to read.
+    if (request.method === 'PUT' && request.url === '/script') {
+      json(request).then(
+        (change) => {
+          this.script((change as RelayScript | null) ?? undefined);
+          response.writeHead(204).end();
+        },
+        () => response.writeHead(400).end(),
+      );
+      return;
+    }
+    if (this.#script.down) {
+      request.socket.destroy();
+      return;
+    }
+    response.setHeader('Date', new Date(Date.now() + (this.#script.clockAheadMs ?? 0)).toUTCString());
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    response.setHeader('Access-Control-Allow-Headers', '*');
+    response.setHeader('Access-Control-Expose-Headers', 'Date');
+    response.setHeader('Content-Type', 'application/nostr+json');
+    const information = {
+      name: `Local relay ${this.#host}`,
+      description: 'Keeps everything in memory and forgets it when it ends.',
+      supported_nips: [1, 9, 11, 40, 42, 50],
+      limitation: { max_limit: this.#maxEvents, auth_required: this.#script.login === 'everyone' },
+    };
+    response.end(JSON.stringify(information));
+  }
+
+  #welcome(socket: WebSocket): void {
+    const client: Client = {
+      socket,
+      challenge: randomUUID(),
+      logins: new Set(),
+      requests: new Map(),
+      challenged: false,
+      eventsSent: 0,
+    };
+    this.#clients.add(client);
+    socket.on('close', () => this.#clients.delete(client));
+    socket.on('error', () => socket.terminate());
+    socket.on('message', (data) => this.#receive(client, (data as Buffer).toString()));
+    if ((this.#script.login ?? 'none') !== 'none') this.#askForLogin(client);
+  }
+
+  #receive(client: Client, text: string): void {
+    const frame = parseFrame(text) ?? ['malformed'];
+    this.received.push(frame);
+    if (this.received.length > MAX_FRAMES_KEPT) this.received.splice(0, MAX_FRAMES_KEPT / 10);
+    if (this.#script.silent) return;
+    const [type, subject, ...rest] = frame;
+    if (type === 'EVENT' && isEvent(subject)) this.#answerEvent(client, subject, this.#publish(client, subject));
+    else if (type === 'AUTH' && isEvent(subject)) this.#answerEvent(client, subject, this.#logIn(client, subject));
+    else if (type === 'REQ' && typeof subject === 'string') this.#request(client, subject, rest);
+    else if (type === 'CLOSE' && typeof subject === 'string') client.requests.delete(subject);
+    else this.#send(client, ['NOTICE', `invalid: ${text.slice(0, 100)}`]);
+  }
+
+  #answerEvent(client: Client, event: NostrEvent, refusal = ''): void {
+    // What is there already counts as taken (NIP-01).
+    const taken = refusal === '' || refusal.startsWith('duplicate:');
+    this.#send(client, ['OK', event.id, taken, refusal]);
+  }
+
+  #logIn(client: Client, login: NostrEvent): string | undefined {
+    const valueOf = (name: string) => login.tags.find((tag) => tag[0] === name)?.[1] ?? '';
+    const refusal = reasonFor(this.#script.refuseLogins, login);
+    if (refusal) return refusal;
+    if (login.kind !== LOGIN_KIND) return 'invalid: not a login';
+    if (valueOf('challenge') !== client.challenge) return 'invalid: not the challenge of this socket';
+    if (!valueOf('relay').includes(`//${this.#host}`)) return 'invalid: a login for another relay';
+    if (Math.abs(login.created_at - nowSecs()) > LOGIN_AGE_SECS) return 'invalid: made too long ago or ahead of time';
+    if (!hasValidSignature(login)) return 'invalid: wrong id or signature';
+    client.logins.add(login.pubkey);
+    return undefined;
+  }
+
+  #publish(client: Client, event: NostrEvent): string | undefined {
+    const refusal = reasonFor(this.#script.refuseEvents, event) ?? this.#loginMissing(client);
+    if (refusal) return refusal;
+    if (!hasValidSignature(event)) return 'invalid: wrong id or signature';
+    return this.#script.forget ? undefined : this.#take(event);
+  }
+
+  #take(event: NostrEvent): string | undefined {
+    const refusal = this.#store.add(event, nowSecs());
+    if (refusal) return refusal;
+    for (const client of this.#clients) {
+      if (!this.#mayRead(client, event)) continue;
+      for (const [id, matchers] of client.requests) {
+        if (matchers.some((matches) => matches(event))) this.#send(client, ['EVENT', id, event]);
+      }
+    }
+    return undefined;
+  }
+
+  /** Answers with what is there, then keeps the request open for what comes. */
+  #request(client: Client, id: string, filters: readonly unknown[]): void {
+    client.requests.delete(id);
+    if (id.length > 64 || filters.length === 0 || !filters.every(isFilter)) {
+      this.#send(client, ['CLOSED', id, 'invalid: malformed request']);
+      return;
+    }
+    const refusal = reasonFor(this.#script.closeRequests, filters) ?? this.#loginMissing(client);
+    if (refusal) {
+      this.#send(client, ['CLOSED', id, refusal]);
+      return;
+    }
+    for (const text of this.#script.junk ?? []) this.#sendText(client, text.replaceAll('$ID', id));
+    const found = this.#store.query(filters, this.#maxEvents, nowSecs(), (event) => this.#mayRead(client, event));
+    for (const event of found) this.#send(client, ['EVENT', id, event]);
+    this.#send(client, ['EOSE', id]);
+    client.requests.set(id, filters.map(compileFilter));
+  }
+
+  #loginMissing(client: Client): string | undefined {
+    if (this.#script.login !== 'everyone' || client.logins.size > 0) return undefined;
+    this.#askForLogin(client);
+    return 'auth-required: log in first';
+  }
+
+  #askForLogin(client: Client): void {
+    if (client.challenged) return;
+    client.challenged = true;
+    this.#send(client, ['AUTH', client.challenge]);
+  }
+
+  #mayRead({ logins }: Client, event: NostrEvent): boolean {
+    if (this.#script.login !== 'streams' || !WRAP_KINDS.has(event.kind)) return true;
+    return logins.has(event.pubkey) || recipientsOf(event).some((recipient) => logins.has(recipient));
+  }
+
+  get #maxEvents(): number {
+    return this.#script.maxEvents ?? DEFAULT_MAX_EVENTS;
+  }
+
+  #send(client: Client, frame: ClientFrame): void {
+    const isEvent = frame[0] === 'EVENT';
+    this.#sendText(client, JSON.stringify(frame), isEvent);
+  }
+
+  #sendText(client: Client, text: string, isEvent = false): void {
+    const { silent, delayMs, cutAfter } = this.#script;
+    const write = () => {
+      if (client.socket.readyState !== client.socket.OPEN) return;
+      if (cutAfter !== undefined && client.eventsSent >= cutAfter) return;
+      if (isEvent) client.eventsSent++;
+      // Cut only when the last event has left, so that it arrives.
+      client.socket.send(text, () => {
+        if (client.eventsSent === cutAfter) client.socket.terminate();
+      });
+    };
+    if (silent) return;
+    if (delayMs) setTimeout(write, delayMs);
+    else write();
+  }
+}
+
+const nowSecs = (): number => Math.floor(Date.now() / 1000);
+
+const reasonFor = <Subject>(
+  refusal: string | ((subject: Subject) => string | undefined) | undefined,
+  subject: Subject,
+): string | undefined => (typeof refusal === 'function' ? refusal(subject) : refusal);
