@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin } from 'vite';
+import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
+import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
 const buildId = process.env.BUILD_ID ?? gitCommit() ?? 'dev';
 
@@ -40,8 +42,24 @@ function serviceWorker(entry: string, fileName: string): Plugin {
   };
 }
 
+/**
+ * Writes the security policy and the time of the build into the page. `OSTREL_LOOPBACK=1` lets the page reach servers on
+ * this machine. The development server's own inline script would break under the policy, so it has none.
+ */
+function pageHead(): Plugin {
+  const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: process.env.OSTREL_LOOPBACK === '1' });
+  const head = `<meta http-equiv="Content-Security-Policy" content="${policy}" />
+    <meta name="build" content="${new Date().toISOString()}" />`;
+  return {
+    name: 'page-head',
+    apply: 'build',
+    // Before anything that loads, but after the encoding, which browsers look for in the first bytes only.
+    transformIndexHtml: (html) => html.replace('<meta charset="utf-8" />', (charset) => `${charset}\n    ${head}`),
+  };
+}
+
 export default defineConfig({
-  plugins: [react({ compiler: true }), tailwindcss(), serviceWorker('src/sw.worker.ts', 'sw.js')],
+  plugins: [react({ compiler: true }), tailwindcss(), pageHead(), serviceWorker('src/sw.worker.ts', 'sw.js')],
   define: { __BUILD_ID__: JSON.stringify(buildId) },
   worker: { format: 'es' },
   build: { target: 'baseline-widely-available', sourcemap: true },

@@ -5,6 +5,7 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { parseJsonObject } from '#src/core/local-storage.ts';
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
+import { randomId } from './random-id.ts';
 import { parseSignedCopy } from './signed-copy.ts';
 
 export interface InstalledSignerApp {
@@ -79,7 +80,7 @@ export class AndroidSigner implements Signer {
     const rumor = { pubkey, created_at, kind, tags, content };
     const id = getEventHash(rumor);
     const payload = JSON.stringify({ ...rumor, id, sig: '' });
-    const { result, event } = await this.#request('sign_event', payload, { id: `${id}:${crypto.randomUUID()}` });
+    const { result, event } = await this.#request('sign_event', payload, { id: `${id}:${randomId()}` });
     const signed = parseSignedCopy(event ? parseJsonObject(event) : { ...rumor, id, sig: result }, rumor);
     if (!signed) throw new Error('Android signer returned an invalid signature');
     return signed;
@@ -97,7 +98,7 @@ export class AndroidSigner implements Signer {
 
   async signPsbt(psbtHex: string): Promise<string> {
     const pubkey = await this.getPublicKey();
-    const id = crypto.randomUUID();
+    const id = randomId();
     return (await signerPlugin.signPsbt({ packageName: this.#packageName, psbtHex, pubkey, id })).result;
   }
 
@@ -114,7 +115,7 @@ export class AndroidSigner implements Signer {
       packageName: this.#packageName,
       type,
       payload,
-      id: crypto.randomUUID(),
+      id: randomId(),
       currentUser,
       ...fields,
     });

@@ -19,7 +19,8 @@ interface PageExtension {
 const MESSAGES = messageDescriptorMap({
   missing: {
     id: 'extensionSigner.missing',
-    defaultMessage: 'Your browser extension doesn’t answer. Check that it is switched on for this page, then try again.',
+    defaultMessage:
+      'Your browser extension doesn’t answer. Check that it is switched on for this page, then try again.',
   },
   noEncryption: {
     id: 'extensionSigner.noEncryption',

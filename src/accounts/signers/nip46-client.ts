@@ -8,6 +8,7 @@ import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Nip46Transport } from './nip46-transport.ts';
 import { minePow } from './proof-of-work.ts';
+import { randomId } from './random-id.ts';
 import { isProperlySigned, parseSignedCopy } from './signed-copy.ts';
 
 export interface Nip46ClientOptions {
@@ -40,8 +41,8 @@ interface OpenRequest {
   readonly settle: (answer: Answer) => void;
   /** Aborted once the request is over. */
   readonly over: AbortSignal;
-  /** A relay has the latest copy. */
-  isDelivered: boolean;
+  /** Copies that are being signed, or that no relay has taken yet. */
+  underway: number;
   signed?: { readonly event: NostrEvent; readonly atMs: number };
   copies: number;
 }
@@ -190,16 +191,17 @@ export class Nip46Client implements Signer {
   async #publish(request: OpenRequest, { relay, resign = false }: { relay?: string; resign?: boolean } = {}) {
     const { transport, attemptTimeoutMs } = this.#options;
     request.copies++;
-    const { signed } = request;
-    if (resign || !signed || deviceMs() - signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS) {
-      request.signed = { event: await this.#signRequest(request.json), atMs: deviceMs() };
+    request.underway++;
+    try {
+      const isStale = !request.signed || deviceMs() - request.signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS;
+      if (isStale || resign) request.signed = { event: await this.#signRequest(request.json), atMs: deviceMs() };
+      if (!request.signed || request.over.aborted) return;
+      const patience = new AbortController();
+      void sleep(attemptTimeoutMs, request.over).then(() => patience.abort());
+      await transport.event(request.signed.event, { relay, signal: patience.signal });
+    } finally {
+      request.underway--;
     }
-    const event = request.signed?.event;
-    if (!event || request.over.aborted) return;
-    const patience = new AbortController();
-    void sleep(attemptTimeoutMs, request.over).then(() => patience.abort());
-    await transport.event(event, { relay, signal: patience.signal });
-    request.isDelivered = true;
   }
 
   async #signRequest(json: string): Promise<NostrEvent> {
@@ -226,11 +228,12 @@ export class Nip46Client implements Signer {
     const { transport, bunkerPubkey } = this.#options;
     const filter = { kinds: [REQUEST_KIND], authors: [bunkerPubkey], '#p': [clientPubkey] };
     const frames = transport.req([filter]);
-    // These events are not kept by relays, so a request or its answer may have been lost with a connection.
     const releases = [
-      transport.onReopen((relay) => {
+      // Relays don't keep these events. The signer may listen only here, and its answer may have been lost with the
+      // connection. What no relay has taken yet is sent by the transport itself.
+      transport.onOpen((relay) => {
         for (const request of this.#requests.values()) {
-          if (request.isDelivered) this.#publish(request, { relay }).catch(() => {});
+          if (request.underway === 0) this.#publish(request, { relay }).catch(() => {});
         }
       }),
       transport.onResume(() => this.#resignAfterResume()),
@@ -275,14 +278,14 @@ export class Nip46Client implements Signer {
 }
 
 function openRequest(method: string, params: readonly string[]): { request: OpenRequest; end: () => void } {
-  const id = crypto.randomUUID();
+  const id = randomId();
   const over = new AbortController();
   let settle: OpenRequest['settle'] = () => {};
   const answer = new Promise<Answer>((resolve) => {
     settle = resolve;
   });
   const json = JSON.stringify({ id, method, params });
-  const request: OpenRequest = { id, method, json, answer, settle, over: over.signal, isDelivered: false, copies: 0 };
+  const request: OpenRequest = { id, method, json, answer, settle, over: over.signal, underway: 0, copies: 0 };
   return { request, end: () => over.abort() };
 }
 

@@ -2,7 +2,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { relayMessageSchema, type RelayFrame } from '#src/core/relay/relay-frames.ts';
 
 interface SocketOwner {
-  readonly onOpen: (isReopened: boolean) => void;
+  readonly onOpen: () => void;
   readonly onFrame: (frame: RelayFrame) => void;
 }
 
@@ -16,7 +16,6 @@ export class Nip46RelaySocket {
   readonly #owner: SocketOwner;
   #socket: WebSocket | undefined;
   #isOpen = false;
-  #wasOpen = false;
   #failures = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
   #stopped = false;
@@ -42,10 +41,9 @@ export class Nip46RelaySocket {
     this.#socket = socket;
     socket.onopen = () => {
       syncLog('nip46', `transport socket open: ${this.url}`);
-      const isReopened = this.#wasOpen;
       this.#failures = 0;
-      this.#isOpen = this.#wasOpen = true;
-      this.#owner.onOpen(isReopened);
+      this.#isOpen = true;
+      this.#owner.onOpen();
     };
     socket.onmessage = ({ data }) => {
       const frame = relayMessageSchema.safeParse(data);
@@ -55,14 +53,13 @@ export class Nip46RelaySocket {
     socket.onerror = () => {}; // A close follows and says as much.
   }
 
-  /** False when nothing was sent, because the socket is not open. */
-  send(frame: readonly unknown[]): boolean {
-    if (!this.#isOpen) return false;
+  /** Does nothing while the socket is closed: its owner hears when it opens. */
+  send(frame: readonly unknown[]): void {
+    if (!this.#isOpen) return;
     try {
       this.#socket?.send(JSON.stringify(frame));
-      return true;
     } catch {
-      return false;
+      // A socket that is closing; the next one gets the frame.
     }
   }
 

@@ -12,6 +12,7 @@ import { RecentIds } from '#src/core/relay/recent-ids.ts';
 import type { RelayFrame } from '#src/core/relay/relay-frames.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { Nip46RelaySocket } from './nip46-relay-socket.ts';
+import { randomId } from './random-id.ts';
 
 export type Nip46Frame = Extract<RelayMessage, readonly ['EVENT' | 'EOSE', ...unknown[]]>;
 
@@ -38,14 +39,14 @@ export class Nip46Transport {
   readonly #sockets: readonly Nip46RelaySocket[];
   readonly #subscriptions = new Map<string, Subscription>();
   readonly #publications = new Set<Publication>();
-  readonly #reopened = new Listeners<[relay: string]>();
+  readonly #opened = new Listeners<[relay: string]>();
   readonly #resumed = new Listeners();
   #stopWatching: Release | undefined;
 
   constructor(relays: readonly string[]) {
     this.#sockets = relays.map((url) => {
       const socket: Nip46RelaySocket = new Nip46RelaySocket(url, {
-        onOpen: (isReopened) => this.#resumeOn(socket, isReopened),
+        onOpen: () => this.#resumeOn(socket),
         onFrame: (frame) => this.#receive(socket, frame),
       });
       return socket;
@@ -58,7 +59,7 @@ export class Nip46Transport {
 
   /** Ends when the signal says so, when the reader stops, or with the transport. */
   req(filters: readonly NostrFilter[], { signal }: { signal?: AbortSignal } = {}): AsyncGenerator<Nip46Frame, void> {
-    const id = crypto.randomUUID();
+    const id = randomId();
     const frames = new MessageQueue<Nip46Frame>();
     const end = () => {
       frames.finish();
@@ -102,9 +103,9 @@ export class Nip46Transport {
     });
   }
 
-  /** Hears of each relay that is back after its socket was lost. */
-  onReopen(listener: (relay: string) => void): Release {
-    return this.#reopened.subscribe(listener);
+  /** Hears of each relay that has become reachable, or is so again. */
+  onOpen(listener: (relay: string) => void): Release {
+    return this.#opened.subscribe(listener);
   }
 
   /** Hears that the person has come back to the program. */
@@ -115,7 +116,7 @@ export class Nip46Transport {
   close(): void {
     this.#stopWatching?.();
     for (const socket of this.#sockets) socket.stop();
-    for (const { settle } of [...this.#publications]) settle(new Error('transport closed'));
+    for (const { settle } of this.#publications) settle(new Error('transport closed'));
     for (const { frames } of this.#subscriptions.values()) frames.finish();
     this.#subscriptions.clear();
   }
@@ -126,12 +127,12 @@ export class Nip46Transport {
   }
 
   /** What was asked for while the socket was closed has not been sent. */
-  #resumeOn(socket: Nip46RelaySocket, isReopened: boolean): void {
+  #resumeOn(socket: Nip46RelaySocket): void {
     for (const [id, { filters }] of this.#subscriptions) socket.send(['REQ', id, ...filters]);
     for (const { event, targets, refusals } of this.#publications) {
       if (targets.includes(socket) && !refusals.has(socket)) socket.send(['EVENT', event]);
     }
-    if (isReopened) this.#reopened.notify(socket.url);
+    this.#opened.notify(socket.url);
   }
 
   #receive(socket: Nip46RelaySocket, frame: RelayFrame): void {

@@ -72,7 +72,9 @@ export class PowCachingSigner implements Signer {
         const inFlight = this.#inFlight.get(key);
         if (inFlight) return inFlight;
         const decrypt = () => this.#decrypt(method, peer, ciphertext);
-        const result = cache ? this.#decryptOnce(method, key, decrypt) : decryptSampled(`${method}.decrypt (uncached)`, decrypt);
+        const result = cache
+          ? this.#decryptOnce(method, key, decrypt)
+          : decryptSampled(`${method}.decrypt (uncached)`, decrypt);
         const settled = result.finally(() => this.#inFlight.delete(key));
         this.#inFlight.set(key, settled);
         return settled;

@@ -3,7 +3,8 @@ import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
 
 /** Whether the id and the signature hold. Nothing is remembered: these events were not seen on a relay. */
-export const isProperlySigned = (event: NostrEvent): boolean => eventIdMatches(event) && signatureEngine().verify(event);
+export const isProperlySigned = (event: NostrEvent): boolean =>
+  eventIdMatches(event) && signatureEngine().verify(event);
 
 /**
  * What a signer outside the program made of a template: nothing when it is another event or not properly signed.

@@ -106,11 +106,11 @@ export function showSignerToast(options: SignerToastOptions): SignerToast {
     duration: durationMs,
   });
   return {
-    dismiss: shown.dismiss,
+    dismiss: () => shown.dismiss(),
     confirm() {
       const title = translate(MESSAGES.approved);
       shown.update({ title, description: undefined, variant: 'success', duration: CONFIRMATION_MS });
-      setTimeout(shown.dismiss, CONFIRMATION_MS);
+      setTimeout(() => shown.dismiss(), CONFIRMATION_MS);
     },
   };
 }

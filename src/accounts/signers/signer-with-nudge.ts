@@ -132,7 +132,7 @@ class SignerNudger {
       signerRelays,
       durationMs: this.#hardTimeoutMs,
       onCancel: () => {
-        for (const { cancel } of [...this.#operations]) cancel();
+        for (const { cancel } of this.#operations) cancel();
       },
     });
   }

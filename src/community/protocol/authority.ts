@@ -1,10 +1,10 @@
 // A member who acts on the community cites the grant that allows it, as it stood for that member. Readers who know a
 // newer grant decide by that one.
+import { equalBytes } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
-import { grantEntityId } from './keys/entity-ids.ts';
-import { parseHex32 } from './keys/key-info.ts';
-import type { ControlState, EditionAuthority } from './types.ts';
+import { entityIdsOf } from './editions/entity-ids-of.ts';
+import type { ControlState, EditionAuthority, EditionFloor } from './types.ts';
 
 export const authorityTag = ({ entityId, version, editionHash }: EditionAuthority): string[] => [
   'vac',
@@ -32,10 +32,15 @@ export function citesCurrentGrant(
   authority: EditionAuthority | undefined,
 ): boolean {
   if (author === ownerHex) return true;
-  if (!authority) return false;
-  const grant = bytesToHex(authority.entityId);
-  const head = heads.get(grant);
-  if (!head || grant !== bytesToHex(grantEntityId(communityId, parseHex32(author)))) return false;
-  if (head.version !== authority.version) return head.version > authority.version;
-  return bytesToHex(head.hash) === bytesToHex(authority.editionHash);
+  const grant = entityIdsOf(communityId).grant(author);
+  return authority !== undefined && bytesToHex(authority.entityId) === grant && isKnown(authority, heads.get(grant));
+}
+
+/** Whether the cited version is the head of its grant, or one before that. */
+export function isKnown(
+  { editionHash, version }: EditionAuthority,
+  head: Pick<EditionFloor, 'version' | 'hash'> | undefined,
+): boolean {
+  if (!head || head.version !== version) return head !== undefined && head.version > version;
+  return equalBytes(head.hash, editionHash);
 }

@@ -125,7 +125,8 @@ export interface ChannelMetadata {
   readonly deleted?: boolean;
   readonly topic?: string;
   readonly category?: string;
-  readonly position?: number;
+  /** A rank key among the channels of a category. */
+  readonly position?: string;
   readonly [extra: string]: unknown;
 }
 
@@ -240,6 +241,28 @@ export interface ControlState {
   readonly ledgerContents?: ReadonlyMap<Hex64, string>;
   readonly everyoneServed?: boolean;
   readonly rosterComplete?: boolean;
+}
+
+/**
+ * What a fold remembers for the next one, which may lack editions that this one had. It is stored as JSON, so its maps
+ * are plain objects.
+ */
+export interface ControlSnapshotHints {
+  /** When a member was last banned, in seconds. */
+  readonly banMarks?: Readonly<Record<Pubkey, number>>;
+  readonly channels?: readonly FoldedChannel[];
+  readonly categories?: readonly ChannelCategory[];
+  readonly everyone?: bigint;
+  readonly legacyChannels?: readonly Hex64[];
+  readonly banned?: ReadonlySet<Pubkey>;
+  readonly overwrites?: readonly PermissionOverwrite[];
+  /** The category that a channel follows. */
+  readonly syncs?: Readonly<Record<Hex64, Hex64>>;
+  /** The texts of writer logs by their entity. */
+  readonly writers?: Readonly<Record<Hex64, string>>;
+  readonly roleIds?: readonly Hex64[];
+  readonly grantees?: readonly Pubkey[];
+  readonly roleManagers?: readonly Pubkey[];
 }
 
 export interface HeldRoot {

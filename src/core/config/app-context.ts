@@ -3,7 +3,7 @@ import type { AppConfig } from './app-config.ts';
 
 export interface AppContextValue {
   readonly config: AppConfig;
-  updateConfig(next: AppConfig | ((current: AppConfig) => AppConfig)): void;
+  readonly updateConfig: (next: AppConfig | ((current: AppConfig) => AppConfig)) => void;
 }
 
 export const AppContext = createContext<AppContextValue | undefined>(undefined);

@@ -7,6 +7,13 @@ export const KV_DATABASE = `${DATABASE_PREFIX}kv`;
 /** Earlier builds had the same databases under another prefix, and these two beside them. */
 export const FORMER_DATABASE_PREFIX = 'sarvik:';
 export const FORMER_SINGLE_DATABASES: readonly string[] = ['sarvik-push-state', 'sarvik-sw-vault'];
+/** Those that every installation of an earlier build had; a wipe of the device takes them too. */
+export const LEGACY_DATABASE_NAMES: readonly string[] = [
+  ...['kv', 't:main', 't:t2park', 't:svc'].map((name) => `${FORMER_DATABASE_PREFIX}${name}`),
+  ...FORMER_SINGLE_DATABASES,
+];
+/** One tab at a time moves them to their present names. */
+export const FORMER_DATABASES_LOCK = 'ostrel:legacy-rename';
 export const PUSH_STATE_DATABASE = 'ostrel-push-state';
 /** Cache Storage held the same notes in earlier builds. */
 export const FORMER_PUSH_STATE_CACHE = 'sarvik-push-state-v1';
@@ -18,3 +25,9 @@ export const WIRE_BUS_CHANNEL = 'sarvik-wire-bus';
 /** Cached responses of media, by the hash of their bytes. */
 export const MEDIA_CACHE_NAME = 'ostrel-media-v1';
 export const FORMER_MEDIA_CACHE_NAME = 'sarvik-media-v1';
+
+/** The tenants that hold what this device has opened of a community. */
+export const COMMUNITY_TENANT_PREFIX = 't2:';
+export const communityStoreTenant = (communityId: string) => `${COMMUNITY_TENANT_PREFIX}${communityId}`;
+/** Earlier builds kept copies of the program in the phone shell; they begin with this. */
+export const FORMER_SHELL_CACHE_PREFIX = 'sarvik-shell-';

@@ -19,3 +19,53 @@ export const POSTABLE_SINCE_PREFIX = 't2wpost:';
 export const BLOCKLIST_KV_KEY = 'blocklist:events';
 /** Texts that a signer has decrypted, by the hash of who, how and what. */
 export const DECRYPTED_PREFIX = 'decrypt:';
+/** Signed events that still have to reach a relay, by event id. */
+export const OUTBOX_KEY_PREFIX = 'outbox:';
+export const outboxKey = (eventId: string) => `${OUTBOX_KEY_PREFIX}${eventId}`;
+/** When each topic of the background sync last succeeded. */
+export const SYNC_FRESH_PREFIX = 'sync-fresh:';
+/** The date of the newest event that the live subscription has of each relay. */
+export const WIRE_CURSOR_PREFIX = 'wire-cursor:';
+/** Which threads and builds of repositories each relay has sent from their beginning. */
+export const WIRE_BOOT_PREFIX = 'wire-boot:';
+/** Since when a community or a server is off the live subscription. */
+export const WIRE_DEFERRED_PREFIX = 'wire-deferred:';
+/** When each person's profile was last looked up: everyone of whom this device has asked. */
+export const PROFILE_FRESH_PREFIX = 'profile-fresh:';
+
+/** Messages of channels that no relay is known to hold yet, by rumor id. */
+export const CHANNEL_OUTBOX_PREFIX = 't2out:';
+/** The signed seal of a rumor, for those that have to be passed on with it. */
+export const sealKey = (communityId: string, rumorId: string) => `t2seal:${communityId}:${rumorId}`;
+/** Marks the control rumors that were read from one control address. */
+export const controlMarksPrefix = (communityId: string) => `t2snap:${communityId}:`;
+/** Marks from which guestbook addresses a rumor was read. */
+export const guestbookMarksPrefix = (communityId: string) => `t2gbaddr:${communityId}:`;
+/** When each author was first seen in a channel. */
+export const firstSeenKey = (communityId: string, channelId: string) => `t2fs:${communityId}:${channelId}`;
+/** The event store keeps no signatures; those of parked wraps stand here, by event id. */
+export const parkedSignatureKey = (eventId: string) => `t2parksig:${eventId}`;
+/** Since when the authors of a community are known, by community id. */
+export const SIGHTINGS_PREFIX = 't2seen:';
+/** Chunks of the ids of stream wraps that have been opened and stored. */
+export const SEEN_WRAPS_PREFIX = 'plane-seen-wraps:';
+/** Older builds kept the same ids as one folded value. */
+export const FORMER_SEEN_WRAPS = 'plane-seen-wraps';
+
+/** Folded: how far a channel's history has been read. Other scopes of the same kind use it too. */
+export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;
+/** Folded: the last rows of each channel, by viewer and channel. */
+export const TIMELINE_SNAPSHOT_PREFIX = 't2-timeline-snap:';
+export const timelineSnapshotName = (viewer: string, channelId: string) =>
+  `${TIMELINE_SNAPSHOT_PREFIX}${viewer}:${channelId}`;
+/** Folded: the snapshots in the order in which they were written. */
+export const TIMELINE_SNAPSHOT_ORDER = 't2-timeline-recent';
+
+/** The device's copy of an account's community list. It holds keys, so it is sealed. */
+export const communityListCacheKey = (pubkey: string) => foldedKey(`tavrine2-list:${pubkey}`);
+/** Folded: whether this device's list has reached the relays once. */
+export const communityListSeededName = (pubkey: string) => `tavrine2-list-seeded:${pubkey}`;
+/** Folded: whether the list of earlier builds has been taken over. */
+export const retiredListRescuedName = (pubkey: string) => `tavrine2-retired-list-rescued:${pubkey}`;
+/** Joins that are not in the published list yet. They hold keys, so they are sealed. */
+export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-joins:${pubkey}`);

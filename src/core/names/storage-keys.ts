@@ -65,3 +65,13 @@ export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
 
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
+
+/** In the tab's own storage: the page is being loaded again, since parts of its build are gone. */
+export const CHUNK_RELOADED_KEY = 'ostrel:chunk-reloaded';
+/** Which build that was. */
+export const CHUNK_RELOADED_BUILD_KEY = 'ostrel:chunk-reloaded-build';
+
+/** Messages that a person has removed from this device. */
+export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
+/** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
+export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';

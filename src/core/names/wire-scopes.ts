@@ -8,11 +8,23 @@ export const channelHistoryScope = (channelId: string) => `t2old:${channelId}`;
 export const channelCursorScope = (channelId: string) => `t2cur:${channelId}`;
 /** The state of a community changed. */
 export const communityControlScope = (communityId: string) => `t2ctl:${communityId}`;
+/** Who belongs to a community changed. */
+export const communityGuestbookScope = (communityId: string) => `t2gb:${communityId}`;
 /** Wraps of a stream that can't be opened yet were put aside. */
 export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
+/** A group on a relay has got something new. */
+export const groupScope = (groupId: string) => `nip29:${groupId}`;
+/** A private message of the old kind came. */
+export const DM_SCOPE = 'dm';
 export const DM_WRAP_SCOPE = 'dm:wrap';
 export const INVITE_WRAP_SCOPE = 't2inv:wrap';
 
 /** Each tab opens these wraps itself, so news of them stays in the tab. */
 export const isTabLocalScope = (scope: string) =>
   scope === DM_WRAP_SCOPE || scope === INVITE_WRAP_SCOPE || scope.startsWith('t2park:');
+
+/** Topics that bring a channel up to date while it is looked at, and walk its history in the background. */
+export const CHANNEL_SYNC_PREFIX = 't2:';
+export const CHANNEL_HISTORY_PREFIX = 't2hist:';
+export const channelSyncTopic = (channelId: string) => `${CHANNEL_SYNC_PREFIX}${channelId}`;
+export const channelHistoryTopic = (channelId: string) => `${CHANNEL_HISTORY_PREFIX}${channelId}`;

@@ -12,11 +12,14 @@ export function requested<T>(request: IDBRequest<T>): Promise<T> {
 
 /** Settles with the whole transaction, so a resolved write is a stored one. */
 export function committed(transaction: IDBTransaction): Promise<void> {
-  return new Promise((resolve, reject) => {
+  const done = new Promise<void>((resolve, reject) => {
     transaction.oncomplete = () => resolve();
     transaction.onabort = () =>
       reject(transaction.error ?? new DOMException('The transaction was aborted', 'AbortError'));
   });
+  // A caller may hear of the failure from one of its requests first, and never come to wait for this.
+  done.catch(() => {});
+  return done;
 }
 
 /** `upgrade` may find any part of the layout in place. A database of a newer build opens as it is. */

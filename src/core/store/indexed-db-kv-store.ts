@@ -187,7 +187,6 @@ export class IndexedDBKvStore implements KvStore {
       const transaction = db.transaction(KV, operations.some(({ writes }) => writes) ? 'readwrite' : 'readonly');
       const store = transaction.objectStore(KV);
       const done = committed(transaction);
-      done.catch(() => {});
       // A value that can't be stored fails its own operation alone.
       for (const operation of operations) operation.run(store, done).catch(operation.fail);
     } catch (error) {

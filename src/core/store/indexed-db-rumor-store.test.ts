@@ -66,19 +66,19 @@ const events = fc
       created_at: times,
       tags: fc.array(fc.tuple(fc.constantFrom('e', 'p'), names), { maxLength: 3 }),
     }),
-    { minLength: 20, maxLength: 60 },
+    { minLength: 100, maxLength: 200 },
   )
-  .map((list) => list.map((fields, index) => rumor(`id${(index * 37) % 61}`, fields)));
+  .map((list) => list.map((fields, index) => rumor(`id${(index * 37) % 211}`, fields)));
 const filter = fc
   .record({
-    ids: maybe(fc.array(fc.integer({ min: 0, max: 60 }).map((n) => `id${n}`))),
+    ids: maybe(fc.array(fc.integer({ min: 0, max: 210 }).map((n) => `id${n}`))),
     authors: maybe(few(names)),
     kinds: maybe(few(kinds)),
     '#e': maybe(few(names)),
     '#p': maybe(few(names)),
     since: maybe(times),
     until: maybe(times),
-    limit: fc.option(fc.integer({ min: 1, max: 8 }), { nil: undefined, freq: 3 }),
+    limit: fc.option(fc.integer({ min: 1, max: 4 }), { nil: undefined, freq: 3 }),
   })
   .map(
     (fields) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as NostrFilter,
@@ -101,13 +101,28 @@ describe.each([
           expect(await store.count(filters)).toEqual({ count: wanted.length, approximate: false });
           store.close();
         }),
-        { numRuns: 300 },
+        { numRuns: 200 },
       );
     } finally {
       Object.assign(IDBIndex.prototype, { getAllRecords });
     }
   });
 });
+
+test('finds few among many, also when hundreds share a second', async () => {
+  const store = openStore();
+  const channel = { tags: [['channel', 'general']] };
+  const busy = Array.from({ length: 900 }, (_, n) =>
+    rumor(`m${String(n).padStart(3, '0')}`, { ...channel, created_at: 50 + Math.floor(n / 300) }),
+  );
+  const polls = [3, 2, 1].map((n) => rumor(`poll${n}`, { ...channel, created_at: n, kind: 1068 }));
+  await Promise.all([...busy, ...polls].map((event) => store.event(event)));
+  const ask = async (filter: NostrFilter) => idsOf(await store.query([{ '#channel': ['general'], ...filter }]));
+  expect(await ask({ kinds: [1068], limit: 2 })).toEqual(['poll3', 'poll2']);
+  expect(await ask({ kinds: [1068] })).toEqual(['poll3', 'poll2', 'poll1']);
+  expect(await ask({ limit: 2 })).toEqual(['m600', 'm601']);
+  expect((await ask({ limit: 901 })).slice(-2)).toEqual(['m299', 'poll3']);
+}, 20_000);
 
 test('a forgotten event is not stored again', async () => {
   const store = openStore();

@@ -160,7 +160,10 @@ export class IndexedDBRumorStore implements RumorStore {
     if (forgotten.size > 0) await this.#delete([...forgotten]).catch(() => {});
   }
 
-  /** Adds all in one transaction; an event never changes, so one that is stored stays as it is. Returns what could not be stored, and why. */
+  /**
+   * Adds all in one transaction; an event never changes, so one that is stored stays as it is.
+   * Returns what could not be stored, and why.
+   */
   async #add(rumors: readonly Rumor[]): Promise<Map<string, unknown>> {
     const failures = new Map<string, unknown>();
     if (rumors.length === 0) return failures;
@@ -204,7 +207,7 @@ export class IndexedDBRumorStore implements RumorStore {
 
   async #findOne(db: IDBDatabase, filter: CompiledFilter, signal?: AbortSignal): Promise<EventRecord[]> {
     const { terms, distinct } = filter.search;
-    if (terms.length > 0 || distinct !== undefined) if (!this.#terms) return [];
+    if (!this.#terms && (terms.length > 0 || distinct !== undefined)) return [];
     const accept = terms.length > 0 ? (row: EventRecord) => filter.matchesTerms(termsOf(row)) : undefined;
     if (distinct === undefined) return readEvents(db, filter, accept, signal);
     return (

@@ -7,6 +7,7 @@ import {
   KV_DATABASE,
   tenantDatabaseName,
 } from '../names/databases.ts';
+import { finishOwedDeletions } from './delete-databases.ts';
 import { type EventRecord, EVENTS, openEventDatabase, toEventRecord } from './event-layout.ts';
 import { committed, keepExisting, openDatabase, requested } from './idb.ts';
 import { TENANTS, TERMED } from './indexed-db-kv-store.ts';
@@ -69,6 +70,8 @@ export async function openCopyTarget(
   version: number,
   schemas: readonly StoreSchema[],
 ): Promise<IDBDatabase> {
+  // What a logout could not delete goes first, and nothing of what is copied now.
+  finishOwedDeletions();
   if (isTenantDatabase(name)) return inTime(openEventDatabase(name));
   const extend = (db: IDBDatabase, transaction: IDBTransaction) => addMissing(db, transaction, schemas);
   const existing = await openExistingDatabase(name);
@@ -76,8 +79,8 @@ export async function openCopyTarget(
   const present = new Map(readStoreSchemas(existing).map((schema) => [schema.name, schema]));
   const complete = schemas.every(
     ({ name: store, indexes }) =>
-      indexes.every((index) => present.get(store)?.indexes.some((other) => other.name === index.name) ?? false) &&
-      present.has(store),
+      present.has(store) &&
+      indexes.every((index) => present.get(store)?.indexes.some((other) => other.name === index.name)),
   );
   if (complete) return existing;
   existing.close();

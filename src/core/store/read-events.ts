@@ -14,9 +14,10 @@ interface Stream {
   done: boolean;
 }
 
-/** How far a range is counted at first, and at most, to see which index is the shorter way. */
-const FIRST_COUNT = 256;
-const LAST_COUNT = 16_384;
+/** So many rows are read at once rather than looking for a shorter way. */
+const FEW_ROWS = 256;
+/** Asking once more costs as much as this many rows. */
+const MIN_PAGE = 32;
 
 /** `accept` tells what the filter's own fields can't. */
 export async function readEvents(
@@ -48,13 +49,16 @@ export async function countEvents(db: IDBDatabase, filter: CompiledFilter): Prom
 }
 
 async function readAll(store: IDBObjectStore, filter: CompiledFilter, fits: Test): Promise<EventRecord[]> {
-  const streams = await startStreams(store, await shortestSource(store, sourcesOf(filter), filter), filter);
+  const [first, ...others] = sourcesOf(filter);
+  const rows = others.length > 0 ? await countUpTo(store, first, filter, Infinity) : 0;
+  const source = rows > FEW_ROWS ? await findShorter(store, others, filter, rows) : undefined;
+  const streams = await startStreams(store, source ?? first, filter);
   const lists = await Promise.all(
     streams.map(({ index, prefix }) =>
       requested<EventRecord[]>(index.getAll(timeRange(prefix, filter.since, filter.until))),
     ),
   );
-  return newest(unique(lists.flat().filter(fits)));
+  return newest(unique(lists.map((list) => list.filter(fits))));
 }
 
 /** Goes back in time page by page, until nothing unread can be newer than the last row that is wanted. */
@@ -64,30 +68,39 @@ async function readNewest(
   fits: Test,
   signal?: AbortSignal,
 ): Promise<EventRecord[]> {
-  const { limit, since } = filter;
-  const sources = sourcesOf(filter);
-  let source = sources[0];
-  let streams = await startStreams(store, source, filter);
-  let size = Math.min(limit, 2 * Math.ceil(limit / streams.length)) + 1;
+  const { limit } = filter;
+  let [first, ...others] = sourcesOf(filter);
+  let streams = await startStreams(store, first, filter);
+  // A few more show that the last second is complete. Where the index alone can't tell what matches, half may not.
+  const wanted = others.length > 0 ? limit * 2 : limit;
+  let size = Math.ceil(Math.min(wanted, (wanted * 2) / streams.length)) + 2;
+  let since = filter.since;
+  let read = 0;
   let found: EventRecord[] = [];
-  for (let page = 0; streams.length > 0; page++) {
+  while (streams.length > 0) {
+    const from = since;
+    const pages = await Promise.all(streams.map((stream) => readPage(stream, from, size)));
     signal?.throwIfAborted();
-    if (page === 1 && sources.length > 1) {
-      // Much of what this index gives does not match, so another one may be the shorter way.
-      const shortest = await shortestSource(store, sources, filter);
-      if (shortest !== source) streams = await startStreams(store, shortest, filter);
-      source = shortest;
-    }
-    const pages = await Promise.all(streams.map((stream) => readPage(stream, since, size)));
-    found = newest(unique([...found, ...pages.flat().filter(fits)]), limit);
-    const last = found[limit - 1]?.created_at ?? -Infinity;
-    streams = streams.filter((stream) => !stream.done && stream.until >= last);
-    size *= 4;
+    for (const page of pages) read += page.length;
+    found = newest(unique([found, ...pages.map((page) => page.filter(fits))]), limit);
+    since = found[limit - 1]?.created_at ?? since;
+    streams = streams.filter((stream) => !stream.done && stream.until >= since);
+    if (streams.length === 0) break;
+    size = Math.min(size * 4, rowsToFind(limit - found.length, found.length / read));
+    if (found.length > read / 8 || others.length === 0) continue;
+    const shorter = await findShorter(store, others, filter, read);
+    if (!shorter) continue;
+    streams = await startStreams(store, shorter, filter);
+    others = [];
   }
   return found;
 }
 
-/** The newest unread rows of a stream, always whole seconds: an index can't put the lower id first within one. */
+/** How many rows hold `missing` matches if as large a share of them matches as before; some more, to be safe. */
+const rowsToFind = (missing: number, share: number): number =>
+  missing > 0 ? Math.max(Math.ceil((missing / share) * 1.25), MIN_PAGE) : Infinity;
+
+/** The newest unread rows of a stream. An index can't put the lower id first within a second. */
 async function readPage(stream: Stream, since: number, size: number): Promise<EventRecord[]> {
   const { index, prefix } = stream;
   const rows = await newestRows(index, timeRange(prefix, since, stream.until), size);
@@ -96,14 +109,11 @@ async function readPage(stream: Stream, since: number, size: number): Promise<Ev
     stream.done = true;
     return rows;
   }
-  if (rows[size - 2]?.created_at !== oldest) {
-    stream.until = oldest;
-    return rows.slice(0, -1);
-  }
-  const second = await requested<EventRecord[]>(index.getAll(timeRange(prefix, oldest, oldest)));
+  // The page may end within this second, so the next one begins with all of it.
+  stream.until = oldest;
+  if (rows[0]?.created_at !== oldest) return rows;
   stream.until = oldest - 1;
-  stream.done = stream.until < since;
-  return [...rows.filter((row) => row.created_at > oldest), ...second];
+  return requested<EventRecord[]>(index.getAll(timeRange(prefix, oldest, oldest)));
 }
 
 /** At most `count` rows of a range from its newest end. */
@@ -162,33 +172,34 @@ function withKinds(index: IDBIndex, [author = '']: readonly (string | number)[])
 /** Everything of one author: a list sorts behind every number. */
 const authorRange = (author: string | number) => IDBKeyRange.bound([author], [author, []]);
 
-async function shortestSource(
+/** A source that has fewer entries than `rows`, and so is the shorter way. */
+async function findShorter(
   store: IDBObjectStore,
-  sources: readonly [Source, ...Source[]],
+  sources: readonly Source[],
   filter: CompiledFilter,
-): Promise<Source> {
-  let [shortest] = sources;
-  if (sources.length === 1) return shortest;
-  for (let cap = FIRST_COUNT; cap <= LAST_COUNT; cap *= 8) {
-    const counts = await Promise.all(sources.map((source) => countUpTo(store, source, filter, cap)));
-    const least = Math.min(...counts);
-    shortest = sources[counts.indexOf(least)] ?? shortest;
-    if (least < cap) break;
-  }
-  return shortest;
+  rows: number,
+): Promise<Source | undefined> {
+  const counts = await Promise.all(sources.map((source) => countUpTo(store, source, filter, rows)));
+  const least = Math.min(...counts);
+  return least < rows ? sources[counts.indexOf(least)] : undefined;
 }
 
+/** Counting an entry costs a small part of reading its row; a range with many is not counted to its end. */
 async function countUpTo(store: IDBObjectStore, source: Source, filter: CompiledFilter, cap: number): Promise<number> {
   const index = store.index(source.index);
-  const keys = await Promise.all(
-    source.prefixes.map((prefix) => {
+  const counts = await Promise.all(
+    source.prefixes.map(async (prefix) => {
       const range = source.lacksKinds ? authorRange(prefix[0] ?? '') : timeRange(prefix, filter.since, filter.until);
-      return requested(index.getAllKeys(range, cap));
+      const isLonger = cap !== Infinity && (await keyFromEnd(index, range, cap)) !== undefined;
+      return isLonger ? cap : requested(index.count(range));
     }),
   );
-  return keys.reduce((sum, { length }) => sum + length, 0);
+  return counts.reduce((sum, count) => sum + count, 0);
 }
 
-const unique = (rows: readonly EventRecord[]) => [...new Map(rows.map((row) => [row.id, row])).values()];
+function unique(lists: readonly EventRecord[][]): EventRecord[] {
+  const [only = [], ...others] = lists.filter((list) => list.length > 0);
+  return others.length === 0 ? only : [...new Map(lists.flat().map((row) => [row.id, row])).values()];
+}
 
 const newest = (rows: EventRecord[], limit = Infinity) => rows.sort(newestFirst).slice(0, limit);

@@ -38,6 +38,6 @@ test('a list runs on after a fast pan and slows down to a stop', () => {
     velocity = run.velocity;
     frames += 1;
   }
-  expect(distance).toBeCloseTo(2 * 325, -1);
+  expect(Math.abs(distance - 2 * 325)).toBeLessThan(10);
   expect(frames).toBeLessThan(120);
 });

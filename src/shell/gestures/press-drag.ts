@@ -256,6 +256,7 @@ export function createPressDrag<Item>(
     const current = press;
     press = undefined;
     for (const release of current?.releases ?? []) release();
+    if (current?.item !== undefined && current.item === state.armed) disarm();
     if (state.source !== undefined) update({ source: undefined });
   }
 

@@ -1,5 +1,15 @@
 import { describe, expect, test } from 'vitest';
-import { contrastRatio, hexToHsl, hexToRgb, hslToHex, isDarkColor, isHexColor, parseHsl, rgbOf, rgbToHex } from './colors.ts';
+import {
+  contrastRatio,
+  hexToHsl,
+  hexToRgb,
+  hslToHex,
+  isDarkColor,
+  isHexColor,
+  parseHsl,
+  rgbOf,
+  rgbToHex,
+} from './colors.ts';
 import { buildThemePalette, themeCssText, themePaletteCssVars, type PaletteToken } from './palette.ts';
 import { BUILTIN_THEME_COLORS, THEME_PRESETS } from './presets.ts';
 
@@ -21,9 +31,8 @@ const themes = [
 
 test.each(themes)('text of the theme %s reads on each of its surfaces', (_, colors) => {
   const palette = buildThemePalette(colors);
-  for (const surface of SURFACES) {
-    expect(contrastRatio(rgbOf(palette.foreground), rgbOf(palette[surface])), surface).toBeGreaterThan(7);
-  }
+  const contrast = (surface: PaletteToken) => contrastRatio(rgbOf(palette.foreground), rgbOf(palette[surface]));
+  expect(SURFACES.filter((surface) => contrast(surface) < 7)).toEqual([]);
 });
 
 describe('buildThemePalette', () => {
@@ -58,7 +67,7 @@ describe('buildThemePalette', () => {
     const palette = buildThemePalette({ background: '0 0% 20%', text: '0 0% 90%', primary: '0 0% 70%' });
     expect(palette.accent2).toBe(palette.primary);
     expect(palette.primaryForeground).toBe('0 0% 5%');
-    for (const [token, color] of Object.entries(palette)) expect(parseHsl(color).s, token).toBe(0);
+    expect(Object.entries(palette).filter(([, color]) => parseHsl(color).s !== 0)).toEqual([]);
   });
 });
 

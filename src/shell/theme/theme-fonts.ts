@@ -38,7 +38,10 @@ export interface ThemeFontOptions {
 }
 
 /** The family for the whole page; nothing when the page keeps its own. */
-export function themeFontFamily(font: ThemeFont | undefined, { ownFont, policy }: ThemeFontOptions): string | undefined {
+export function themeFontFamily(
+  font: ThemeFont | undefined,
+  { ownFont, policy }: ThemeFontOptions,
+): string | undefined {
   if (!font?.family) return undefined;
   return catalogFace(font.family) ?? (ownFont && font.url ? uploadedFace(font.url, policy) : undefined);
 }

@@ -57,7 +57,8 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
   const [keepBackground, setKeepBackground] = useState(true);
   const [copying, setCopying] = useState(false);
   useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && clearThemePreview();
+    const onKeyDown = (event: KeyboardEvent) =>
+      event.key === 'Escape' && !event.defaultPrevented && clearThemePreview();
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
   }, []);

@@ -3,8 +3,7 @@ import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { buttonClass, type ButtonVariant } from './button.tsx';
 import { cn } from './cn.ts';
-import { InsideDialogContext } from './dialog.tsx';
-import { usePortalContainer } from './portal-container.ts';
+import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 /** Asks before something that can't be taken back. Back closes it. */
 export function AlertDialog({
@@ -19,7 +18,11 @@ export function AlertDialog({
 
 export { Trigger as AlertDialogTrigger } from 'radix-ui/alert-dialog';
 
-export function AlertDialogContent({ className, children, ...props }: ComponentProps<typeof AlertDialogPrimitive.Content>) {
+export function AlertDialogContent({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof AlertDialogPrimitive.Content>) {
   const container = usePortalContainer();
   return (
     <AlertDialogPrimitive.Portal container={container}>
@@ -51,10 +54,7 @@ export function AlertDialogDescription({
   ...props
 }: ComponentProps<typeof AlertDialogPrimitive.Description>) {
   return (
-    <AlertDialogPrimitive.Description
-      className={cn('text-balance text-muted-foreground', className)}
-      {...props}
-    />
+    <AlertDialogPrimitive.Description className={cn('text-balance text-muted-foreground', className)} {...props} />
   );
 }
 

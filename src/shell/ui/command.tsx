@@ -49,9 +49,7 @@ export function CommandEmpty({ className, ...props }: ComponentProps<typeof Comm
 }
 
 export function CommandGroup({ className, ...props }: ComponentProps<typeof CommandPrimitive.Group>) {
-  return (
-    <CommandPrimitive.Group className={cn('command-group', className)} {...props} />
-  );
+  return <CommandPrimitive.Group className={cn('command-group', className)} {...props} />;
 }
 
 export function CommandItem({ className, ...props }: ComponentProps<typeof CommandPrimitive.Item>) {

@@ -1,15 +1,12 @@
 import { X } from 'lucide-react';
 import * as DialogPrimitive from 'radix-ui/dialog';
-import { createContext, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
+import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { cn } from './cn.ts';
 import { IconButton } from './icon-button.tsx';
-import { usePortalContainer } from './portal-container.ts';
-
-/** True inside a dialog: tooltips then stand above it instead of behind. */
-export const InsideDialogContext = createContext(false);
+import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 /** Back closes it. */
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof DialogPrimitive.Root>) {

@@ -2,8 +2,7 @@ import type { ComponentProps } from 'react';
 import { Drawer as DrawerPrimitive } from 'vaul';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { cn } from './cn.ts';
-import { InsideDialogContext } from './dialog.tsx';
-import { usePortalContainer } from './portal-container.ts';
+import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 interface DrawerProps {
   readonly open?: boolean;

@@ -15,12 +15,7 @@ export {
 } from 'radix-ui/dropdown-menu';
 
 /** Back closes it. */
-export function DropdownMenu({
-  open,
-  defaultOpen,
-  onOpenChange,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.Root>) {
+export function DropdownMenu({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof MenuPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <MenuPrimitive.Root {...props} {...state} />;
 }

@@ -126,6 +126,7 @@ export default function KitPage() {
           <h1 className="text-xl font-semibold">Kit</h1>
         </header>
         <Themes />
+        <Inks />
         <Buttons />
         <Fields />
         <Choices />
@@ -170,6 +171,35 @@ function Themes() {
           {emoji} {label}
         </Button>
       ))}
+    </Section>
+  );
+}
+
+const SURFACES = ['bg-background', 'bg-chrome', 'bg-chrome-deep', 'bg-card', 'bg-popover', 'bg-secondary', 'bg-wash'];
+const INKS = [
+  'text-foreground',
+  'text-muted-foreground',
+  'text-primary',
+  'text-accent2',
+  'text-destructive',
+  'text-success',
+  'text-warning',
+];
+
+/** Every ink has to be readable on every surface, whatever the theme. */
+function Inks() {
+  return (
+    <Section title="Inks">
+      {SURFACES.map((surface) => (
+        <div key={surface} className={cn('grid gap-1 border border-line p-3 text-sm', surface)}>
+          {INKS.map((ink) => (
+            <span key={ink} className={ink}>
+              {ink.replace('text-', '')}
+            </span>
+          ))}
+        </div>
+      ))}
+      <span className="bg-primary p-3 text-primary-foreground">current</span>
     </Section>
   );
 }
@@ -230,7 +260,15 @@ function Fields() {
   );
 }
 
-function Labelled({ id, label, children }: { readonly id: string; readonly label: string; readonly children: ReactNode }) {
+function Labelled({
+  id,
+  label,
+  children,
+}: {
+  readonly id: string;
+  readonly label: string;
+  readonly children: ReactNode;
+}) {
   return (
     <div className="grid content-start gap-1.5">
       <Label htmlFor={id}>{label}</Label>
@@ -510,7 +548,7 @@ function People() {
           </AvatarFallback>
         </Avatar>
       ))}
-      <span className="relative">
+      <span className="relative flex">
         <Avatar className="size-9">
           <AvatarFallback>
             <AvatarInitial name="Anonymous" pubkey={NOOR} />

@@ -3,7 +3,6 @@ import { run as runAxe } from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { runBackHandlers } from '../gestures/back-stack.ts';
 import { AppProvider } from '../theme/app-provider.tsx';
 import { THEME_PRESETS } from '../theme/presets.ts';
@@ -37,7 +36,7 @@ test('a menu is worked by keyboard, closes by Escape and gives the focus back', 
 
 test.each([
   ['Escape', () => userEvent.keyboard('{Escape}')],
-  ['Back', () => expect(runBackHandlers()).toBe(true)],
+  ['Back', async () => expect(runBackHandlers()).toBe(true)],
 ])('%s closes the topmost dialog only', async (_, close) => {
   const screen = await showKit();
   await screen.getByRole('button', { name: 'Dialog', exact: true }).click();
@@ -98,12 +97,13 @@ test('one tooltip names every icon button', async () => {
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
 });
 
-const THEMES: readonly [string, { theme: string; customTheme?: CustomTheme }][] = [
+const THEMES: readonly [string, object][] = [
   ['dark', { theme: 'dark' }],
   ['light', { theme: 'light' }],
-  ...Object.entries(THEME_PRESETS).map(
-    ([key, { colors }]) => [key, { theme: 'custom', customTheme: { colors } }] as [string, { theme: string }],
-  ),
+  ...Object.entries(THEME_PRESETS).map(([key, { colors }]): [string, object] => [
+    key,
+    { theme: 'custom', customTheme: { colors } },
+  ]),
 ];
 
 test.each(THEMES)('nothing on the kit page is hard to use in the theme %s', async (_, config) => {
@@ -112,6 +112,8 @@ test.each(THEMES)('nothing on the kit page is hard to use in the theme %s', asyn
   document.documentElement.setAttribute('data-reduce-motion', '');
   const { violations } = await runAxe(document.body, { resultTypes: ['violations'] });
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  expect(serious.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`))).toEqual([]);
+  expect(serious.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`))).toEqual(
+    [],
+  );
   localStorage.removeItem('kit-test');
 });

@@ -7,7 +7,7 @@ export interface PresenceProps {
   readonly className?: string;
 }
 
-/** At the corner of an avatar: filled is online, a ring is away. Offline has no mark. */
+/** Beside an avatar in a box that is `relative flex`: filled is online, a ring is away. Offline has no mark. */
 export const Presence = ({ state, label, className }: PresenceProps) => (
   <span data-state={state} className={cn('presence absolute -end-px -bottom-px', className)}>
     <span className="sr-only">{label}</span>

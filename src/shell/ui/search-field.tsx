@@ -18,7 +18,16 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' 
 }
 
 /** Escape empties it first and closes what is around it afterwards. */
-export function SearchField({ value, onChange, placeholder, hint, busy, className, onKeyDown, ...props }: SearchFieldProps) {
+export function SearchField({
+  value,
+  onChange,
+  placeholder,
+  hint,
+  busy,
+  className,
+  onKeyDown,
+  ...props
+}: SearchFieldProps) {
   const { formatMessage } = useAppIntl();
   const box = useRef<HTMLDivElement>(null);
   const clearOnEscape = (event: KeyboardEvent<HTMLInputElement>) => {

@@ -1,7 +1,7 @@
 import * as TooltipPrimitive from 'radix-ui/tooltip';
 import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
-import { InsideDialogContext } from './dialog.tsx';
-import { TooltipContent } from './tooltip.tsx';
+import { InsideDialogContext } from './portal-container.ts';
+import { HasTooltipProviderContext, Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
 
 const SHOW_DELAY_MS = 600;
 /** Long enough to reach the tooltip itself with the pointer. */
@@ -13,29 +13,31 @@ interface Tip {
   readonly insideDialog: boolean;
 }
 
-/** Stands once near the root: what the kit's tooltips need, and the one tooltip of all elements with `data-tip`. */
 export function TooltipProvider({ children, ...props }: ComponentProps<typeof TooltipPrimitive.Provider>) {
   return (
     <TooltipPrimitive.Provider {...props}>
-      {children}
-      <SharedTooltip />
+      <HasTooltipProviderContext value>
+        {children}
+        <SharedTooltip />
+      </HasTooltipProviderContext>
     </TooltipPrimitive.Provider>
   );
 }
 
-function SharedTooltip(): ReactNode {
+/** The one tooltip of all elements with `data-tip`. Stands once near the root. */
+export function SharedTooltip(): ReactNode {
   const [tip, setTip] = useState<Tip>();
   useEffect(() => watchTips(setTip), []);
   if (!tip) return null;
   const { left, top, width, height } = tip.rect;
   return (
     <InsideDialogContext value={tip.insideDialog}>
-      <TooltipPrimitive.Root open>
-        <TooltipPrimitive.Trigger asChild>
+      <Tooltip open>
+        <TooltipTrigger asChild>
           <span aria-hidden className="pointer-events-none fixed" style={{ left, top, width, height }} />
-        </TooltipPrimitive.Trigger>
+        </TooltipTrigger>
         <TooltipContent data-tip-text="">{tip.text}</TooltipContent>
-      </TooltipPrimitive.Root>
+      </Tooltip>
     </InsideDialogContext>
   );
 }
@@ -72,7 +74,10 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     if (overTip) clearTimeout(timer);
     else aim(event.target, shown ? 0 : SHOW_DELAY_MS);
   });
-  on('focusin', (event) => event.target instanceof Element && event.target.matches(':focus-visible') && aim(event.target, 0));
+  on(
+    'focusin',
+    (event) => event.target instanceof Element && event.target.matches(':focus-visible') && aim(event.target, 0),
+  );
   on('focusout', hide);
   on('pointerdown', hide);
   on('scroll', hide);

@@ -1,16 +1,20 @@
 import * as TooltipPrimitive from 'radix-ui/tooltip';
-import { useContext, type ComponentProps } from 'react';
+import { createContext, useContext, type ComponentProps } from 'react';
 import { cn } from './cn.ts';
-import { InsideDialogContext } from './dialog.tsx';
 import { floatingVars, MENU_EDGE_PX } from './menu-look.ts';
-import { usePortalContainer } from './portal-container.ts';
+import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
-export {
-  Root as Tooltip,
-  Trigger as TooltipTrigger,
-} from 'radix-ui/tooltip';
+export { Trigger as TooltipTrigger } from 'radix-ui/tooltip';
 
-/** For more than a name: an element that only needs one takes `data-tip` (see `TooltipProvider`). */
+/** True inside a `TooltipProvider`, which only sets other delays. */
+export const HasTooltipProviderContext = createContext(false);
+
+export function Tooltip(props: ComponentProps<typeof TooltipPrimitive.Root>) {
+  const root = <TooltipPrimitive.Root {...props} />;
+  return useContext(HasTooltipProviderContext) ? root : <TooltipPrimitive.Provider>{root}</TooltipPrimitive.Provider>;
+}
+
+/** For more than a name: an element that only needs one takes `data-tip` (see `SharedTooltip`). */
 export function TooltipContent({ className, style, ...props }: ComponentProps<typeof TooltipPrimitive.Content>) {
   const container = usePortalContainer();
   const insideDialog = useContext(InsideDialogContext);

@@ -1,4 +1,7 @@
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
+import type { AppRoute } from '#src/shell/routes/route-path.ts';
 
 /** What a message's text is read from: an event, a rumor or a row shaped like one. */
 export interface ContentEvent {
@@ -19,4 +22,118 @@ export interface ContentImageRef {
   readonly alt?: string;
   readonly spoiler?: boolean;
   readonly thumb?: string;
+}
+
+/** A chat on a relay (NIP-29), with the code that lets one in. */
+export interface GroupAddress {
+  readonly relay: RelayUrl;
+  readonly groupId: string;
+  readonly inviteCode?: string;
+}
+
+/**
+ * A piece of a message, in reading order. Whatever the sender wrote, an address in a token is one that may be linked;
+ * whether a picture or a player may load it is for the media policy to say.
+ */
+export type MessageToken = InlineToken | BlockToken;
+
+/** Flows with the text around it. */
+export type InlineToken =
+  | TextToken
+  | { readonly type: 'inline-code'; readonly code: string }
+  | (MathToken & { readonly display: false })
+  | { readonly type: 'md-link'; readonly text: string; readonly url: string }
+  | { readonly type: 'mention'; readonly pubkey: string }
+  | { readonly type: 'text-mention'; readonly pubkey: string; readonly raw: string }
+  | { readonly type: 'everyone-mention'; readonly raw: string }
+  | { readonly type: 'hashtag'; readonly tag: string; readonly raw: string }
+  | { readonly type: 'nostr-link'; readonly id: string; readonly raw: string }
+  | {
+      readonly type: 'relay-link' | 'inline-link' | 'magnet-link' | 'nsite-link' | 'payment-link';
+      readonly url: string;
+    }
+  | { readonly type: 'self-link'; readonly url: string; readonly path: string };
+
+export type BlockToken =
+  | { readonly type: 'code-block'; readonly code: string; readonly lang?: string }
+  | (MathToken & { readonly display: true })
+  | { readonly type: 'quote' | 'subtext'; readonly tokens: readonly MessageToken[] }
+  | { readonly type: 'heading'; readonly level: number; readonly tokens: readonly MessageToken[] }
+  | ListToken
+  | TableToken
+  | { readonly type: 'rule' }
+  | ({ readonly type: 'image-embed' } & ContentImageRef)
+  /** Made of neighbouring images when they are drawn. */
+  | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
+  | MediaToken
+  | FileToken
+  | { readonly type: 'link-embed' | 'invite-embed' | 'velk-invite-embed'; readonly url: string }
+  | { readonly type: 'self-chat-embed'; readonly url: string; readonly route: AppRoute; readonly path: string }
+  | EventToken
+  | {
+      readonly type: 'naddr-embed';
+      readonly addr: AddressCoordinate;
+      readonly relays?: readonly string[];
+      readonly url?: string;
+    }
+  | { readonly type: 'group-invite-embed'; readonly url: string; readonly group: GroupAddress }
+  | { readonly type: 'gift-embed'; readonly url: string; readonly from: string }
+  | { readonly type: 'lightning-invoice'; readonly invoice: string }
+  | { readonly type: 'cashu-token'; readonly raw: string };
+
+export interface TextToken {
+  readonly type: 'text';
+  readonly value: string;
+}
+
+export interface MathToken {
+  readonly type: 'math';
+  readonly latex: string;
+  /** With its dollar signs. */
+  readonly raw: string;
+}
+
+export interface ListToken {
+  readonly type: 'list';
+  readonly ordered: boolean;
+  readonly start: number;
+  readonly items: readonly (readonly MessageToken[])[];
+  /** The list below an item, at the item's index. */
+  readonly children?: readonly (ListToken | undefined)[];
+}
+
+export interface TableToken {
+  readonly type: 'table';
+  readonly align: readonly ColumnAlign[];
+  readonly header: readonly (readonly MessageToken[])[];
+  readonly rows: readonly (readonly (readonly MessageToken[])[])[];
+}
+
+export type ColumnAlign = 'left' | 'center' | 'right' | undefined;
+
+export interface MediaToken {
+  readonly type: 'media-embed';
+  readonly url: string;
+  readonly encryption?: AttachmentEncryption;
+  readonly mime?: string;
+  readonly fallbacks?: readonly string[];
+}
+
+export interface FileToken {
+  readonly type: 'file-embed';
+  readonly url: string;
+  readonly encryption?: AttachmentEncryption;
+  readonly mime?: string;
+  readonly name?: string;
+  readonly size?: number;
+  readonly thumbnail?: string;
+  readonly fallbacks?: readonly string[];
+}
+
+export interface EventToken {
+  readonly type: 'nevent-embed';
+  readonly eventId: string;
+  readonly relays?: readonly string[];
+  readonly author?: string;
+  readonly sourceUrl?: string;
 }

@@ -1,4 +1,5 @@
-// What a conversation hands to the screens that show it. A member that is absent is not offered.
+// What a conversation hands to the screens that show it. A member that is absent is not offered: its control isn't
+// drawn, and an absent boolean reads as false.
 import type { ContentEvent } from '#src/chat/render/text/types.ts';
 
 /** A row of a conversation. The same object from one draw to the next while nothing about it changed. */
@@ -9,9 +10,85 @@ export interface TimelineMessage extends ContentEvent {
   readonly renderKey?: string;
 }
 
+export interface TimelineTransport {
+  /** Oldest first. Thread replies are not among them where the conversation has threads. */
+  readonly messages: readonly TimelineMessage[];
+  /** The first page is still on its way. */
+  readonly isLoading: boolean;
+  /** The person may send, reply and react here. */
+  readonly canWrite: boolean;
+  /** The person may act on messages of others. */
+  readonly canModerate: boolean;
+  readonly canMentionEveryone?: boolean;
+  /** The roles that the person may mention. */
+  readonly mentionRoles?: readonly MentionRole[];
+  /** Whether the message mentions everyone and its author has the right to. */
+  readonly mentionsEveryone?: (message: TimelineMessage) => boolean;
+  /** The messages are unsigned rumors. */
+  readonly isRumor?: boolean;
+  /** The first messages after a change of the conversation's key. */
+  readonly rotationDividerIds?: ReadonlySet<string>;
+  /** Messages that may be folded behind a notice. Absent when there are none, like the two sets of reasons below. */
+  readonly quarantinedIds?: ReadonlySet<string>;
+  /** The quarantined ones that were posted while the community was paused. */
+  readonly pausedIds?: ReadonlySet<string>;
+  /** The quarantined ones whose authors were not allowed to post. */
+  readonly ruledIds?: ReadonlySet<string>;
+
+  /** Like `loadNewer` it resolves to how many messages were added; a failed page has added none. */
+  readonly loadOlder?: () => Promise<number>;
+  readonly hasMore?: boolean;
+  readonly isLoadingOlder?: boolean;
+  /** The list is a span of history that ends before the newest message. */
+  readonly hasNewer?: boolean;
+  readonly loadNewer?: () => Promise<number>;
+  readonly isLoadingNewer?: boolean;
+  /** Leaves the span, so that the list ends with the newest messages again. */
+  readonly returnToPresent?: () => void;
+
+  /** Nothing for a message that has arrived, and for those of others. */
+  readonly sendStatusFor?: (id: string) => 'pending' | 'failed' | undefined;
+  readonly retry?: (message: TimelineMessage) => void;
+  readonly discard?: (id: string) => void;
+  readonly deleteMessage?: (message: TimelineMessage) => void;
+  /** Rejects with a text for the person when the message can't be edited. */
+  readonly editMessage?: (message: TimelineMessage, text: string) => Promise<void>;
+  readonly replyCountFor?: (id: string) => number;
+
+  // These four return the same object for an id until its tally changes.
+  readonly reactionsFor?: (id: string) => MessageReactions | undefined;
+  readonly zapsFor?: (id: string) => MessageZaps | undefined;
+  readonly pollFor?: (id: string) => MessagePoll | undefined;
+  readonly calendarFor?: (id: string) => MessageCalendar | undefined;
+
+  /** Tells the conversation of a Lightning payment that was made. */
+  readonly sendZap?: (message: TimelineMessage, payment: LightningPayment) => Promise<void>;
+  readonly sendOnchainZap?: (message: TimelineMessage, payment: OnchainPayment) => Promise<void>;
+  readonly sendPoll?: (poll: NewPoll) => Promise<void>;
+
+  /** Oldest first. */
+  readonly threadRepliesFor?: (rootId: string) => readonly TimelineMessage[];
+  readonly threadLoading?: (rootId: string) => boolean;
+  readonly sendThreadReply?: (root: TimelineMessage, content: string, tags: string[][]) => Promise<void>;
+  readonly openThread?: (message: TimelineMessage, autoFocus?: boolean) => void;
+
+  /** Nothing when the person may send now, else the reason why not, in their language. */
+  readonly canSend?: () => string | undefined;
+  readonly isPinned?: (id: string) => boolean;
+  readonly togglePin?: (message: TimelineMessage) => Promise<void>;
+}
+
+export interface MentionRole {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** One pill under a message. */
 export interface ReactionTally {
+  /** An emoji, or the shortcode of a custom one between colons. */
   readonly key: string;
   readonly url?: string;
+  /** The image that each reactor used, in the order of `pubkeys`. */
   readonly urls?: readonly (string | undefined)[];
   readonly count: number;
   readonly pubkeys: readonly string[];
@@ -27,23 +104,151 @@ export interface ReactionIntent {
 }
 
 export interface MessageReactions {
+  /** The most frequent first. */
   readonly tallies: readonly ReactionTally[];
-  react(choice: ReactionIntent): void;
+  readonly react: (choice: ReactionIntent) => void;
+}
+
+export interface Zap {
+  readonly id: string;
+  readonly pubkey: string;
+  readonly sats: number;
+  readonly comment: string;
+  readonly rail: 'lightning' | 'onchain';
 }
 
 export interface ZapTally {
   readonly totalSats: number;
   readonly count: number;
   readonly mine: boolean;
-  readonly zaps: readonly {
-    readonly id: string;
-    readonly pubkey: string;
-    readonly sats: number;
-    readonly comment: string;
-    readonly rail: 'lightning' | 'onchain';
-  }[];
+  /** The largest first. */
+  readonly zaps: readonly Zap[];
 }
 
+export interface MessageZaps {
+  readonly tally: ZapTally;
+}
+
+export interface LightningPayment {
+  readonly amountMsats: number;
+  readonly bolt11: string;
+  readonly preimage?: string;
+  readonly comment: string;
+}
+
+export interface OnchainPayment {
+  readonly txid: string;
+  readonly amountSats: number;
+  readonly comment: string;
+}
+
+export interface PollOption {
+  readonly id: string;
+  readonly label: string;
+}
+
+export type PollType = 'singlechoice' | 'multiplechoice';
+
+export interface NewPoll {
+  readonly question: string;
+  readonly options: readonly PollOption[];
+  readonly pollType: PollType;
+  /** 0 for a poll without an end. */
+  readonly durationDays: number;
+}
+
+export interface PollVote {
+  readonly pubkey: string;
+  readonly optionIds: readonly string[];
+  readonly ms: number;
+}
+
+export interface PollTally {
+  /** Voters by option id. */
+  readonly counts: ReadonlyMap<string, number>;
+  readonly totalVoters: number;
+  readonly myVote?: ReadonlySet<string>;
+}
+
+export interface MessagePoll {
+  readonly tally: PollTally;
+  readonly vote: (optionIds: readonly string[]) => void;
+}
+
+export type RsvpStatus = 'accepted' | 'declined' | 'tentative';
+
+export interface RsvpEntry {
+  readonly pubkey: string;
+  readonly status: RsvpStatus;
+  readonly ms: number;
+}
+
+/** Who comes, by public key. */
+export interface RsvpTally {
+  readonly accepted: readonly string[];
+  readonly declined: readonly string[];
+  readonly tentative: readonly string[];
+  readonly mine?: RsvpStatus;
+}
+
+export interface CalendarParticipant {
+  readonly pubkey: string;
+  readonly relay?: string;
+  readonly role?: string;
+}
+
+/** What a person fills in for a calendar event (NIP-52). */
+export interface CalendarEventInput {
+  readonly identifier: string;
+  /** 31922 for whole days, 31923 for a time of day. */
+  readonly kind: 31922 | 31923;
+  readonly title: string;
+  /** YYYY-MM-DD for whole days, else unix seconds as text. `end` has the same form. */
+  readonly start: string;
+  readonly end?: string;
+  readonly startTzid?: string;
+  readonly summary?: string;
+  readonly image?: string;
+  readonly location?: string;
+  readonly hashtags?: readonly string[];
+  readonly references?: readonly string[];
+  readonly participants?: readonly CalendarParticipant[];
+  readonly description?: string;
+}
+
+/** A calendar event as it was read. */
+export interface CalendarEntry extends CalendarEventInput {
+  readonly description: string;
+  readonly hashtags: readonly string[];
+  readonly references: readonly string[];
+  readonly participants: readonly CalendarParticipant[];
+  readonly groupId?: string;
+  readonly event: TimelineMessage;
+}
+
+export interface MessageCalendar {
+  readonly event: CalendarEntry;
+  readonly tally: RsvpTally;
+  readonly canRsvp: boolean;
+  readonly isSettingRsvp: boolean;
+  readonly setRsvp: (status: RsvpStatus) => void;
+}
+
+/** The calendar of a channel or group. */
+export interface ChannelCalendar {
+  /** The newest edition of each event, by start. */
+  readonly events: readonly CalendarEntry[];
+  readonly canModerate: boolean;
+  readonly canRsvp: boolean;
+  readonly isSaving: boolean;
+  readonly isSettingRsvp: boolean;
+  readonly save: (input: CalendarEventInput, previous?: CalendarEntry) => Promise<void>;
+  readonly remove: (entry: CalendarEntry) => Promise<void>;
+  readonly rsvpsFor: (entry: CalendarEntry) => RsvpTally;
+  readonly setRsvp: (entry: CalendarEntry, status: RsvpStatus) => void;
+}
+
+/** The cited part of a message that is replied to, with its place in the rendered text. */
 export interface ReplyQuote {
   readonly text: string;
   readonly start?: number;
@@ -56,4 +261,86 @@ export interface ReplyTarget {
   readonly pubkey: string;
   readonly tags: string[][];
   readonly replyQuote?: ReplyQuote;
+}
+
+/** What happened in a git repository of the channel, as far as the timeline reads it. */
+export type GitActivity = TicketOpened | TicketCommented | TicketStatusChanged | CiRunReported;
+
+export interface TicketOpened {
+  readonly type: 'ticket-opened';
+  readonly createdAt: number;
+  readonly ticket: { readonly id: string; readonly author: string; readonly type: string };
+  readonly repository: { readonly coordinate: string };
+}
+
+export interface TicketCommented {
+  readonly type: 'comment';
+  readonly createdAt: number;
+  readonly comment: { readonly id: string; readonly author: string };
+  readonly ticket: { readonly id: string };
+}
+
+export interface TicketStatusChanged {
+  readonly type: 'status-change';
+  readonly createdAt: number;
+  readonly status: { readonly event: { readonly id: string }; readonly author: string };
+  readonly ticket: { readonly id: string };
+}
+
+export interface CiRunReported {
+  readonly type: 'ci-run';
+  readonly createdAt: number;
+  readonly run: { readonly id: string; readonly author: string };
+}
+
+/** One item of the list that the timeline shows. No two have the same id; `createdAt` is in unix seconds. */
+export type TimelineEntry = ChatEntry | TimerEntry | GitEntry;
+
+interface EntryBase {
+  readonly id: string;
+  readonly createdAt: number;
+}
+
+export interface ChatEntry extends EntryBase {
+  readonly type: 'chat';
+  readonly message: TimelineMessage;
+}
+
+/** Somebody changed how long messages stay. */
+export interface TimerEntry extends EntryBase {
+  readonly type: 'dm-timer';
+  readonly author: string;
+  /** 0 for off. */
+  readonly seconds: number;
+}
+
+export type GitEntry =
+  | (EntryBase & { readonly type: 'git-ticket-opened'; readonly activity: TicketOpened })
+  | (EntryBase & { readonly type: 'git-comment'; readonly activity: TicketCommented })
+  | (EntryBase & { readonly type: 'git-status'; readonly activity: TicketStatusChanged })
+  | (EntryBase & { readonly type: 'git-ci-run'; readonly activity: CiRunReported });
+
+/** A row as it is drawn. Its key is also what the scroll position is anchored to. */
+export type TimelineRenderItem = { readonly key: string } & (
+  | { readonly type: 'date'; readonly ts: number }
+  | { readonly type: 'unread' | 'rotation' }
+  | {
+      readonly type: 'flood';
+      readonly msgs: readonly TimelineMessage[];
+      readonly authors: number;
+      readonly reason: 'flood' | 'paused' | 'ruled';
+    }
+  /** A continuation is drawn without avatar and name. */
+  | { readonly type: 'message'; readonly msg: TimelineMessage; readonly continuation: boolean }
+  /** `related` is the run of entries that this one stands for. */
+  | { readonly type: 'entry'; readonly entry: TimerEntry | GitEntry; readonly related?: readonly GitEntry[] }
+);
+
+export interface TimelineHandle {
+  /** False when the message is not in the list. */
+  readonly scrollToMessage: (id: string, focus?: boolean) => boolean;
+  /** Jumps to the newest message and stays there. */
+  readonly pinToBottom: () => void;
+  /** While pinned, keeps the distance from the bottom when something below the list changes its height. */
+  readonly maintainBottom: () => void;
 }

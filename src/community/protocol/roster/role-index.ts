@@ -51,25 +51,17 @@ interface KnownIndex {
   readonly index: RoleIndex;
   readonly roles: readonly Role[];
   readonly roleCount: number;
-  readonly grants: Roster['grants'];
   readonly grantCount: number;
 }
 
-const known = new WeakMap<Roster, KnownIndex>();
+const known = new WeakMap<Roster['grants'], KnownIndex>();
 
-/** The index of a roster, built once; again when a fold has added to the roster's lists in the meantime. */
+/** The index of a roster's lists, built once; again when a fold has added to them in the meantime. */
 export function roleIndexOf(roster: Roster): RoleIndex {
   const { roles, grants } = roster;
-  const kept = known.get(roster);
-  if (
-    kept?.roles === roles &&
-    kept.grants === grants &&
-    kept.roleCount === roles.length &&
-    kept.grantCount === grants.length
-  ) {
-    return kept.index;
-  }
+  const kept = known.get(grants);
+  if (kept?.roles === roles && kept.roleCount === roles.length && kept.grantCount === grants.length) return kept.index;
   const index = new RoleIndex(roster);
-  known.set(roster, { index, roles, roleCount: roles.length, grants, grantCount: grants.length });
+  known.set(grants, { index, roles, roleCount: roles.length, grantCount: grants.length });
   return index;
 }

@@ -8,7 +8,8 @@ import { canonicalJson } from './canonical-json.ts';
 export const MAX_LEDGER_ENTRIES = 64;
 export const MAX_RETIRED_SPANS = 64;
 const RECENT_MS = 600_000;
-const MAX_AHEAD_MS = 3_600_000;
+/** How far a member's clock may run ahead. */
+export const MAX_AHEAD_MS = 3_600_000;
 const FREE_KINDS = [REACTION_KIND, DELETION_KIND, VOICE_PRESENCE_KIND, VOICE_MODERATION_KIND];
 
 type WriterEntry = WriterLogEntry & { readonly spell: Extract<WriterSpell, { kind: 'writer' }> };

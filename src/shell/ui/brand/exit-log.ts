@@ -34,7 +34,8 @@ export function addExitLogLine(id: string, text: string): void {
 }
 
 export function finishExitLog(text: string): void {
-  if (exitLog) setExitLog({ ...exitLog, log: [...settled(exitLog.log), { id: 'done', text, status: 'OK', tone: 'ok' }] });
+  if (exitLog)
+    setExitLog({ ...exitLog, log: [...settled(exitLog.log), { id: 'done', text, status: 'OK', tone: 'ok' }] });
 }
 
 export const useExitLog = (): ExitLog | undefined =>

@@ -1,10 +1,4 @@
-import {
-  createContext,
-  useContext,
-  type ComponentProps,
-  type CSSProperties,
-  type ReactNode,
-} from 'react';
+import { createContext, useContext, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { cn } from '../cn.ts';
 import { isAvatarShape } from './avatar-shape.ts';

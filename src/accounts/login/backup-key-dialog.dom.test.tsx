@@ -1,0 +1,64 @@
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { presentToasts } from '#src/shell/ui/toast.ts';
+import { BackupKeyDialog } from './backup-key-dialog.tsx';
+import { registerKeyBackup, type KeyBackup } from './key-backup.ts';
+
+const onOpenChange = vi.fn<(open: boolean) => void>();
+const saveSecretKey = vi.fn<KeyBackup['saveSecretKey']>();
+const clearKeyBackupPending = vi.fn<(pubkey: string) => void>();
+const toasts: unknown[] = [];
+const pubkey = 'a'.repeat(64);
+
+let root: Root;
+let release = () => {};
+const open = (onLogout?: () => void) =>
+  act(async () => {
+    root.render(<BackupKeyDialog open onOpenChange={onOpenChange} nsec="nsec1" pubkey={pubkey} onLogout={onLogout} />);
+  });
+const button = (name: string) =>
+  [...document.querySelectorAll('button')].find(
+    (item) => (item.getAttribute('aria-label') ?? item.textContent) === name,
+  );
+const press = (name: string) => act(async () => button(name)?.click());
+
+beforeEach(() => {
+  root = createRoot(document.createElement('div'));
+  release = registerKeyBackup({ saveSecretKey, clearKeyBackupPending });
+  presentToasts({ show: ({ title }) => toasts.push(title), dismiss: () => {} });
+});
+afterEach(() => {
+  act(() => root.unmount());
+  release();
+  vi.clearAllMocks();
+  toasts.length = 0;
+});
+
+test('a saved key closes the dialog and ends the reminders; a cancelled one changes nothing', async () => {
+  await open();
+  saveSecretKey.mockResolvedValueOnce({ status: 'cancelled' });
+  await press('Save key');
+  expect([toasts, onOpenChange.mock.calls, clearKeyBackupPending.mock.calls]).toEqual([[], [], []]);
+  saveSecretKey.mockResolvedValueOnce({ status: 'failed' });
+  await press('Save key');
+  expect([toasts, onOpenChange.mock.calls]).toEqual([["Couldn't save your key"], []]);
+  saveSecretKey.mockResolvedValueOnce({ status: 'saved', location: 'Downloads' });
+  await press('Save key');
+  expect(clearKeyBackupPending).toHaveBeenCalledExactlyOnceWith(pubkey);
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
+});
+
+test('before a logout a copied key makes the logout harmless', async () => {
+  vi.stubGlobal('navigator', { clipboard: { writeText: async () => {} } });
+  const onLogout = vi.fn<() => void>();
+  await open(onLogout);
+  expect(button('Log out anyway')).toBeDefined();
+  expect(document.querySelector('input')?.type).toBe('password');
+  await press('Show key');
+  await press('Copy key');
+  expect(onOpenChange).not.toHaveBeenCalled();
+  await press('Log out');
+  expect(onLogout).toHaveBeenCalledOnce();
+  vi.unstubAllGlobals();
+});

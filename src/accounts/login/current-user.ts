@@ -1,0 +1,85 @@
+// Who is signed in, with the signer that everything asks.
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import type { AuthAccount } from '#src/core/relay/user-auth.ts';
+import { requireAccountInUse } from '../signers/left-accounts.ts';
+import { createSigner, createUserSigner } from './create-signer.ts';
+import { openLoginSecret, type LoginRecord, type LoginType } from './login-record.ts';
+import { getLogins, subscribeLogins } from './logins.ts';
+
+export interface SignedInUser {
+  readonly method: LoginType;
+  readonly pubkey: Pubkey;
+  readonly signer: Signer;
+}
+
+export interface CurrentUser {
+  /** Absent when nobody is signed in. */
+  readonly user?: SignedInUser;
+  /** All accounts of the device, the active one first. */
+  readonly users: readonly SignedInUser[];
+}
+
+/** By the id of the login. A signer has caches and connections, so there is one for the life of the page. */
+const users = new Map<string, SignedInUser>();
+const relayAccounts = new Map<string, AuthAccount>();
+let current: { readonly logins: readonly LoginRecord[]; readonly value: CurrentUser } | undefined;
+
+/** Outside components. Inside them use `useCurrentUser`. */
+export function getCurrentUser(): CurrentUser {
+  const logins = getLogins();
+  if (current?.logins !== logins) {
+    const all = logins.map(userOf);
+    current = { logins, value: { user: all[0], users: all } };
+  }
+  return current.value;
+}
+
+export const useCurrentUser = (): CurrentUser => useSyncExternalStore(subscribeLogins, getCurrentUser);
+
+/** The secret key of the active account as text, where it lies on this device. It takes a moment to open. */
+export function useActiveNsec(): { readonly nsec: string; readonly pubkey: Pubkey } | undefined {
+  const [active] = useSyncExternalStore(subscribeLogins, getLogins);
+  const [opened, setOpened] = useState<{ readonly login: LoginRecord; readonly nsec: string }>();
+  useEffect(() => {
+    if (active?.type !== 'nsec') return undefined;
+    let isWanted = true;
+    openLoginSecret(active).then(
+      (nsec) => isWanted && setOpened({ login: active, nsec }),
+      () => {}, // Without the key there is nothing to show or to back up.
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [active]);
+  return opened && opened.login === active ? { nsec: opened.nsec, pubkey: active.pubkey } : undefined;
+}
+
+/** Who logs in to relays: the active account. */
+export const useRelayAccount = (): AuthAccount | undefined => useSyncExternalStore(subscribeLogins, getRelayAccount);
+
+function getRelayAccount(): AuthAccount | undefined {
+  const [login] = getLogins();
+  if (!login) return undefined;
+  let account = relayAccounts.get(login.id);
+  if (!account) {
+    const { pubkey, type } = login;
+    // A signer of its own: logins that nobody approves must not hold up what the person is waiting for.
+    const signer = createSigner(login);
+    const signEvent: Signer['signEvent'] = async (template) => {
+      requireAccountInUse(pubkey);
+      return signer.signEvent(template);
+    };
+    account = { pubkey, signer: { signEvent }, isLocalKey: type === 'nsec' };
+    relayAccounts.set(login.id, account);
+  }
+  return account;
+}
+
+function userOf(login: LoginRecord): SignedInUser {
+  let user = users.get(login.id);
+  if (!user)
+    users.set(login.id, (user = { method: login.type, pubkey: login.pubkey, signer: createUserSigner(login) }));
+  return user;
+}

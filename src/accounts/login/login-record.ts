@@ -1,0 +1,98 @@
+// Stored logins, one for each account that this device knows.
+import { decode } from 'nostr-tools/nip19';
+import { getPublicKey } from 'nostr-tools/pure';
+import { isHex64, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { isSealed, openSecret } from '#src/core/vault/vault.ts';
+import { ExtensionSigner } from '../signers/extension-signer.ts';
+import { randomId } from '../signers/random-id.ts';
+
+interface Login<Type extends string, Data> {
+  readonly id: string;
+  readonly type: Type;
+  readonly pubkey: Pubkey;
+  readonly data: Data;
+}
+
+/** Secret keys are sealed texts here; `openLoginKey` opens them. Older builds left them plain. */
+export type LoginRecord =
+  | Login<'nsec', { readonly nsec: string }>
+  /** `clientNsec` is the key by which the remote signer knows this device. */
+  | Login<'bunker', { readonly bunkerPubkey: string; readonly clientNsec: string; readonly relays: readonly string[] }>
+  | Login<'extension', null>
+  | Login<'x-android-signer', { readonly packageName: string }>;
+
+export type LoginType = LoginRecord['type'];
+/** Logins with a secret key on this device. */
+export type KeyLogin = Extract<LoginRecord, { readonly type: 'nsec' | 'bunker' }>;
+
+export const hasKey = (login: LoginRecord): login is KeyLogin => login.type === 'nsec' || login.type === 'bunker';
+
+/** A login without its id, which `newLogin` adds. */
+type LoginContent = LoginRecord extends infer Record
+  ? Record extends LoginRecord
+    ? Omit<Record, 'id'>
+    : never
+  : never;
+
+export const newLogin = (content: LoginContent): LoginRecord => ({ id: randomId(), ...content }) as LoginRecord;
+
+/** Fails on a text that is no secret key. */
+export function createNsecLogin(nsec: string): LoginRecord {
+  return newLogin({ type: 'nsec', pubkey: getPublicKey(decodeNsec(nsec)) as Pubkey, data: { nsec } });
+}
+
+/** Asks the browser extension who it signs for. */
+export async function createExtensionLogin(): Promise<LoginRecord> {
+  const pubkey = parsePubkey(await new ExtensionSigner().getPublicKey());
+  if (!pubkey) throw new Error('The browser extension returned no public key.');
+  return newLogin({ type: 'extension', pubkey, data: null });
+}
+
+/** Fails, without naming any secret, on what is no login that this build can use. */
+export function parseLogin(value: unknown): LoginRecord {
+  const { id, type, pubkey, data } = asObject(value);
+  const parsed = parsePubkey(pubkey);
+  if (typeof id !== 'string' || !parsed) throw new Error('Malformed login');
+  const { nsec, clientNsec, bunkerPubkey, relays, packageName } = asObject(data);
+  switch (type) {
+    case 'nsec':
+      return { id, type, pubkey: parsed, data: { nsec: parseStoredKey(nsec) } };
+    case 'bunker':
+      if (!isHex64(bunkerPubkey) || !isTextList(relays)) throw new Error('Malformed login of a remote signer');
+      return { id, type, pubkey: parsed, data: { bunkerPubkey, clientNsec: parseStoredKey(clientNsec), relays } };
+    case 'extension':
+      return { id, type, pubkey: parsed, data: null };
+    case 'x-android-signer':
+      if (typeof packageName !== 'string' || !packageName) throw new Error('Malformed login of a signer app');
+      return { id, type, pubkey: parsed, data: { packageName } };
+    default:
+      throw new Error(`Unsupported login type: ${String(type)}`);
+  }
+}
+
+/** The secret key of a login, in its text form. Fails with a `VaultError` when this device can't open it. */
+export const openLoginSecret = (login: KeyLogin): Promise<string> =>
+  openSecret(login.type === 'nsec' ? login.data.nsec : login.data.clientNsec);
+
+export const openLoginKey = async (login: KeyLogin): Promise<Uint8Array> => decodeNsec(await openLoginSecret(login));
+
+function parseStoredKey(value: unknown): string {
+  if (typeof value !== 'string') throw new Error('The login has no secret key');
+  if (!isSealed(value)) decodeNsec(value);
+  return value;
+}
+
+function decodeNsec(text: string): Uint8Array {
+  try {
+    const decoded = decode(text);
+    if (decoded.type === 'nsec') return decoded.data;
+  } catch {
+    // The decoder's own words repeat the text, which may be a secret with one wrong letter.
+  }
+  throw new Error('This is not a secret key');
+}
+
+const asObject = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === 'string');

@@ -1,0 +1,104 @@
+// The accounts that this device is signed in to. The first is the active one; changing it reloads the page, so that
+// nothing in memory outlives an account.
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { parseLogin, type LoginRecord } from './login-record.ts';
+import { loginStorage } from './login-storage.ts';
+
+const NOT_KEPT = messageDescriptor({
+  id: 'logins.notKept',
+  defaultMessage:
+    'This device did not keep your login. Check that the app may store data here and that there is free space, then try again.',
+});
+
+const NONE: readonly LoginRecord[] = [];
+
+/** Undefined until it has been read. */
+let logins: readonly LoginRecord[] | undefined;
+const changed = new Listeners();
+
+/** In browsers they are there at once. Phones have to be waited for, which `LoginProvider` does. */
+export const getLogins = (): readonly LoginRecord[] => readLogins() ?? NONE;
+
+export const areLoginsRead = (): boolean => readLogins() !== undefined;
+
+export const subscribeLogins = (listener: () => void): Release => changed.subscribe(listener);
+
+/** Takes over what is stored. Fails with a `LoginStorageLockedError` while the phone doesn't give it out. */
+export async function loadLogins(): Promise<void> {
+  adopt(await loginStorage.getItem());
+  changed.notify();
+}
+
+/** What is stored now; another tab may have changed it since this page was opened. */
+export const readStoredLogins = async (): Promise<readonly LoginRecord[]> =>
+  parseLogins(await loginStorage.getItem()).logins;
+
+/** Keeps the list for the next page load; this page goes on as it was. Fails with a text for people. */
+export async function storeLogins(next: readonly LoginRecord[]): Promise<void> {
+  try {
+    const { skipped } = parseLogins(await loginStorage.getItem());
+    await loginStorage.setItem(writeList(next, skipped));
+  } catch (cause) {
+    throw new Error(translate(NOT_KEPT), { cause });
+  }
+}
+
+/** Older builds have left secret keys open in local storage. */
+export async function sealStoredLogins(): Promise<void> {
+  const text = loginStorage.peek();
+  if (!text) return;
+  const { logins: usable, skipped } = parseLogins(text);
+  await loginStorage.setItem(writeList(usable, skipped), text);
+}
+
+function readLogins(): readonly LoginRecord[] | undefined {
+  if (!logins) {
+    const text = loginStorage.peek();
+    if (text !== undefined) adopt(text);
+  }
+  return logins;
+}
+
+function adopt(text: string | null): void {
+  const parsed = parseLogins(text);
+  for (const { login, error } of parsed.skipped) {
+    console.warn('Skipped invalid login', (login as { id?: unknown } | null)?.id, error);
+  }
+  logins = parsed.logins;
+  // Settings and stored values follow the account that can be used, not one that was skipped.
+  setActivePubkey(logins[0]?.pubkey ?? null);
+}
+
+/** What this build can't use may belong to a newer one, so it stays, behind the others. */
+const writeList = (usable: readonly LoginRecord[], skipped: ParsedLogins['skipped']): string =>
+  JSON.stringify([...usable, ...skipped.map(({ login }) => login)]);
+
+interface ParsedLogins {
+  readonly logins: readonly LoginRecord[];
+  readonly skipped: readonly { readonly login: unknown; readonly error: unknown }[];
+}
+
+function parseLogins(text: string | null): ParsedLogins {
+  const parsed = { logins: [] as LoginRecord[], skipped: [] as { login: unknown; error: unknown }[] };
+  for (const login of parseList(text)) {
+    try {
+      parsed.logins.push(parseLogin(login));
+    } catch (error) {
+      parsed.skipped.push({ login, error });
+    }
+  }
+  return parsed;
+}
+
+function parseList(text: string | null): unknown[] {
+  try {
+    const list: unknown = JSON.parse(text ?? '[]');
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,78 @@
+// Adding, choosing and removing accounts. The page starts again with each change of the active one.
+import { getActivePubkey, setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { writeLocal } from '#src/core/local-storage.ts';
+import {
+  accountScopedKey,
+  ESPLORA_APIS_KEY,
+  NWC_ACTIVE_KEY,
+  NWC_CONNECTIONS_KEY,
+} from '#src/core/names/storage-keys.ts';
+import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
+import { announceAccountExit, runAccountExitHooks } from './account-exit.ts';
+import type { LoginRecord } from './login-record.ts';
+import { loadLogins, readStoredLogins, storeLogins } from './logins.ts';
+import { once } from './once.ts';
+
+/** Whatever hangs, the page starts again by then. */
+const RELOAD_AT_LATEST_MS = 3_000;
+const HOOKS_TIMEOUT_MS = 1_500;
+
+/** The first login of a device takes effect at once; a further one starts the page again as its account. */
+export async function addLogin(login: LoginRecord): Promise<void> {
+  if ((await readStoredLogins()).length > 0) return addLoginAndSwitch(login);
+  await storeLogins([login]);
+  await loadLogins();
+}
+
+export async function addLoginAndSwitch(login: LoginRecord): Promise<void> {
+  const others = (await readStoredLogins()).filter(({ id }) => id !== login.id);
+  await switchAccount([login, ...others]);
+}
+
+export async function switchToLogin(loginId: string): Promise<void> {
+  const logins = await readStoredLogins();
+  const chosen = logins.find(({ id }) => id === loginId);
+  if (chosen) await switchAccount([chosen, ...logins.filter((login) => login !== chosen)]);
+}
+
+/** Does nothing for the only account: that one leaves with the full logout. */
+export async function removeLoginAndSwitch(loginId: string): Promise<void> {
+  const logins = await readStoredLogins();
+  const removed = logins.find(({ id }) => id === loginId);
+  const others = logins.filter((login) => login !== removed);
+  if (!removed || others.length === 0) return;
+  if (!others.some(({ pubkey }) => pubkey === removed.pubkey)) forgetPayments(removed.pubkey);
+  await switchAccount(others);
+}
+
+/** Leaves the active account for the first of these. */
+export async function switchAccount(logins: readonly LoginRecord[], path = '/'): Promise<void> {
+  const from = getActivePubkey();
+  const to = logins[0]?.pubkey ?? null;
+  startExitLog('switch', from ?? '');
+  const reload = once(() => window.location.assign(path));
+  const fallback = setTimeout(reload, RELOAD_AT_LATEST_MS);
+
+  announceAccountExit(from, to);
+  addExitLogLine('teardown', 'closing secure channel');
+  await runAccountExitHooks('account-change', HOOKS_TIMEOUT_MS);
+  // From here on nothing can be signed for the old account. None of the resets may keep the new one waiting.
+  void runExitResets();
+
+  addExitLogLine('persist', 'handing over identity');
+  const isStored = await storeLogins(logins).then(
+    () => true,
+    () => false,
+  );
+  if (isStored) setActivePubkey(to);
+  finishExitLog('re-jacking in');
+  clearTimeout(fallback);
+  reload();
+}
+
+function forgetPayments(pubkey: Pubkey): void {
+  for (const key of [NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY, ESPLORA_APIS_KEY])
+    writeLocal(accountScopedKey(key, pubkey), null);
+}

@@ -1,0 +1,80 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { SecretKeySigner } from './secret-key-signer.ts';
+
+const alice = generateSecretKey();
+const bob = new SecretKeySigner(generateSecretKey());
+const alicePubkey = getPublicKey(alice);
+
+/** The program after a reload: nothing in memory, the same databases. */
+async function reload() {
+  vi.resetModules();
+  const { PowCachingSigner } = await import('./pow-caching-signer.ts');
+  const own = new SecretKeySigner(alice);
+  const asked = vi.spyOn(own.nip44, 'decrypt');
+  return { signer: new PowCachingSigner(own, alicePubkey), asked, cache: await import('./decrypt-cache.ts') };
+}
+
+const encryptForAlice = (text: string) => bob.nip44.encrypt(alicePubkey, text);
+
+beforeEach(() => vi.stubGlobal('indexedDB', new IDBFactory()));
+
+test('a text is asked of the signer once, also after a reload', async () => {
+  const bobPubkey = await bob.getPublicKey();
+  const ciphertext = await encryptForAlice('hello');
+  const first = await reload();
+  const decrypt = () => first.signer.nip44?.decrypt(bobPubkey, ciphertext);
+  expect(await Promise.all([decrypt(), decrypt()])).toEqual(['hello', 'hello']);
+  expect(await decrypt()).toBe('hello');
+  expect(first.asked).toHaveBeenCalledOnce();
+
+  const second = await reload();
+  await vi.waitFor(async () => expect(await second.signer.isDecryptCached('nip44', bobPubkey, ciphertext)).toBe(true));
+  expect(await second.signer.nip44?.decrypt(bobPubkey, ciphertext)).toBe('hello');
+  expect(second.asked).not.toHaveBeenCalled();
+});
+
+test('what must not be kept and what failed is asked for again', async () => {
+  const bobPubkey = await bob.getPublicKey();
+  const ciphertext = await encryptForAlice('secret');
+  const { signer, asked } = await reload();
+  const decrypt = () => signer.nip44?.decrypt(bobPubkey, ciphertext, { cache: false });
+  asked.mockRejectedValueOnce(new Error('refused'));
+  await expect(decrypt()).rejects.toThrow('refused');
+  expect(await decrypt()).toBe('secret');
+  expect(await signer.isDecryptCached('nip44', bobPubkey, ciphertext)).toBe(false);
+});
+
+test('deleting a message forgets it and its seal, blocking somebody forgets all that they wrote', async () => {
+  const { signer, cache } = await reload();
+  const { getEventHash } = await import('nostr-tools/pure');
+  const bobPubkey = await bob.getPublicKey();
+  const open = async (text: string, author = bobPubkey) => {
+    const ciphertext = await encryptForAlice(text);
+    await signer.nip44?.decrypt(bobPubkey, ciphertext);
+    return { ciphertext, author, isKept: () => signer.isDecryptCached('nip44', bobPubkey, ciphertext) };
+  };
+  const openMessage = async (content: string) => {
+    const rumor = { kind: 14, content, tags: [], created_at: 1, pubkey: bobPubkey };
+    const message = await open(JSON.stringify(rumor));
+    const seal = await open(JSON.stringify({ kind: 13, pubkey: bobPubkey, content: message.ciphertext }));
+    return {
+      id: getEventHash(rumor),
+      pubkey: bobPubkey,
+      areKept: () => Promise.all([message.isKept(), seal.isKept()]),
+    };
+  };
+  const deleted = await openMessage('one');
+  const kept = await openMessage('two');
+  const other = await open('plain words');
+
+  await cache.purgeDecryptCacheForEvent(alicePubkey, deleted);
+  cache.clearDecryptCacheMemory();
+  expect(await deleted.areKept()).toEqual([false, false]);
+  expect(await kept.areKept()).toEqual([true, true]);
+
+  await cache.purgeDecryptCacheForAuthor(bobPubkey);
+  expect(await kept.areKept()).toEqual([false, false]);
+  expect(await other.isKept()).toBe(true);
+});

@@ -1,0 +1,55 @@
+import { generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, expect, test } from 'vitest';
+import { finalizeWithPow, minePow, parsePowDifficulty, powPrepare, setPowDifficultyOverride } from './proof-of-work.ts';
+import { isProperlySigned } from './signed-copy.ts';
+
+const secretKey = generateSecretKey();
+const pubkey = getPublicKey(secretKey);
+const templateWith = (tags: string[][], kind = 1) => ({
+  kind,
+  tags,
+  content: 'ключ "🔑"\n',
+  created_at: 1_700_000_000,
+});
+const zeroBits = (id: string) => 256 - BigInt(`0x${id}`).toString(2).length;
+
+afterEach(() => setPowDifficultyOverride(undefined));
+
+test.each([
+  ['40', 32],
+  [20, 20],
+  [' 7 ', 7],
+  ['-1', undefined],
+  ['abc', undefined],
+  ['12.5', undefined],
+  ['   ', undefined],
+  [null, undefined],
+])('a difficulty of %j counts as %j', (value, bits) => expect(parsePowDifficulty(value)).toBe(bits));
+
+test('mined events have the bits that their last tag promises', async () => {
+  const tags = [
+    ['nonce', '5', '1'],
+    ['p', pubkey],
+  ];
+  const mined = await minePow(templateWith(tags), pubkey, 10);
+  expect(mined.tags).toEqual([
+    ['p', pubkey],
+    ['nonce', expect.stringMatching(/^\d+$/), '10'],
+  ]);
+  expect(zeroBits(getEventHash({ ...mined, pubkey }))).toBeGreaterThanOrEqual(10);
+
+  setPowDifficultyOverride(6);
+  const event = await finalizeWithPow(templateWith([]), secretKey);
+  expect(zeroBits(event.id)).toBeGreaterThanOrEqual(6);
+  expect(isProperlySigned(event)).toBe(true);
+});
+
+test.each([
+  ['drops a nonce when no work is asked for', 0, 1, [['nonce', '5', '0']], []],
+  ['does what the event asks for beyond the setting', 0, 1, [['nonce', '', '8']], [['nonce', expect.any(String), '8']]],
+  ['does at least what the setting asks for', 4, 1, [['nonce', '', '2']], [['nonce', expect.any(String), '4']]],
+  ['leaves relay logins as they are', 16, 22_242, [['nonce', '5', '0']], [['nonce', '5', '0']]],
+])('%s', async (_, difficulty, kind, tags, expected) => {
+  setPowDifficultyOverride(difficulty);
+  expect((await powPrepare(templateWith(tags, kind), pubkey)).tags).toEqual(expected);
+});

@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { signerOpenLinks } from './signer-open-links.ts';
+import { withSignerNudge } from './signer-with-nudge.ts';
+
+/** What stands on the screen. */
+const shown = new Map<string, Toast>();
+const titles = () => Array.from(shown.values(), ({ title }) => title);
+const cancelToast = () => {
+  const [{ description } = {}] = shown.values();
+  (description as { props: { onCancel(): void } }).props.onCancel();
+};
+
+const template = (kind: number) => ({ kind, content: '', tags: [], created_at: 1 });
+
+/** A signer that answers when the test does. */
+function patientSigner() {
+  const approvals: ((event: NostrEvent) => void)[] = [];
+  const signer: Signer = {
+    getPublicKey: async () => '',
+    signEvent: () => new Promise((resolve) => void approvals.push(resolve)),
+  };
+  return { signer, approve: () => approvals.shift()?.({} as NostrEvent) };
+}
+
+let release = () => {};
+beforeEach(() => {
+  vi.useFakeTimers();
+  release = presentToasts({ show: (toast) => shown.set(toast.id, toast), dismiss: (id) => shown.delete(id) });
+});
+afterEach(() => {
+  vi.runOnlyPendingTimers();
+  release();
+  shown.clear();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('whoever is waited for longer than four seconds hears of it, once for all requests', async () => {
+  const { signer, approve } = patientSigner();
+  const nudged = withSignerNudge(signer);
+  const first = nudged.signEvent(template(0));
+  const second = nudged.signEvent(template(7));
+  await vi.advanceTimersByTimeAsync(3_900);
+  expect(titles()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(titles()).toEqual(['Approve profile update']);
+
+  approve();
+  await first;
+  expect(titles()).toEqual(['Signing approved']);
+  await vi.advanceTimersByTimeAsync(7_800);
+  expect(titles()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(titles()).toEqual(['Approve reaction']);
+  approve();
+  await second;
+});
+
+test('a person can end the wait for everything, and time ends it too', async () => {
+  const { signer } = patientSigner();
+  const nudged = withSignerNudge(signer, { remote: true, isConnected: () => false, hardTimeoutMs: 10_000 });
+  const requests = [1, 2].map(() => nudged.signEvent(template(1)).catch((error: Error) => error.message));
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(titles()).toEqual(['Signer relay unreachable']);
+  cancelToast();
+  expect(await Promise.all(requests)).toEqual(['Signing cancelled by user', 'Signing cancelled by user']);
+  expect(titles()).toEqual([]);
+
+  const late = nudged.signEvent(template(1)).catch((error: Error) => error.message);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await late).toBe('Signer timed out');
+});
+
+const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)';
+test.each([
+  ['Mozilla/5.0 (Linux; Android 15)', ['ws://localhost:1'], ['nostrsigner:']],
+  [IPHONE, ['ws://localhost:1', 'wss://a.example'], ['aegis://']],
+  [IPHONE, ['no address'], ['clave://', 'aegis://']],
+  ['Mozilla/5.0 (X11; Linux x86_64)', ['ws://localhost:1'], []],
+])('%s with %j opens %j', (userAgent, relays, hrefs) => {
+  vi.stubGlobal('navigator', { userAgent, maxTouchPoints: 5 });
+  expect(signerOpenLinks(relays).map(({ href }) => href)).toEqual(hrefs);
+});

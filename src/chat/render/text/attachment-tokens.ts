@@ -1,0 +1,92 @@
+import { isWebxdcMime, mimeFromExtension, WEBXDC_MIME } from '#src/core/media/file-types.ts';
+import { AUDIO_EXTENSIONS, IMAGE_EXTENSIONS, VIDEO_EXTENSIONS } from '#src/core/media/media-url-patterns.ts';
+import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { withoutDirectionOverrides } from './direction-overrides.ts';
+import type { BlockToken } from './types.ts';
+
+const IMAGE_ADDRESS = addressWithFile(IMAGE_EXTENSIONS);
+const PLAYABLE_ADDRESS = addressWithFile([...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc']);
+
+/** The token of an address in a text that is a picture, something to play, or a described file. */
+export function mediaToken(
+  url: string,
+  info: ImetaInfo | undefined,
+  declaredType: string | undefined,
+  isImage: boolean,
+): BlockToken | undefined {
+  if (isImage || IMAGE_ADDRESS.test(url)) return imageToken(url, info && attachmentType(info), info);
+  return describedToken(url, info, declaredType, PLAYABLE_ADDRESS.test(url));
+}
+
+/** The token of an attachment that the text doesn't name. */
+export const attachmentToken = (url: string, info: ImetaInfo): BlockToken | undefined =>
+  describedToken(url, info, undefined, false);
+
+function describedToken(
+  url: string,
+  info: ImetaInfo | undefined,
+  declaredType: string | undefined,
+  isPlayable: boolean,
+): BlockToken | undefined {
+  const ownType = info && attachmentType(info);
+  if (ownType?.startsWith('image/')) return imageToken(url, ownType, info);
+  const type = ownType ?? declaredType;
+  const { encryption } = info ?? {};
+  const fallbacks = webAddresses(info?.fallbacks);
+  const hasPlayableType = isWebxdcMime(type) || /^(?:audio|video)\//.test(type ?? '');
+  const isMiniApp = !hasPlayableType && info?.webxdc !== undefined;
+  if (isPlayable || hasPlayableType || isMiniApp) {
+    return { type: 'media-embed', url, encryption, fallbacks, mime: isMiniApp ? WEBXDC_MIME : type };
+  }
+  return (
+    info && {
+      type: 'file-embed',
+      url,
+      encryption,
+      mime: type ?? info.mime,
+      name: info.name && withoutDirectionOverrides(info.name),
+      size: info.size ? Number(info.size) : undefined,
+      thumbnail: sanitizeUrl(info.thumbnail),
+      fallbacks,
+    }
+  );
+}
+
+function imageToken(url: string, mime: string | undefined, info: ImetaInfo | undefined): BlockToken {
+  const thumb = sanitizeUrl(info?.thumbnail);
+  return {
+    type: 'image-embed',
+    url,
+    encryption: info?.encryption,
+    mime,
+    dim: info?.dim,
+    blurhash: info?.blurhash,
+    fallbacks: webAddresses(info?.fallbacks),
+    alt: info?.alt && withoutDirectionOverrides(info.alt),
+    spoiler: info?.spoiler,
+    thumb: thumb === url ? undefined : thumb,
+  };
+}
+
+/** As declared, else by the extension of the address or of the name; a type that only says "bytes" says nothing. */
+function attachmentType({ url, mime, name }: ImetaInfo): string | undefined {
+  if (isTellingType(mime)) return mime;
+  const file = parseUrl(url)?.pathname.split('/').at(-1) ?? '';
+  const extension = /^.+\.([^.]+)$/.exec(file)?.[1];
+  return [extension, name?.split('.').at(-1)]
+    .map((text) => text && mimeFromExtension(text.toLowerCase()))
+    .find(isTellingType);
+}
+
+export const isTellingType = (mime: string | undefined): mime is string =>
+  Boolean(mime) && !mime?.startsWith('application/octet-stream');
+
+const webAddresses = (urls: readonly string[] | undefined): readonly string[] | undefined =>
+  urls?.filter((url) => sanitizeUrl(url));
+
+/** A file's extension behind the host: a site named after a format is no file. Services append sizes to file names. */
+function addressWithFile(extensions: readonly string[]): RegExp {
+  return new RegExp(String.raw`^https?:\/\/[^/?#]+[/?#]\S*\.(?:${extensions.join('|')})(?![a-z0-9])`, 'i');
+}

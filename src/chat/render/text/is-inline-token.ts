@@ -1,0 +1,22 @@
+import type { InlineToken, MessageToken } from './types.ts';
+
+const INLINE_TYPES: ReadonlySet<MessageToken['type']> = new Set<InlineToken['type']>([
+  'text',
+  'inline-code',
+  'mention',
+  'text-mention',
+  'everyone-mention',
+  'nostr-link',
+  'hashtag',
+  'relay-link',
+  'inline-link',
+  'magnet-link',
+  'nsite-link',
+  'payment-link',
+  'self-link',
+  'md-link',
+]);
+
+/** Whether a token flows with the text around it. */
+export const isInlineToken = (token: MessageToken): token is InlineToken =>
+  token.type === 'math' ? !token.display : INLINE_TYPES.has(token.type);

@@ -1,0 +1,27 @@
+import { PUBLIC_WEB_ORIGIN, shareWebOrigin } from '#src/core/config/web-origin.ts';
+import { isInAppPath } from '#src/core/native/in-app-path.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { parseRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
+import { decodeSegment } from './decode-segment.ts';
+import { parseNostrId } from './nostr-id.ts';
+
+export type SelfLink =
+  /** `path` keeps the query and the fragment. */
+  | { readonly kind: 'chat'; readonly route: AppRoute; readonly path: string }
+  | { readonly kind: 'profile'; readonly pubkey: string };
+
+const publicOrigin = parseUrl(PUBLIC_WEB_ORIGIN)?.origin;
+
+/** Where in this app a web link leads; nothing for the links of others. */
+export function parseSelfLink(text: string): SelfLink | undefined {
+  const url = parseUrl(text);
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  if (url.origin !== publicOrigin && url.origin !== shareWebOrigin()) return undefined;
+  const path = url.pathname + url.search + url.hash;
+  if (!isInAppPath(path)) return undefined;
+  const route = parseRoutePath(url.pathname);
+  if (route) return { kind: 'chat', route, path };
+  const [person = '', ...more] = url.pathname.split('/').filter(Boolean);
+  const id = more.length === 0 ? parseNostrId(decodeSegment(person) ?? '') : undefined;
+  return id?.kind === 'profile' ? id : undefined;
+}

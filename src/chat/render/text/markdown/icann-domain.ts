@@ -1,0 +1,57 @@
+// Whether a host stands under a public suffix: that tells a web address from a file name. The full list is as large as
+// many a page, so messages show before it: until then a short list answers, and hosts it can't judge are counted.
+import type { Release } from '#src/core/contracts/release.ts';
+
+type SuffixTest = (host: string) => boolean;
+
+/** All countries, so that two letters are certain. */
+const COUNTRIES = `ac ad ae af ag ai al am ao aq ar as at au aw ax az ba bb bd be bf bg bh bi bj bm bn bo br bs bt bv bw
+  by bz ca cc cd cf cg ch ci ck cl cm cn co cr cu cv cw cx cy cz de dj dk dm do dz ec ee eg er es et eu fi fj fk fm fo
+  fr ga gb gd ge gf gg gh gi gl gm gn gp gq gr gs gt gu gw gy hk hm hn hr ht hu id ie il im in io iq ir is it je jm jo
+  jp ke kg kh ki km kn kp kr kw ky kz la lb lc li lk lr ls lt lu lv ly ma mc md me mg mh mk ml mm mn mo mp mq mr ms mt
+  mu mv mw mx my mz na nc ne nf ng ni nl no np nr nu nz om pa pe pf pg ph pk pl pm pn pr ps pt pw py qa re ro rs ru rw
+  sa sb sc sd se sg sh si sj sk sl sm sn so sr ss st su sv sx sy sz tc td tf tg th tj tk tl tm tn to tr tt tv tw tz ua
+  ug uk us uy uz va vc ve vg vi vn vu wf ws ye yt zm zw`;
+const COMMON = `app art biz blog cafe cloud club com design dev edu games gov info int live media mil name net network
+  news online org page pro shop site social space store team tech video wiki world xyz`;
+const SHORT_LIST: ReadonlySet<string> = new Set(`${COUNTRIES} ${COMMON}`.split(/\s+/));
+
+const listeners = new Set<() => void>();
+let fullTest: SuffixTest | undefined;
+let loading: Promise<void> | undefined;
+let unsureAnswers = 0;
+
+/** `whileUnsure` answers for a host that only the full list can judge, as long as that has not loaded. */
+export function isIcannDomain(host: string, whileUnsure = false): boolean {
+  if (fullTest) return fullTest(host);
+  const suffix = host.slice(host.lastIndexOf('.') + 1);
+  if (SHORT_LIST.has(suffix)) return true;
+  if (/^(?:[a-z]{2}|\d*)$/.test(suffix)) return false;
+  unsureAnswers++;
+  return whileUnsure;
+}
+
+/** Rises with each answer that the full list may correct. */
+export const countUnsureAnswers = (): number => unsureAnswers;
+
+export const arePublicSuffixesLoaded = (): boolean => fullTest !== undefined;
+
+/** Loads the full list once; a failed attempt leaves the short one and can be repeated. */
+export function loadPublicSuffixes(): Promise<void> {
+  loading ??= import('tldts-icann').then(
+    ({ parse }) => {
+      fullTest = (host) => parse(host, { extractHostname: false }).isIcann === true;
+      for (const listener of listeners) listener();
+    },
+    () => {
+      loading = undefined;
+    },
+  );
+  return loading;
+}
+
+/** Calls once the full list answers. */
+export function subscribePublicSuffixes(listener: () => void): Release {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}

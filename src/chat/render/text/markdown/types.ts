@@ -1,0 +1,35 @@
+import type { ColumnAlign } from '../types.ts';
+
+export type MarkdownBlock =
+  | ParagraphBlock
+  | { readonly type: 'subtext'; readonly text: string }
+  | { readonly type: 'code'; readonly code: string; readonly lang?: string }
+  | { readonly type: 'math'; readonly latex: string; readonly raw: string }
+  | { readonly type: 'quote'; readonly blocks: readonly MarkdownBlock[] }
+  | { readonly type: 'heading'; readonly level: number; readonly text: string }
+  | ListBlock
+  | TableBlock
+  | { readonly type: 'rule' };
+
+/** Possibly of several lines and blank lines. */
+export interface ParagraphBlock {
+  readonly type: 'text';
+  readonly text: string;
+}
+
+export interface ListBlock {
+  readonly type: 'list';
+  readonly ordered: boolean;
+  readonly start: number;
+  readonly items: readonly string[];
+  /** The list below an item, at the item's index. */
+  readonly children?: readonly (ListBlock | undefined)[];
+}
+
+export interface TableBlock {
+  readonly type: 'table';
+  readonly align: readonly ColumnAlign[];
+  readonly header: readonly string[];
+  /** Each exactly as long as the header. */
+  readonly rows: readonly (readonly string[])[];
+}

@@ -1,0 +1,81 @@
+import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { splitTrailingPunctuation, stripUrlTrackingParams } from '#src/core/urls/tracking-params.ts';
+import { mediaToken } from './attachment-tokens.ts';
+import { isInviteLink } from './elsewhere.ts';
+import type { InlinePiece } from './find-inline-pieces.ts';
+import { parseEventLink } from './links/event-link.ts';
+import { parseSovraGiftUrl } from './links/gift-link.ts';
+import { groupLinkToken, parseGroupAddress } from './links/group-address.ts';
+import { parseSelfLink } from './links/self-link.ts';
+import { isVelkInviteLink } from './links/velk-invite-link.ts';
+import { isIcannDomain } from './markdown/icann-domain.ts';
+import type { Tokenization } from './tokenization.ts';
+import type { Reading, Surroundings } from './tokenize-inline.ts';
+import type { MessageToken } from './types.ts';
+
+/** What an address in a text turns into: a picture, a player, a card, a person or a link. */
+export function readAddress(piece: InlinePiece, around: Surroundings, state: Tokenization): Reading | undefined {
+  const isImage = piece.kind === 'image';
+  const written = isImage ? piece.value : splitTrailingPunctuation(piece.value).url;
+  const hasScheme = /^(?:https?|wss?):\/\//i.test(written);
+  if (!hasScheme && !isIcannDomain(written.slice(0, written.indexOf('/')).toLowerCase())) return undefined;
+
+  const { text, textStart } = around;
+  const { start } = piece;
+  const end = isImage ? piece.end : start + written.length;
+  const address = hasScheme ? written : `https://${written}`;
+  if (!URL.canParse(address)) return undefined;
+  const url = state.imeta.has(address) || !state.stripTracking ? address : stripUrlTrackingParams(address);
+
+  // Angle brackets around a link ask for no card; they go with the link.
+  if (!isImage && start > textStart && text[start - 1] === '<' && text[end] === '>') {
+    return { token: relayToken(url, false) ?? bracketedToken(url), start: start - 1, end: end + 1 };
+  }
+  const media = mediaToken(url, state.imeta.get(url), state.declaredTypes.get(sanitizeUrl(url) ?? ''), isImage);
+  if (media) {
+    const before = text.slice(textStart, start).trimEnd();
+    return { token: media, start: textStart + before.length, end: skipBlanks(text, end) };
+  }
+  const alone = endsLine(text, end, around.lineGoesOn);
+  return { token: relayToken(url, alone) ?? linkToken(url, alone, state), start, end };
+}
+
+function relayToken(url: string, alone: boolean): MessageToken | undefined {
+  if (!/^wss?:/i.test(url)) return undefined;
+  const group = parseGroupAddress(url);
+  return group ? groupLinkToken(url, group, alone) : { type: 'relay-link', url };
+}
+
+function bracketedToken(url: string): MessageToken {
+  const own = isInviteLink(url) ? undefined : parseSelfLink(url);
+  if (own?.kind === 'profile') return { type: 'mention', pubkey: own.pubkey };
+  return own ? { type: 'self-link', url, path: own.path } : { type: 'inline-link', url };
+}
+
+/** A link gets a card when it ends its line, an event wherever it stands. */
+function linkToken(url: string, alone: boolean, state: Tokenization): MessageToken {
+  const giver = alone ? parseSovraGiftUrl(url) : undefined;
+  if (giver) return { type: 'gift-embed', url, from: giver };
+  if (isInviteLink(url)) {
+    (alone ? state.embeddedInvites : state.inlineInvites).add(url);
+    return { type: alone ? 'invite-embed' : 'inline-link', url };
+  }
+  const own = parseSelfLink(url);
+  if (own?.kind === 'profile') return { type: 'mention', pubkey: own.pubkey };
+  if (own && alone) return { type: 'self-chat-embed', url, route: own.route, path: own.path };
+  if (own) return { type: 'self-link', url, path: own.path };
+  if (isVelkInviteLink(url)) return { type: alone ? 'velk-invite-embed' : 'inline-link', url };
+  const event = parseEventLink(url);
+  if (event?.kind === 'addr') return { type: 'naddr-embed', addr: event.addr, relays: event.relays, url };
+  if (event) {
+    return { type: 'nevent-embed', eventId: event.eventId, relays: event.relays, author: event.author, sourceUrl: url };
+  }
+  return { type: alone ? 'link-embed' : 'inline-link', url };
+}
+
+const endsLine = (text: string, end: number, lineGoesOn: boolean): boolean => {
+  const rest = /^[^\S\n]*(\n?)/.exec(text.slice(end));
+  return Boolean(rest?.[1]) || (!lineGoesOn && end + (rest?.[0].length ?? 0) === text.length);
+};
+
+const skipBlanks = (text: string, from: number): number => text.length - text.slice(from).trimStart().length;

@@ -1,0 +1,15 @@
+import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
+import type { MathBudget } from './markdown/math.ts';
+
+/** What the passes over one message share. */
+export interface Tokenization {
+  readonly stripTracking: boolean;
+  /** By the address as the tag writes it. */
+  readonly imeta: ReadonlyMap<string, ImetaInfo>;
+  /** By the address in its normal form. */
+  readonly declaredTypes: ReadonlyMap<string, string>;
+  readonly mathBudget: MathBudget;
+  /** Invites that have their card, and those that stand in a sentence and get one below the message. */
+  readonly embeddedInvites: Set<string>;
+  readonly inlineInvites: Set<string>;
+}

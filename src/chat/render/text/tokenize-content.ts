@@ -1,0 +1,126 @@
+// From what somebody wrote to what is drawn: one flat list of tokens. It never fails, whatever the text holds; what is
+// malformed stays text.
+import { imetaFromTagPairs, parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { attachmentToken, isTellingType } from './attachment-tokens.ts';
+import { withoutDirectionOverrides } from './direction-overrides.ts';
+import { arePublicSuffixesLoaded, countUnsureAnswers } from './markdown/icann-domain.ts';
+import { newMathBudget } from './markdown/math.ts';
+import { parseMarkdownBlocks } from './markdown/parse-markdown-blocks.ts';
+import { cacheRenderTokens, renderTokenCache } from './render-token-cache.ts';
+import type { Tokenization } from './tokenization.ts';
+import { tokenizeBlocks } from './tokenize-blocks.ts';
+import { trimAroundBlocks } from './trim-around-blocks.ts';
+import type { ContentEvent, MessageToken } from './types.ts';
+
+/** Kinds whose tags describe the media of their text. */
+const IMETA_KINDS: ReadonlySet<number> = new Set([1, 9, 11, 14, 15, 1111, 1222, 1244, 1618, 1621]);
+const FILE_MESSAGE_KIND = 15;
+
+const provisional = new WeakSet<readonly MessageToken[]>();
+
+/** Whether the full list of public suffixes has come since and may read these tokens' text differently. */
+export const areOutdatedTokens = (tokens: readonly MessageToken[]): boolean =>
+  arePublicSuffixesLoaded() && provisional.has(tokens);
+
+/**
+ * The same list for as long as the text stays the same. `contentOverride` is shown in place of the event's own text;
+ * `documentMarkdown` knows more headings; `stripTracking` cleans links of what tells who shared them.
+ */
+export function tokenizeContent(
+  event: ContentEvent,
+  contentOverride: string | undefined,
+  documentMarkdown: boolean,
+  stripTracking: boolean,
+): readonly MessageToken[] {
+  const content = contentOverride ?? event.content;
+  const key = `${documentMarkdown ? 'doc' : 'msg'}:${stripTracking ? 'c' : 'r'}:${event.id}`;
+  const cached = renderTokenCache.get(key);
+  if (cached?.content === content && !areOutdatedTokens(cached.tokens)) return cached.tokens;
+  const unsure = countUnsureAnswers();
+  const tokens = tokenize(event, withoutDirectionOverrides(content), documentMarkdown, stripTracking);
+  if (countUnsureAnswers() > unsure) provisional.add(tokens);
+  return cacheRenderTokens(key, content, tokens);
+}
+
+function tokenize(
+  event: ContentEvent,
+  text: string,
+  documentMarkdown: boolean,
+  stripTracking: boolean,
+): MessageToken[] {
+  const imeta = readAttachments(event, text);
+  const state: Tokenization = {
+    stripTracking,
+    imeta,
+    declaredTypes: declaredTypesOf(imeta),
+    mathBudget: newMathBudget(),
+    embeddedInvites: new Set(),
+    inlineInvites: new Set(),
+  };
+  const tokens = addEventHints(tokenizeBlocks(parseMarkdownBlocks(text, documentMarkdown), state), event.tags);
+  tokens.push(...missingAttachments(tokens, imeta));
+  for (const url of state.inlineInvites) {
+    if (!state.embeddedInvites.has(url)) tokens.push({ type: 'invite-embed', url });
+  }
+  return trimEnds(trimAroundBlocks(tokens));
+}
+
+function readAttachments({ kind, tags }: ContentEvent, text: string): ReadonlyMap<string, ImetaInfo> {
+  if (!IMETA_KINDS.has(kind)) return new Map();
+  const imeta = parseImetaTags(tags);
+  const url = text.trim();
+  const file = kind === FILE_MESSAGE_KIND && !imeta.has(url) ? imetaFromTagPairs(url, tags) : undefined;
+  return file ? imeta.set(url, file) : imeta;
+}
+
+function declaredTypesOf(imeta: ReadonlyMap<string, ImetaInfo>): ReadonlyMap<string, string> {
+  const types = new Map<string, string>();
+  for (const [url, { mime }] of imeta) {
+    const normal = isTellingType(mime) && sanitizeUrl(url);
+    if (normal) types.set(normal, mime);
+  }
+  return types;
+}
+
+/** Tags that quote an event (NIP-18) know where it lies and who wrote it when the text doesn't say. */
+function addEventHints(tokens: MessageToken[], tags: readonly (readonly string[])[]): MessageToken[] {
+  const hints = new Map(tags.filter(([name]) => name === 'q').map((tag) => [tag[1], tag]));
+  if (hints.size === 0) return tokens;
+  return tokens.map((token) => {
+    const hint = token.type === 'nevent-embed' ? hints.get(token.eventId) : undefined;
+    if (!hint || token.type !== 'nevent-embed') return token;
+    const [, , relay, author] = hint;
+    const relays = token.relays?.length || !relay ? token.relays : [relay];
+    return { ...token, relays, author: token.author ?? (author || undefined) };
+  });
+}
+
+/** The attachments that the text doesn't name stand below it, in the order of their tags. */
+function missingAttachments(tokens: readonly MessageToken[], imeta: ReadonlyMap<string, ImetaInfo>): MessageToken[] {
+  const shown = new Set(
+    tokens.map((token) =>
+      token.type === 'image-embed' || token.type === 'media-embed' || token.type === 'file-embed'
+        ? token.url
+        : undefined,
+    ),
+  );
+  return [...imeta.values()].flatMap((info) => {
+    const url = sanitizeUrl(info.url);
+    if (!url || shown.has(url)) return [];
+    shown.add(url);
+    return attachmentToken(url, info) ?? [];
+  });
+}
+
+function trimEnds(tokens: readonly MessageToken[]): MessageToken[] {
+  return tokens
+    .map((token, index) => {
+      if (token.type !== 'text') return token;
+      let { value } = token;
+      if (index === 0) value = value.trimStart();
+      if (index === tokens.length - 1) value = value.trimEnd();
+      return value === token.value ? token : { type: 'text' as const, value };
+    })
+    .filter((token) => token.type !== 'text' || token.value !== '');
+}

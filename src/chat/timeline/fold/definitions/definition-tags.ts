@@ -1,0 +1,112 @@
+// A message can carry its author's definitions of the terms in it, so that readers see what is meant.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import * as z from 'zod/mini';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import type { Tags } from '../tags.ts';
+import { type DefinitionWords, findDefinitionMatches } from './find-definition-matches.ts';
+
+export const DEFINITION_TAG = 'ostrel-definition';
+
+const MAX_DEFINITIONS = 32;
+const MAX_FORMS = 50;
+const MAX_TERM_LENGTH = 120;
+const MAX_MEANING_LENGTH = 4_000;
+const MAX_TAG_BYTES = 6_000;
+const MAX_MESSAGE_BYTES = 8_192;
+/** In characters: other programs may write longer tags than this one. */
+const MAX_READ_LENGTH = 8_192;
+
+const termText = z.string().check(
+  z.maxLength(MAX_TERM_LENGTH),
+  z.refine((term) => term.trim() !== ''),
+);
+const formTexts = z.array(z.string().check(z.maxLength(MAX_TERM_LENGTH))).check(z.maxLength(MAX_FORMS));
+
+const carriedDefinition = z.looseObject({
+  term: termText,
+  forms: formTexts,
+  meaning: z.string().check(z.maxLength(MAX_MEANING_LENGTH)),
+  version: z.string(),
+});
+
+const storedDefinition = z.looseObject({
+  scope: z.literal('personal'),
+  author: z.string(),
+  id: z.string().check(z.refine(isHex64)),
+  version: z.string().check(z.minLength(1), z.maxLength(128)),
+  term: termText,
+  meaning: z.string().check(
+    z.maxLength(MAX_MEANING_LENGTH),
+    z.refine((meaning) => meaning.trim() !== ''),
+  ),
+  forms: formTexts,
+});
+
+/** As a message carries it. */
+export type CarriedDefinition = z.infer<typeof carriedDefinition>;
+/** As the account's settings keep it. */
+export type StoredDefinition = z.infer<typeof storedDefinition>;
+
+/** Only a person's own definitions, those of the scope "personal", go into messages. */
+export interface GlossaryDefinition extends DefinitionWords {
+  readonly scope: string;
+  readonly meaning: string;
+  readonly version: string;
+}
+
+/** Tags with those definitions whose words occur in the text, in their order, as long as there is room. */
+export function buildDefinitionTags(text: string, definitions: readonly GlossaryDefinition[]): string[][] {
+  const prose = blankOutQuotedText(text);
+  const tags: string[][] = [];
+  let messageBytes = 0;
+  for (const { scope, term, forms: allForms, meaning, version } of definitions) {
+    if (tags.length === MAX_DEFINITIONS) break;
+    const forms = allForms.slice(0, MAX_FORMS);
+    if (scope !== 'personal' || findDefinitionMatches(prose, { term, forms }).length === 0) continue;
+    const json = JSON.stringify({ term, forms, meaning, version });
+    const bytes = utf8ToBytes(json).length;
+    if (bytes > MAX_TAG_BYTES || messageBytes + bytes > MAX_MESSAGE_BYTES) continue;
+    tags.push([DEFINITION_TAG, json]);
+    messageBytes += bytes;
+  }
+  return tags;
+}
+
+/**
+ * Only what the author says in plain words asks for an explanation. Each pattern stops where it would begin again, so
+ * that none becomes slow.
+ */
+const blankOutQuotedText = (text: string): string =>
+  text
+    .replace(/```[\s\S]*?(?:```|$)/g, ' ')
+    .replace(/`[^`\n]*(?:`|$)/g, ' ')
+    .replace(/^[^\S\n]*>.*$/gm, ' ')
+    .replace(/!?\[[^[\]]*\]\((?:[^()]|\([^()]*\))*\)/g, ' ')
+    .replace(/https?:\/\/[^\s<>]*/gi, ' ');
+
+export function parseDefinitionTags(tags: Tags): CarriedDefinition[] {
+  const definitions: CarriedDefinition[] = [];
+  for (const [name, json = ''] of tags) {
+    if (definitions.length === MAX_DEFINITIONS) break;
+    if (name !== DEFINITION_TAG || json.length > MAX_READ_LENGTH) continue;
+    const definition = carriedDefinition.safeParse(parseJson(json));
+    if (definition.success) definitions.push(definition.data);
+  }
+  return definitions;
+}
+
+/** The glossary of this person, from the texts of the synced settings. */
+export function parseStoredDefinitions(texts: readonly string[], author: string | undefined): StoredDefinition[] {
+  return texts.flatMap((text) => {
+    const definition = storedDefinition.safeParse(parseJson(text));
+    return definition.success && definition.data.author === author ? [definition.data] : [];
+  });
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

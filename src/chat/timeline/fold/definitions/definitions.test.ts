@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { buildDefinitionTags, parseDefinitionTags, parseStoredDefinitions } from './definition-tags.ts';
+import { findDefinitionMatches } from './find-definition-matches.ts';
+
+const definition = (term: string, forms: string[] = [], meaning = 'what it means') => ({
+  scope: 'personal',
+  term,
+  forms,
+  meaning,
+  version: '1',
+});
+
+test.each([
+  ['Glacier and GLACIER', 'glacier', [], ['Glacier', 'GLACIER']],
+  ['glaciers, preglacier, glacier_1', 'glacier', [], []],
+  ['the API key rotation', 'API', [' API key ', 'API'], ['API key']],
+  ['C++ or c++?', 'C++', [], ['C++', 'c++']],
+  ['Straße, ÉTÉ', 'été', [''], ['ÉTÉ']],
+])('in %j, %j with %j means %j', (text, term, forms, found) => {
+  const matches = findDefinitionMatches(text, { term, forms });
+  expect(matches.map(({ start, end }) => text.slice(start, end))).toEqual(found);
+});
+
+test.each([
+  ['plain words', 'a glacier!', true],
+  ['code', 'a `glacier`', false],
+  ['a block of code without an end', 'a\n```\nglacier', false],
+  ['a quote', '  > glacier', false],
+  ['a link', '[glacier](https://a.example/(x)) https://glacier.example/glacier', false],
+])('a definition goes with %s', (_, text, isAttached) =>
+  expect(buildDefinitionTags(text, [definition('glacier')])).toHaveLength(isAttached ? 1 : 0),
+);
+
+test('a message carries as many definitions as it has room for, and gives them back', () => {
+  const long = definition('ice', [], 'é'.repeat(2_960));
+  const [tooLong, ...others] = [definition('ice', [], 'é'.repeat(3_000)), long, definition('ice', [], 'cold'), long];
+  const tags = buildDefinitionTags('ice', [tooLong!, ...others, { ...definition('ice'), scope: 'community' }]);
+  expect(parseDefinitionTags(tags).map(({ meaning }) => meaning.length)).toEqual([2_960, 4]);
+  expect(buildDefinitionTags('ice', Array(40).fill(definition('ice')))).toHaveLength(32);
+});
+
+test('definitions from others keep to the limits', () => {
+  const tagOf = (change: object) => ['ostrel-definition', JSON.stringify({ ...definition('ice'), ...change })];
+  const tags = [
+    tagOf({ meaning: '', more: 1 }),
+    tagOf({ term: ' ' }),
+    tagOf({ term: 'x'.repeat(121) }),
+    tagOf({ forms: Array(51).fill('x') }),
+    tagOf({ meaning: 5 }),
+    ['ostrel-definition', '{'],
+    ['ostrel-definition'],
+    ['other', '{}'],
+  ];
+  expect(parseDefinitionTags(tags)).toEqual([{ ...definition('ice', [], ''), more: 1 }]);
+});
+
+test('only my own glossary is read from the settings', () => {
+  const stored = { ...definition('ice'), author: 'me', id: 'ab'.repeat(32) };
+  const texts = [{}, { author: 'ann' }, { id: 'AB'.repeat(32) }, { meaning: ' ' }, { version: '' }].map((change) =>
+    JSON.stringify({ ...stored, ...change }),
+  );
+  expect(parseStoredDefinitions([...texts, '{'], 'me')).toEqual([stored]);
+  expect(parseStoredDefinitions(texts, undefined)).toEqual([]);
+});

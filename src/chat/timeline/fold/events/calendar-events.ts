@@ -1,0 +1,121 @@
+// Calendar events (NIP-52), for whole days or for a time of day, and who comes.
+import { nowSeconds } from '#src/core/clock.ts';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/community/protocol/kinds.ts';
+import { tagValue } from '../tags.ts';
+import type {
+  CalendarEntry,
+  CalendarEventInput,
+  CalendarParticipant,
+  RsvpEntry,
+  RsvpStatus,
+  RsvpTally,
+  TimelineMessage,
+} from '../types.ts';
+import { newestByPerson } from './newest-by-person.ts';
+
+const START_FORMS = {
+  [CALENDAR_DATE_KIND]: /^\d{4}-\d{2}-\d{2}$/,
+  [CALENDAR_TIME_KIND]: /^\d+$/,
+};
+
+export function calendarEventTags(input: CalendarEventInput): string[][] {
+  const { identifier, kind, title, start, end, startTzid, summary, image, location } = input;
+  const texts = [
+    ['end', end],
+    ['start_tzid', kind === CALENDAR_TIME_KIND ? startTzid : undefined],
+    ['summary', summary],
+    ['image', image],
+    ['location', location],
+  ].filter((tag): tag is [string, string] => Boolean(tag[1]));
+  const trimmed = (name: string, values: readonly string[] = []) =>
+    values.flatMap((value) => (value.trim() ? [[name, value.trim()]] : []));
+  const participants = (input.participants ?? []).filter(({ pubkey }) => isHex64(pubkey));
+  return [
+    ['d', identifier],
+    ['title', title],
+    ['start', start],
+    ...texts,
+    ...trimmed('t', input.hashtags),
+    ...trimmed('r', input.references),
+    ...participants.map(({ pubkey, relay = '', role }) => ['p', pubkey, relay, ...(role ? [role] : [])]),
+  ];
+}
+
+/** Nothing for an event that lacks its identifier, its title or a start in the form of its kind. */
+export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | undefined {
+  const { kind, tags, content } = event;
+  if (kind !== CALENDAR_DATE_KIND && kind !== CALENDAR_TIME_KIND) return undefined;
+  const read = (name: string) => tagValue(tags, name) || undefined;
+  const [identifier, title, start] = [read('d'), read('title'), read('start')];
+  if (!identifier || !title || !start || !START_FORMS[kind].test(start)) return undefined;
+  const valuesOf = (name: string) => tags.flatMap(([tag, value]) => (tag === name && value ? [value] : []));
+  return {
+    identifier,
+    kind,
+    title,
+    start,
+    end: read('end'),
+    startTzid: read('start_tzid'),
+    summary: read('summary'),
+    image: read('image'),
+    location: read('location'),
+    hashtags: valuesOf('t'),
+    references: valuesOf('r'),
+    participants: tags.flatMap(participantOf),
+    description: content,
+    groupId: read('h'),
+    event,
+  };
+}
+
+function participantOf([name, pubkey, relay, role]: readonly string[]): CalendarParticipant[] {
+  if (name !== 'p' || !isHex64(pubkey)) return [];
+  return [{ pubkey, ...(relay && { relay }), ...(role && { role }) }];
+}
+
+/** The newest edition of each event, the next one first. */
+export function dedupeCalendarEvents(events: readonly TimelineMessage[]): CalendarEntry[] {
+  const newest = new Map<string, TimelineMessage>();
+  for (const event of events) {
+    const address = `${event.kind}:${event.pubkey}:${tagValue(event.tags, 'd') ?? ''}`;
+    const known = newest.get(address);
+    if (!known || event.created_at > known.created_at) newest.set(address, event);
+  }
+  const entries = [...newest.values()].flatMap((event) => parseCalendarEvent(event) ?? []);
+  return entries.sort((a, b) => calendarStartSeconds(a) - calendarStartSeconds(b));
+}
+
+type Times = Pick<CalendarEntry, 'kind' | 'start' | 'end'>;
+
+/** Unix seconds; the first moment of the day, in UTC, for an event of whole days. */
+export const calendarStartSeconds = ({ kind, start }: Times): number => readTime(kind, start) ?? 0;
+
+/** The start of an event without an end. The end of whole days is the first moment of the last date. */
+export const calendarEndSeconds = (event: Times): number =>
+  (event.end && readTime(event.kind, event.end)) || calendarStartSeconds(event);
+
+export const isCalendarEventCurrent = (event: Times, nowSecs = nowSeconds()): boolean =>
+  calendarEndSeconds(event) >= nowSecs;
+
+function readTime(kind: number, text: string): number | undefined {
+  const seconds = kind === CALENDAR_TIME_KIND ? Number(text) : Math.floor(Date.parse(`${text}T00:00:00Z`) / 1000);
+  return Number.isFinite(seconds) ? seconds : undefined;
+}
+
+export const parseRsvpStatus = (text: string | undefined): RsvpStatus | undefined =>
+  text === 'accepted' || text === 'declined' || text === 'tentative' ? text : undefined;
+
+/** Everyone's newest answer counts. */
+export function tallyRsvps(entries: readonly RsvpEntry[], me?: string): RsvpTally {
+  const answers = newestByPerson(entries);
+  const peopleWith = (status: RsvpStatus) =>
+    [...answers.values()].flatMap((answer) => (answer.status === status ? [answer.pubkey] : []));
+  const mine = me === undefined ? undefined : answers.get(me)?.status;
+  return {
+    accepted: peopleWith('accepted'),
+    declined: peopleWith('declined'),
+    tentative: peopleWith('tentative'),
+    ...(mine && { mine }),
+  };
+}

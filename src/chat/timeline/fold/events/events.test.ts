@@ -1,0 +1,141 @@
+import { expect, test, vi } from 'vitest';
+import type { CalendarEventInput, PollVote, TimelineMessage } from '../types.ts';
+import {
+  calendarEventTags,
+  calendarStartSeconds,
+  dedupeCalendarEvents,
+  isCalendarEventCurrent,
+  parseCalendarEvent,
+  tallyRsvps,
+} from './calendar-events.ts';
+import { buildPollTags, formatPollEndsIn, isPollEnded, parsePollTags, tallyPollVotes } from './polls.ts';
+
+const options = [
+  { id: 'a', label: 'Tea' },
+  { id: 'b', label: 'Coffee' },
+];
+
+test('a poll reads as it was asked', () => {
+  vi.useFakeTimers({ now: 1_000_000, toFake: ['Date'] });
+  const tags = buildPollTags('What now?', [{ id: 'a', label: ' Tea ' }, options[1]!], 'multiplechoice', 2);
+  vi.useRealTimers();
+  expect(parsePollTags({ tags })).toEqual({ options, pollType: 'multiplechoice', endsAt: 1_000 + 2 * 86_400 });
+  expect(tags.at(-1)).toEqual(['alt', 'Poll: What now?']);
+  expect(buildPollTags('', [], 'singlechoice', 0).map(([name]) => name)).toEqual(['polltype', 'alt']);
+  const odd = [
+    ['option', 'a'],
+    ['option', '', 'x'],
+    ['polltype', 'MultipleChoice'],
+    ['endsAt', '12x'],
+    ['endsAt', 'x'],
+  ];
+  expect(parsePollTags({ tags: odd })).toEqual({ options: [], pollType: 'singlechoice', endsAt: 12 });
+});
+
+test('the newest vote of each person counts, up to the last second', () => {
+  const vote = (pubkey: string, ms: number, ...optionIds: string[]): PollVote => ({ pubkey, ms, optionIds });
+  const votes = [
+    vote('ann', 2, 'b'),
+    vote('ann', 1, 'a'),
+    vote('ben', 10_000, 'a', 'b', 'b'),
+    vote('cat', 10_001, 'a'),
+    vote('me', 3, 'gone'),
+  ];
+  expect(tallyPollVotes(votes, options, 10, 'me')).toEqual({
+    counts: new Map([
+      ['a', 1],
+      ['b', 2],
+    ]),
+    totalVoters: 3,
+    myVote: new Set(['gone']),
+  });
+  expect(tallyPollVotes(votes, options).totalVoters).toBe(4);
+});
+
+test.each([
+  [30, 'in 1m'],
+  [3_600, 'in 1h'],
+  [86_399, 'in 23h'],
+  [2 * 86_400, 'in 2d'],
+])('%d seconds before its end a poll says %j', (left, text) => {
+  expect(formatPollEndsIn(100 + left, 100)).toBe(text);
+  expect([isPollEnded(100, 100), isPollEnded(99, 100), isPollEnded(undefined, 100)]).toEqual([false, true, false]);
+});
+
+const pubkey = 'ab'.repeat(32);
+const event = (kind: number, tags: string[][], created_at = 1): TimelineMessage => ({
+  id: String(created_at),
+  pubkey,
+  kind,
+  tags,
+  created_at,
+  content: 'Bring cake',
+});
+
+test('a calendar event reads as it was written', () => {
+  const input: CalendarEventInput = {
+    identifier: 'party',
+    kind: 31923,
+    title: 'Party',
+    start: '1700000000',
+    end: '1700003600',
+    startTzid: 'Europe/Madrid',
+    location: 'Garden',
+    hashtags: [' fun ', ' '],
+    references: ['https://a.example'],
+    participants: [{ pubkey, role: 'host' }, { pubkey: pubkey.toUpperCase() }],
+  };
+  const entry = parseCalendarEvent(event(31923, calendarEventTags(input)));
+  expect(entry).toMatchObject({ ...input, hashtags: ['fun'], participants: [{ pubkey, role: 'host' }] });
+  expect(entry?.description).toBe('Bring cake');
+});
+
+const dayTags = (start: string, more: string[][] = []) => [['d', start], ['title', 'Day'], ['start', start], ...more];
+
+test.each([
+  ['of another kind', event(9, dayTags('2026-01-02'))],
+  [
+    'without a title',
+    event(31922, [
+      ['d', 'x'],
+      ['start', '2026-01-02'],
+    ]),
+  ],
+  ['with a start in words', event(31922, dayTags('2026-1-2'))],
+  ['with a date instead of a time', event(31923, dayTags('2026-01-02'))],
+])('an event %s is no calendar event', (_, message) => expect(parseCalendarEvent(message)).toBeUndefined());
+
+test('lists the newest edition of each event, the earliest first', () => {
+  const party = [
+    ['d', '2026-01-02'],
+    ['title', 'Old'],
+    ['start', '2026-01-01'],
+  ];
+  const entries = dedupeCalendarEvents([
+    event(31922, dayTags('2026-01-03')),
+    event(31922, dayTags('2026-01-02'), 5),
+    event(31922, party, 4),
+  ]);
+  expect(entries.map(({ title, start }) => [title, start])).toEqual([
+    ['Day', '2026-01-02'],
+    ['Day', '2026-01-03'],
+  ]);
+});
+
+test('a day ends at the first moment of its last date', () => {
+  const midnight = Date.UTC(2026, 0, 2) / 1000;
+  expect(calendarStartSeconds({ kind: 31922, start: '2026-01-02' })).toBe(midnight);
+  const isCurrent = (end: string | undefined, now: number) =>
+    isCalendarEventCurrent({ kind: 31922, start: '2026-01-02', end }, now);
+  expect([isCurrent(undefined, midnight), isCurrent(undefined, midnight + 1)]).toEqual([true, false]);
+  expect([isCurrent('2026-01-03', midnight + 86_400), isCurrent('someday', midnight + 1)]).toEqual([true, false]);
+});
+
+test('the newest answer of each guest counts', () => {
+  const entries = [
+    { pubkey: 'me', status: 'declined', ms: 2 },
+    { pubkey: 'me', status: 'accepted', ms: 1 },
+    { pubkey: 'ann', status: 'tentative', ms: 1 },
+  ] as const;
+  expect(tallyRsvps(entries, 'me')).toEqual({ accepted: [], declined: ['me'], tentative: ['ann'], mine: 'declined' });
+});

@@ -1,0 +1,135 @@
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelStream, SealKind } from '#src/community/protocol/types.ts';
+import { filterRetiredEpochRows } from './filter-retired-epoch-rows.ts';
+import { openChatBatch } from './open-chat-batch.ts';
+import { clearOpenedChatMemo, forgetOpenedChatRumor, forgetUnmatchedChatWraps } from './opened-wraps.ts';
+
+// Batches of 24 and more go to the workers, which all break here.
+vi.stubGlobal(
+  'Worker',
+  class {
+    postMessage(): void {
+      throw new Error('out of memory');
+    }
+    terminate(): void {}
+  },
+);
+
+const idHex = '4d'.repeat(32) as ChannelId;
+const streamOf = (epoch: bigint) => {
+  const group = deriveChannelStreamKey(randomKey32(), randomKey32(), epoch);
+  return { epoch, group } satisfies ChannelStream;
+};
+const first = streamOf(1n);
+const second = streamOf(2n);
+const writerGroup = { ...second.group, restricted: true as const };
+const writerStream: ChannelStream = { epoch: 2n, group: writerGroup, writer: { epoch: 3, from: 0 } };
+
+const sk = generateSecretKey();
+const signer = { signEvent: async (template: EventTemplate): Promise<NostrEvent> => finalizeEvent(template, sk) };
+
+interface Letter {
+  readonly stream?: ChannelStream;
+  readonly tags?: string[][];
+  readonly atSecs?: number;
+  readonly sealKind?: SealKind;
+  readonly forge?: (seal: NostrEvent) => NostrEvent;
+}
+
+async function write(content: string, { stream = first, atSecs = 1_000, ...letter }: Letter = {}): Promise<NostrEvent> {
+  const tags = letter.tags ?? channelBindingTags(idHex, stream.epoch);
+  const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: getPublicKey(sk) as Pubkey, ms: atSecs * 1000 });
+  const seal = await sealStreamRumor(rumor, letter.sealKind ?? ENCRYPTED_SEAL_KIND, stream.group, signer);
+  return wrapStreamSeal(letter.forge?.(seal) ?? seal, stream.group);
+}
+
+const channelWith = (...streams: ChannelStream[]) => ({ idHex, streams });
+const read = async (wraps: NostrEvent[], ...streams: ChannelStream[]) =>
+  (await openChatBatch(wraps, channelWith(...streams))).map(({ content }) => content);
+
+beforeEach(clearOpenedChatMemo);
+
+test('opens a batch in its order, each wrap once, although every worker fails', async () => {
+  const texts = Array.from({ length: 30 }, (_, index) => `message ${index}`);
+  const wraps = await Promise.all(texts.map((text) => write(text)));
+  const rows = await openChatBatch([...wraps, ...wraps.slice(0, 3)], channelWith(second, first));
+  expect(rows.map(({ content }) => content)).toEqual(texts);
+  expect(rows[0]).toMatchObject({ channelIdHex: idHex, epoch: 1n, streamPk: first.group.pk, ms: 1_000_000 });
+});
+
+describe('leaves out one message and no other', () => {
+  const binding = channelBindingTags(idHex, 2n);
+  test.each<[string, Letter]>([
+    ['under a plain seal', { sealKind: PLAIN_SEAL_KIND }],
+    ['with a forged signature', { forge: (seal) => ({ ...seal, sig: 'ab'.repeat(64) }) }],
+    ['with a seal that is no event', { forge: () => ({ kind: 20013 }) as NostrEvent }],
+    ['of another channel', { tags: channelBindingTags('00'.repeat(32) as ChannelId, 1n) }],
+    ['of another epoch', { tags: binding }],
+    ['with a writer epoch at the read address', { tags: [...channelBindingTags(idHex, 1n), ['wepoch', '3']] }],
+    ['without a writer epoch at a writer address', { stream: writerStream }],
+    ['with two writer epochs', { stream: writerStream, tags: [...binding, ['wepoch', '3'], ['wepoch', '3']] }],
+    ['with a writer epoch in another spelling', { stream: writerStream, tags: [...binding, ['wepoch', '03']] }],
+  ])('%s', async (_, letter) => {
+    const wraps = [await write('before'), await write('bad', letter), await write('after')];
+    expect(await read(wraps, first, writerStream)).toEqual(['before', 'after']);
+  });
+});
+
+test('reads a writer address, also when a copy without its signature came first', async () => {
+  const tags = [...channelBindingTags(idHex, 2n), ['wepoch', '3']];
+  const wrap = await write('official', { stream: writerStream, tags });
+  expect(await read([{ ...wrap, sig: '00'.repeat(64) }], writerStream)).toEqual([]);
+  expect(await read([wrap], writerStream)).toEqual(['official']);
+});
+
+test('a false copy of a wrap does not stand in for the true one', async () => {
+  const wrap = await write('true');
+  const copy = { ...wrap, content: (await write('false')).content };
+  expect(await read([copy], first)).toEqual([]);
+  expect(await read([copy, wrap], first)).toEqual(['true']);
+});
+
+test('remembers what it opened, and forgets messages that were deleted', async () => {
+  const wraps = [await write('one'), await write('two')];
+  const [one] = await openChatBatch(wraps, channelWith(first), { remember: false });
+  const [again] = await openChatBatch(wraps, channelWith(first));
+  expect(again).not.toBe(one);
+  expect((await openChatBatch(wraps, channelWith(first)))[0]).toBe(again);
+  forgetOpenedChatRumor(again!.rumorId);
+  expect(await read(wraps, first)).toEqual(['two']);
+});
+
+test('opens wraps of an unknown address once the channel has got its stream', async () => {
+  const wraps = [await write('new epoch', { stream: second })];
+  expect(await read(wraps, first)).toEqual([]);
+  expect(await read(wraps, first, second)).toEqual([]);
+  forgetUnmatchedChatWraps();
+  expect(await read(wraps, first, second)).toEqual(['new epoch']);
+});
+
+test('refuses what was written after an epoch had ended, until it turns out to have lasted longer', async () => {
+  const wraps = [await write('last', { atSecs: 500 }), await write('late', { atSecs: 501 })];
+  expect(await read(wraps, { ...first, retiredAt: 500 })).toEqual(['last']);
+  expect(await read(wraps, { ...first, retiredAt: 501 })).toEqual(['last', 'late']);
+
+  const rows = await openChatBatch(wraps, channelWith(first));
+  const ended = { ...first, retiredAt: 500 };
+  expect(filterRetiredEpochRows(rows, channelWith(ended))).toEqual(rows.slice(0, 1));
+  expect(filterRetiredEpochRows(rows, channelWith(ended, first))).toBe(rows);
+});
+
+test('after an abort nothing more is opened, and nothing is held against what was not reached', async () => {
+  const wraps = [await write('one')];
+  expect(await openChatBatch(wraps, channelWith(first), { signal: AbortSignal.abort() })).toEqual([]);
+  expect(await read(wraps, first)).toEqual(['one']);
+});

@@ -1,0 +1,24 @@
+// Reactions that their authors took back. Remembered beyond the rows at hand, since a reaction can be loaded without
+// its deletion.
+import { registerExitReset } from '#src/core/exit-resets.ts';
+
+const MAX_RETRACTIONS = 8_192;
+
+/** A reaction's id and who took it back: others can't, so their word must not stand in the author's place. */
+const retractions = new Set<string>();
+
+export function rememberRetraction(reactionId: string, deleter: string): void {
+  if (retractions.size === 0) registerExitReset('retracted reactions', () => retractions.clear());
+  retractions.add(`${reactionId}:${deleter}`);
+  if (retractions.size <= MAX_RETRACTIONS) return;
+  const [oldest = ''] = retractions;
+  retractions.delete(oldest);
+}
+
+const MYSELF = 'me';
+
+/** For an own reaction that was just taken back, so that its pill goes before the deletion has arrived. */
+export const rememberRetractedReaction = (reactionId: string): void => rememberRetraction(reactionId, MYSELF);
+
+export const isRetracted = (reactionId: string, author: string): boolean =>
+  retractions.has(`${reactionId}:${author}`) || retractions.has(`${reactionId}:${MYSELF}`);

@@ -1,0 +1,43 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { flagWindows } from './flag-copies.ts';
+import { messageShapeOf } from './flood-shape.ts';
+import { groupByAuthor, msAt, type Screening } from './screening.ts';
+
+const WINDOW_MS = 3_600_000;
+const MIN_ROWS = 12;
+
+/** Random keys, or one made-up word a message, a dozen times an hour. */
+export function flagGibberishRuns(screening: Screening): void {
+  const { rows, self } = screening;
+  const terse = rows.filter((row) => {
+    const { isGibberish, words } = messageShapeOf(row);
+    return row.author !== self && (isGibberish || words.length === 1);
+  });
+  const runs = [...groupByAuthor(terse)].filter(([, own]) =>
+    own.some(({ ms }, place) => msAt(own, place + MIN_ROWS - 1) - ms <= WINDOW_MS),
+  );
+  if (runs.length === 0) return;
+
+  const speakers = soleSpeakers(rows);
+  const isAlone = rows.every(({ author }) => author === rows[0]?.author);
+  for (const [author, own] of runs) {
+    const senseless = own.filter((row) => {
+      const { isGibberish, words } = messageShapeOf(row);
+      return isGibberish || (!isAlone && speakers.get(words[0] ?? '') === author);
+    });
+    flagWindows(screening, senseless, WINDOW_MS, MIN_ROWS, () => true);
+  }
+}
+
+/** Who says a word that nobody else says. */
+function soleSpeakers(rows: Screening['rows']): Map<string, Pubkey | 'several'> {
+  const speakers = new Map<string, Pubkey | 'several'>();
+  for (const row of rows) {
+    for (const word of messageShapeOf(row).words) {
+      const speaker = speakers.get(word);
+      if (speaker === undefined) speakers.set(word, row.author);
+      else if (speaker !== row.author) speakers.set(word, 'several');
+    }
+  }
+  return speakers;
+}

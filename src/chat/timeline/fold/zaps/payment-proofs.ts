@@ -1,0 +1,31 @@
+// What makes a zap in an encrypted channel count: nobody outside can vouch for it, so it brings its own proof.
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import { ONCHAIN_ZAP_KIND, ZAP_RECEIPT_KIND } from '#src/community/protocol/kinds.ts';
+import { tagNumber, type Tags, tagValue } from '../tags.ts';
+import { parseBolt11 } from './parse-bolt11.ts';
+
+interface ZapEvent {
+  readonly kind: number;
+  readonly tags: Tags;
+}
+
+/**
+ * The payment hash of a Lightning payment that was made: only who has paid an invoice, or has received the payment,
+ * knows the number behind its hash.
+ */
+export function verifyPrivateZapReceipt({ kind, tags }: ZapEvent): string | undefined {
+  const preimage = tagValue(tags, 'preimage');
+  const amountMsats = tagNumber(tags, 'amount');
+  if (kind !== ZAP_RECEIPT_KIND || !isHex64(preimage) || !amountMsats) return undefined;
+  const invoice = parseBolt11(tagValue(tags, 'bolt11') ?? '');
+  if (invoice.amountMsats !== amountMsats) return undefined;
+  return bytesToHex(sha256(hexToBytes(preimage))) === invoice.paymentHash ? invoice.paymentHash : undefined;
+}
+
+/** The transaction that an on-chain zap names. Its amount is the sender's word. */
+export function onchainZapTxid({ kind, tags }: ZapEvent): string | undefined {
+  const [, txid] = /^bitcoin:tx:([0-9a-f]{64})$/.exec(tagValue(tags, 'i') ?? '') ?? [];
+  return kind === ONCHAIN_ZAP_KIND && (tagNumber(tags, 'amount') ?? 0) > 0 ? txid : undefined;
+}

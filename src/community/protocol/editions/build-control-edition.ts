@@ -1,0 +1,53 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { authorityTag } from '../authority.ts';
+import { buildStreamRumor, rumorWithId } from '../codec/build-stream-rumor.ts';
+import { CONTROL_EDITION_KIND } from '../kinds.ts';
+import type { EditionAuthority, StreamRumor } from '../types.ts';
+
+/** What every edition says beside what it is about. */
+export interface EditionFields {
+  /** 1, or the head's version and one. */
+  readonly version: number;
+  /** The head's hash. */
+  readonly prevHash?: Uint8Array;
+  /** The author's own grant; the owner cites none. */
+  readonly authority?: EditionAuthority;
+  /** Ties the edition to this community. Ranked communities take no other. */
+  readonly binding?: Uint8Array;
+  readonly actorPubkey: Pubkey;
+  /** Now, when absent. */
+  readonly createdAtSecs?: number;
+}
+
+export interface EditionInput extends EditionFields {
+  readonly vsk: string;
+  readonly entityId: Uint8Array;
+  readonly content: string;
+}
+
+const bindingTags = (binding: Uint8Array): string[][] => [
+  ['eh', '2'],
+  ['eb', bytesToHex(binding)],
+];
+
+export function buildControlEditionRumor(input: EditionInput): StreamRumor {
+  const { actorPubkey, authority, binding, content, createdAtSecs, entityId, prevHash, version, vsk } = input;
+  const tags = [
+    ['vsk', vsk],
+    ['eid', bytesToHex(entityId)],
+    ['ev', String(version)],
+    ...(prevHash ? [['ep', bytesToHex(prevHash)]] : []),
+    ...(authority ? [authorityTag(authority)] : []),
+    ...(binding ? bindingTags(binding) : []),
+  ];
+  return buildStreamRumor({ kind: CONTROL_EDITION_KIND, content, tags, pubkey: actorPubkey, createdAtSecs });
+}
+
+/** The same edition, tied to a community; one that is tied already stays as it is. */
+export function addEditionBinding(rumor: StreamRumor, binding: Uint8Array): StreamRumor {
+  const { content, created_at, kind, pubkey, tags } = rumor;
+  if (tags.some(([name]) => name === 'eh')) return rumor;
+  const unbound = tags.filter(([name]) => name !== 'eb');
+  return rumorWithId({ kind, content, tags: [...unbound, ...bindingTags(binding)], created_at, pubkey });
+}

@@ -1,0 +1,93 @@
+// The head of an entity whose editions form one chain: each names the hash of the version before it.
+import type { Hex64 } from '../types.ts';
+import { byVersion, type EditionLink, oldestFirst } from './edition-link.ts';
+
+export interface ChainWalk {
+  readonly head?: EditionLink;
+  /** Editions are missing: some lie beyond what could be reached. */
+  readonly gap: boolean;
+  /** The walk began at the floor, or at a first version. */
+  readonly anchored: boolean;
+  readonly reached: readonly EditionLink[];
+}
+
+/** Where nothing needs to be proven: the highest version, and of equals the one with the smallest id. */
+export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0): number | undefined {
+  let best: number | undefined;
+  links.forEach(({ id, version }, index) => {
+    const leader = best === undefined ? undefined : links[best];
+    const wins = !leader || version > leader.version || (version === leader.version && id < leader.id);
+    if (version >= minVersion && wins) best = index;
+  });
+  return best;
+}
+
+/**
+ * Follows the chain from the floor, or from the first version. `mayAnchor` lets in rivals of a floor whose edition is
+ * not among the links; where it is, every rival takes part.
+ */
+export function chooseEditionHead(
+  links: readonly EditionLink[],
+  floorVersion = 0,
+  floorHash?: Hex64,
+  mayAnchor: (link: EditionLink) => boolean = () => false,
+): ChainWalk {
+  const groups = byVersion(links.filter(({ version }) => version >= floorVersion).toSorted(oldestFirst));
+  if (groups.length === 0) return { gap: false, anchored: false, reached: [] };
+  if (floorVersion > 0 && floorHash !== undefined) return walkFromFloor(groups, floorVersion, floorHash, mayAnchor);
+  return walkFromStart(groups, floorVersion);
+}
+
+type Versions = readonly (readonly EditionLink[])[];
+
+function walkFromStart([first = [], ...later]: Versions, floorVersion: number): ChainWalk {
+  const anchor =
+    floorVersion === 0 && first[0]?.version === 1 ? first.find(({ prev }) => prev === undefined) : undefined;
+  let frontier: readonly EditionLink[] = anchor ? [anchor] : first.slice(0, 1);
+  const reached = [...frontier];
+  let gap = !anchor;
+  for (const group of later) {
+    const next = childrenOf(frontier, group);
+    gap ||= next.length === 0;
+    if (next.length === 0) break;
+    reached.push(...next);
+    frontier = next;
+  }
+  return { head: frontier[0], gap, anchored: anchor !== undefined, reached };
+}
+
+function walkFromFloor(
+  groups: Versions,
+  floorVersion: number,
+  floorHash: Hex64,
+  mayAnchor: (link: EditionLink) => boolean,
+): ChainWalk {
+  const isFloor = ({ hash, version }: EditionLink) => version === floorVersion && hash === floorHash;
+  const isFloorHeld = groups[0]?.some(isFloor) ?? false;
+  const reached: EditionLink[] = [];
+  let frontier: readonly EditionLink[] = [];
+  for (const group of groups) {
+    const children = new Set(childrenOf(frontier, group));
+    const isAdmitted = (link: EditionLink): boolean => {
+      if (link.version === floorVersion) return isFloor(link) || isFloorHeld || mayAnchor(link);
+      return children.has(link) || (link.version === floorVersion + 1 && link.prev === floorHash);
+    };
+    const admitted = group.filter(isAdmitted);
+    reached.push(...admitted);
+    frontier = admitted;
+  }
+  const top = reached.at(-1)?.version;
+  return {
+    head: reached.find(({ version }) => version === top),
+    gap: groups.at(-1)?.[0]?.version !== top,
+    anchored: reached.length > 0,
+    reached,
+  };
+}
+
+/** The editions of the next version that follow from one of the parents. */
+function childrenOf(parents: readonly EditionLink[], next: readonly EditionLink[]): readonly EditionLink[] {
+  if (parents[0]?.version !== (next[0]?.version ?? 0) - 1) return [];
+  const hashes = new Set(parents.map(({ hash }) => hash));
+  return next.filter(({ prev }) => prev !== undefined && hashes.has(prev));
+}

@@ -1,0 +1,79 @@
+// For tests: a community whose members write editions as their devices would, and as they shouldn't.
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { PLAIN_SEAL_KIND } from '../kinds.ts';
+import type { ControlEdition, EditionAuthority, Hex64, PlainRumor, StreamRumor } from '../types.ts';
+import { buildControlEditionRumor, type EditionFields } from './build-control-edition.ts';
+import { decodeControlEdition } from './decode-control-edition.ts';
+import { EntityIds } from './entity-ids-of.ts';
+
+export const idOf = (digit: string): Hex64 => digit.repeat(64);
+export const keyOf = (digit: string): Pubkey => idOf(digit) as Pubkey;
+
+export const openedOf = ({ content, created_at, id, kind, pubkey, tags }: StreamRumor): PlainRumor => ({
+  rumorId: id,
+  author: pubkey,
+  kind,
+  content,
+  tags,
+  ms: created_at * 1000,
+  createdAt: created_at,
+  sealKind: PLAIN_SEAL_KIND,
+});
+
+export interface WriteOptions {
+  /** The edition that this one follows; the newest one of the entity when absent, none when null. */
+  readonly after?: ControlEdition | null;
+  readonly fields?: Partial<EditionFields>;
+}
+
+export class CommunityFixture {
+  readonly communityId = new Uint8Array(32).fill(7);
+  readonly ids = new EntityIds(this.communityId);
+  readonly owner = keyOf('0');
+  readonly editions: ControlEdition[] = [];
+  private readonly heads = new Map<Hex64, ControlEdition>();
+  private readonly isRanked: boolean;
+  private secs = 1_700_000_000;
+
+  constructor(isRanked: boolean) {
+    this.isRanked = isRanked;
+  }
+
+  /** What was written last, whether it counts or not. */
+  headOf(entity: Hex64): ControlEdition | undefined {
+    return this.heads.get(entity);
+  }
+
+  /** The author's own grant, as it stands. */
+  citationOf(author: Pubkey): EditionAuthority | undefined {
+    const grant = author === this.owner ? undefined : this.headOf(this.ids.grant(author));
+    return grant && { entityId: grant.entityId, version: grant.version, editionHash: grant.selfHash };
+  }
+
+  write(
+    author: Pubkey,
+    vsk: string,
+    entity: Hex64,
+    content: string,
+    { after, fields }: WriteOptions = {},
+  ): ControlEdition {
+    const previous = after === undefined ? this.headOf(entity) : (after ?? undefined);
+    const rumor = buildControlEditionRumor({
+      vsk,
+      entityId: hexToBytes(entity),
+      content,
+      version: (previous?.version ?? 0) + 1,
+      prevHash: previous?.selfHash,
+      authority: this.citationOf(author),
+      binding: this.isRanked ? this.ids.binding : undefined,
+      actorPubkey: author,
+      createdAtSecs: this.secs++,
+      ...fields,
+    });
+    const edition = decodeControlEdition(openedOf(rumor));
+    this.editions.push(edition);
+    this.heads.set(entity, edition);
+    return edition;
+  }
+}

@@ -1,0 +1,83 @@
+// What editions say, each read once for as long as it is kept. Nothing for a content that is out of order.
+import { parsePubkey } from '#src/core/contracts/ids.ts';
+import { EDITION } from '../kinds.ts';
+import { parseGrant } from '../roster/grant-content.ts';
+import { parseChannelSync, parseOverwrite } from '../roster/overwrite-content.ts';
+import { parseEveryone, parseRoleV1, parseRoleV2 } from '../roster/role-content.ts';
+import { parseTenure } from '../roster/tenure-content.ts';
+import type { Hex64 } from '../types.ts';
+import { parseWriterLog } from '../writers/writer-log-content.ts';
+import { parseCategory } from './category-content.ts';
+import { parseChannelMetadata } from './channel-metadata.ts';
+import { parseCommunityMetadata } from './community-metadata.ts';
+import { type EditionLink } from './edition-link.ts';
+import { perEdition } from './per-object.ts';
+import type { EntityIds } from './entity-ids-of.ts';
+
+export const readCommunityMetadata = perEdition(({ content }) => parseCommunityMetadata(content));
+export const readChannel = perEdition(({ content }) => parseChannelMetadata(content));
+export const readCategory = perEdition(({ content }) => parseCategory(content));
+export const readOldRole = perEdition(({ content }) => parseRoleV1(content));
+export const readRole = perEdition(({ content }) => parseRoleV2(content));
+export const readEveryone = perEdition(({ content }) => parseEveryone(content));
+export const readOverwrite = perEdition(({ content }) => parseOverwrite(content));
+export const readChannelSync = perEdition(({ content }) => parseChannelSync(content));
+
+export const readGrant = perEdition(({ content }) => {
+  const grant = parseGrant(content);
+  return grant && { ...grant, roleIds: grant.roleIds.map((roleId) => roleId.toLowerCase()) };
+});
+
+export const readTenure = perEdition(({ content }) => {
+  const tenure = parseTenure(content);
+  const member = parsePubkey(tenure?.member);
+  return tenure && member && { ...tenure, member };
+});
+
+const MAX_KNOWN_KEYS = 4_096;
+const keysOnCurve = new Map<string, boolean>();
+
+export const readWriterLog = perEdition(({ content }) => {
+  if (keysOnCurve.size > MAX_KNOWN_KEYS) keysOnCurve.clear();
+  return parseWriterLog(content, keysOnCurve);
+});
+
+/**
+ * The entity to which an edition belongs by what it says. Anyone can write any id into its tags. Nothing for a kind
+ * whose content doesn't tell.
+ */
+export function ownEntityOf({ author, edition }: EditionLink, ids: EntityIds): Hex64 | undefined {
+  switch (edition.vsk) {
+    case EDITION.legacyRole:
+      return readOldRole(edition)?.roleId;
+    case EDITION.role: {
+      const role = readRole(edition);
+      if (role) return role.kind === 'live' ? role.role.roleId : role.roleId;
+      return readEveryone(edition) && ids.everyone;
+    }
+    case EDITION.grant: {
+      const grant = readGrant(edition);
+      return grant && ids.grant(grant.member);
+    }
+    case EDITION.tenure: {
+      const tenure = readTenure(edition);
+      return tenure && ids.tenure(tenure.member, author);
+    }
+    case EDITION.overwrite: {
+      const overwrite = readOverwrite(edition);
+      return overwrite && ids.overwrite(overwrite);
+    }
+    case EDITION.channelSync: {
+      const sync = readChannelSync(edition);
+      return sync && ids.sync(sync.channel);
+    }
+    case EDITION.writerLog: {
+      const log = readWriterLog(edition);
+      return log && ids.writers(log.channel);
+    }
+    case EDITION.inviteLinks:
+      return ids.inviteLinks(author);
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,61 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ControlEdition, Hex64 } from '../types.ts';
+import { perEdition } from './per-object.ts';
+
+/** An edition as chains and folds look at it: with its ids as text, which sorts as the bytes do and is a map's key. */
+export interface EditionLink {
+  readonly edition: ControlEdition;
+  readonly author: Pubkey;
+  readonly version: number;
+  readonly entity: Hex64;
+  readonly hash: Hex64;
+  readonly prev?: Hex64;
+  /** The grant that the author cites. */
+  readonly cited?: Hex64;
+  /** The rumor's id. Between equals the smaller one wins. */
+  readonly id: Hex64;
+}
+
+export const linkOf: (edition: ControlEdition) => EditionLink = perEdition((edition) => ({
+  edition,
+  author: edition.author,
+  version: edition.version,
+  entity: bytesToHex(edition.entityId),
+  hash: bytesToHex(edition.selfHash),
+  prev: edition.prevHash && bytesToHex(edition.prevHash),
+  cited: edition.authority && bytesToHex(edition.authority.entityId),
+  id: bytesToHex(edition.rumorId),
+}));
+
+export function compareTexts(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}
+
+export const newestFirst = (a: EditionLink, b: EditionLink): number =>
+  b.version - a.version || compareTexts(a.id, b.id);
+export const oldestFirst = (a: EditionLink, b: EditionLink): number =>
+  a.version - b.version || compareTexts(a.id, b.id);
+
+/** The editions of each version, in the order in which they come. */
+export function byVersion<Link extends EditionLink>(sorted: readonly Link[]): readonly (readonly Link[])[] {
+  const groups: Link[][] = [];
+  for (const link of sorted) {
+    const group = groups.at(-1);
+    if (group?.[0]?.version === link.version) group.push(link);
+    else groups.push([link]);
+  }
+  return groups;
+}
+
+/** Unbound copies of an edition by other authors have its hash too. */
+export function groupByHash<Link extends EditionLink>(links: Iterable<Link>): ReadonlyMap<Hex64, readonly Link[]> {
+  const groups = new Map<Hex64, Link[]>();
+  for (const link of links) {
+    const group = groups.get(link.hash);
+    if (group) group.push(link);
+    else groups.set(link.hash, [link]);
+  }
+  return groups;
+}

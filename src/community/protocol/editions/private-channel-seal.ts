@@ -1,0 +1,108 @@
+// A private channel's name and settings stand in the community's editions for all to see, readable with the channel's key.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
+import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
+import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel, Hex64 } from '../types.ts';
+import { normalizeChannelMetadata } from './channel-metadata.ts';
+
+const MEMO_LIMIT = 2_048;
+
+type PrivateChannelSeal = NonNullable<FoldedChannel['sealed']>;
+
+export type ChannelKeys = Pick<ChannelKey, 'id' | 'key' | 'epoch'> & Partial<Pick<ChannelKey, 'name' | 'priors'>>;
+
+export interface PrivateChannelExtras {
+  /** Who made the channel, and sees it for as long as it may manage channels. */
+  readonly creator?: Pubkey;
+  /** Until when the channel was public, in seconds. */
+  readonly publicUntil?: number;
+}
+
+export type OpenedChannelSeal = PrivateChannelExtras & { readonly metadata: ChannelMetadata };
+
+const opened = new Map<string, OpenedChannelSeal>();
+
+export const channelKeyForEpoch = ({ epoch, key, priors }: ChannelKeys, wanted: Epoch): Uint8Array | undefined =>
+  epoch === wanted ? key : priors?.find((prior) => prior.epoch === wanted)?.key;
+
+/** Nothing without the key, and nothing for a seal that was made for another edition. */
+export function openPrivateChannelSeal(seal: PrivateChannelSeal, keys: ChannelKeys): OpenedChannelSeal | undefined {
+  const key = channelKeyForEpoch(keys, seal.epoch);
+  if (!key) return undefined;
+  const { convKey } = deriveChannelStreamKey(key, keys.id, seal.epoch);
+  const name = `${bytesToHex(convKey)}|${seal.prevHex ?? ''}|${seal.sealed}`;
+  const known = opened.get(name);
+  if (known) return known;
+  const channel = readSeal(seal, convKey);
+  if (!channel) return undefined;
+  registerExitReset('private channels', clearPrivateChannelSealCache);
+  const oldest = opened.size < MEMO_LIMIT ? undefined : opened.keys().next().value;
+  if (oldest !== undefined) opened.delete(oldest);
+  opened.set(name, channel);
+  return channel;
+}
+
+function readSeal({ prevHex, sealed }: PrivateChannelSeal, convKey: Uint8Array): OpenedChannelSeal | undefined {
+  const content = parseJsonObject(decryptOrNothing(convKey, sealed) ?? '');
+  if (!content) return undefined;
+  const { creator, deleted: _, prev, private: __, public_until: publicUntil, ...rest } = content;
+  if ((isHex64(prev) ? prev : undefined) !== prevHex) return undefined;
+  const metadata = normalizeChannelMetadata({ ...rest, private: true });
+  if (!metadata) return undefined;
+  return {
+    metadata,
+    ...(isHex64(creator) && { creator: creator as Pubkey }),
+    ...(Number.isSafeInteger(publicUntil) && { publicUntil: publicUntil as number }),
+  };
+}
+
+function decryptOrNothing(convKey: Uint8Array, payload: string): string | undefined {
+  try {
+    return decryptFromStream(convKey, payload);
+  } catch {
+    return undefined; // sealed with another key, or no seal at all
+  }
+}
+
+/** The content of a private channel's edition; `prevHex` is the hash of the edition that it follows. */
+export function sealPrivateChannelMetadata(
+  metadata: ChannelMetadata,
+  key: Uint8Array,
+  channelId: Uint8Array,
+  epoch: Epoch,
+  prevHex?: Hex64,
+  { creator, publicUntil }: PrivateChannelExtras = {},
+): string {
+  const { deleted, private: _, ...fields } = metadata;
+  const text = JSON.stringify({
+    ...fields,
+    ...(creator && { creator }),
+    ...(publicUntil !== undefined && { public_until: publicUntil }),
+    prev: prevHex ?? null,
+  });
+  const { convKey } = deriveChannelStreamKey(key, channelId, epoch);
+  const sealed = encryptForStream(convKey, text);
+  return JSON.stringify({ private: true, epoch: epoch.toString(), sealed, ...(deleted && { deleted }) });
+}
+
+/** The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known. */
+export function resealPrivateChannel(
+  { deleted, isPrivate, metadata, sealed }: FoldedChannel,
+  keys: ChannelKeys,
+  prevHex: Hex64 | undefined,
+): string | undefined {
+  if (!isPrivate || deleted) return undefined;
+  const seal = (content: ChannelMetadata, extras?: PrivateChannelExtras): string | undefined =>
+    content.name ? sealPrivateChannelMetadata(content, keys.key, keys.id, keys.epoch, prevHex, extras) : undefined;
+  if (!sealed) return seal(metadata);
+  if (sealed.epoch > keys.epoch) return undefined;
+  const current = openPrivateChannelSeal(sealed, keys);
+  if (current) return sealed.epoch === keys.epoch ? undefined : seal(current.metadata, current);
+  // Whoever wrote it left a seal that its own key doesn't open; the name, at least, is known.
+  return channelKeyForEpoch(keys, sealed.epoch) && seal({ name: keys.name ?? '', private: true });
+}
+
+export const clearPrivateChannelSealCache = (): void => opened.clear();

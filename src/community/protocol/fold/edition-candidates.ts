@@ -1,0 +1,118 @@
+// Which editions of an entity may become its head, best first.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { type ChainWalk, chooseEditionHead, latestEditionIndex } from '../editions/choose-edition-head.ts';
+import { type FoldedHeads, isAtFloor, storeHead } from '../editions/edition-floor.ts';
+import { type EditionLink, groupByHash, newestFirst } from '../editions/edition-link.ts';
+import { EDITION } from '../kinds.ts';
+import type { EditionFloor } from '../types.ts';
+
+export interface CandidateOptions {
+  /** "filter": only admitted editions take part. "retry": only where too much seems to be missing without that. */
+  readonly mode: 'filter' | 'retry';
+  readonly admit: (link: EditionLink) => boolean;
+  /** Smaller is higher; the owner's is the smallest. */
+  readonly rankOf?: (author: Pubkey) => number;
+}
+
+export interface CandidateQuery {
+  readonly floor?: EditionFloor;
+  readonly owner: Pubkey;
+  /** The entity was carried over when the community got a new root: its head counts without the versions before it. */
+  readonly isCarriedOver?: boolean;
+  readonly options?: CandidateOptions;
+  /** Editions between the floor and the newest one are missing. */
+  readonly onGap: () => void;
+}
+
+/** The head of the chain comes first, then all others that could stand in for it. */
+export function editionCandidates(
+  editions: readonly EditionLink[],
+  { floor, isCarriedOver, onGap, options, owner }: CandidateQuery,
+): readonly EditionLink[] {
+  let working = options?.mode === 'filter' ? admitWithAncestors(editions, options.admit) : editions;
+  const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
+  const minVersion = floor?.version ?? 0;
+  const reaches = (links: readonly EditionLink[]) => links.some(({ version }) => version >= minVersion);
+  // The floor's edition is here and its author has lost the right to it, so nothing is missing.
+  const isFloorRefused = isHeld && working.length < editions.length && !reaches(working);
+
+  if (isCarriedOver) {
+    const head = working[latestEditionIndex(working, minVersion) ?? -1];
+    if (!head && floor && !isFloorRefused) onGap();
+    return ordered(head, working, minVersion);
+  }
+
+  const walk = (links: readonly EditionLink[]): ChainWalk =>
+    chooseEditionHead(links, minVersion, floor && bytesToHex(floor.hash), (link) =>
+      mayReplaceFloor(link, floor, isHeld, owner, options?.rankOf),
+    );
+  let chain = walk(working);
+  const hasGap = ({ gap, head }: ChainWalk) => floor !== undefined && (gap || (!head && !isFloorRefused));
+  if (hasGap(chain) && options?.mode === 'retry') {
+    const admitted = admitWithAncestors(editions, options.admit);
+    const retried = admitted === editions ? chain : walk(admitted);
+    if (retried.head && !hasGap(retried)) [working, chain] = [admitted, retried];
+  }
+  if (!hasGap(chain)) return ordered(chain.head, working, minVersion);
+  onGap();
+  return ordered(chain.anchored ? chain.head : undefined, chain.reached, minVersion);
+}
+
+function ordered(
+  head: EditionLink | undefined,
+  links: readonly EditionLink[],
+  minVersion: number,
+): readonly EditionLink[] {
+  const others = links.filter((link) => link !== head && link.version >= minVersion).toSorted(newestFirst);
+  return head ? [head, ...others] : others;
+}
+
+/** Whether a rival of the floor may stand at the floor's version. */
+function mayReplaceFloor(
+  link: EditionLink,
+  floor: EditionFloor | undefined,
+  isHeld: boolean,
+  owner: Pubkey,
+  rankOf: CandidateOptions['rankOf'],
+): boolean {
+  if (!floor || isHeld) return true;
+  const { author, edition, id } = link;
+  const isRoster = [EDITION.legacyRole, EDITION.grant, EDITION.role].some((kind) => kind === edition.vsk);
+  if (isRoster && author !== owner) return false;
+  if (floor.rumorId === undefined) return true;
+  const lead = floor.author === undefined || !rankOf ? 0 : rankOf(author) - rankOf(floor.author);
+  return lead < 0 || (lead === 0 && id < floor.rumorId);
+}
+
+/** The admitted editions and those on which they build. The same list when nothing is left out. */
+export function admitWithAncestors(
+  editions: readonly EditionLink[],
+  admit: (link: EditionLink) => boolean,
+): readonly EditionLink[] {
+  const kept = new Set(editions.filter(admit));
+  if (kept.size === editions.length) return editions;
+  const byHash = groupByHash(editions);
+  // The set grows while it is walked, so ancestors of ancestors are found too.
+  for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);
+  return kept.size === editions.length ? editions : editions.filter((link) => kept.has(link));
+}
+
+/** The first acceptable candidate, or the one of the same version whose author ranks higher. */
+export function pickEntityHead(
+  candidates: readonly EditionLink[],
+  folded: FoldedHeads,
+  accept: (link: EditionLink) => boolean,
+  rankOf: (author: Pubkey) => number,
+  rebased = false,
+): EditionLink | undefined {
+  let head: EditionLink | undefined;
+  for (const link of candidates) {
+    if (head && link.version === head.version && rankOf(link.author) >= rankOf(head.author)) continue;
+    if (!accept(link)) continue;
+    if (head && link.version !== head.version) break;
+    head = link;
+  }
+  if (head) storeHead(folded, head, rebased);
+  return head;
+}

@@ -1,0 +1,84 @@
+// What a community amounts to: its name, channels, roles, bans and all else that its members have written as editions.
+// Every device that holds the same editions gets the same state.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { perfSample } from '#src/core/debug/performance-timeline.ts';
+import { filterEditions, groupEditions } from '../editions/edition-groups.ts';
+import { linkOf } from '../editions/edition-link.ts';
+import { entityIdsOf } from '../editions/entity-ids-of.ts';
+import { isTenureServed } from '../roster/tenure.ts';
+import type { ControlEdition, ControlState, EditionFloor, Hex64 } from '../types.ts';
+import { foldControlEntities, noteMissing } from './fold-control-entities.ts';
+import { isSame, lastFoldOf, rememberFold } from './fold-memo.ts';
+import type { FoldHints, FoldPass, FoldSource } from './fold-pass.ts';
+import { floorsInNeed, hintsInNeed } from './remembered.ts';
+
+/**
+ * `floors` and `hints` come from earlier folds. `admittedIds` are the rumors that came along when the community got a new
+ * root, and `now` is the relays' time in milliseconds.
+ */
+export function foldControlState(
+  editions: readonly ControlEdition[],
+  communityId: Uint8Array,
+  owner: Pubkey,
+  floors: ReadonlyMap<Hex64, EditionFloor> = new Map(),
+  admittedIds?: ReadonlySet<Hex64>,
+  hints: FoldHints = {},
+  now = nowMs(),
+): ControlState {
+  const start = performance.now();
+  const sample = (label: string) => perfSample(label, performance.now() - start, editions.length, 'editions');
+  const ids = entityIdsOf(communityId);
+  const last = lastFoldOf(ids.community);
+  const added = editions.filter((edition) => !last?.inputs.rumorIds.has(linkOf(edition).id));
+  const rumorIds = new Set(editions.map((edition) => linkOf(edition).id));
+  const inputs = { owner, rumorIds, floors: new Map(floors), admittedIds: admittedIds && new Set(admittedIds), hints };
+  if (last && now < last.untilMs && isSame(last.inputs, inputs)) {
+    sample('fold.controlState (memo hit)');
+    return last.state;
+  }
+  const isLonger = last !== undefined && [...last.inputs.rumorIds].every((id) => rumorIds.has(id));
+  const groups = isLonger ? groupEditions(added, ids, last.groups) : groupEditions(editions, ids);
+  const neededFloors = floorsInNeed(floors, groups);
+  const neededHints = hintsInNeed(hints, neededFloors, groups, ids);
+  const { state, validUntilMs } = foldWithoutBanned({
+    ...inputs,
+    groups,
+    ids,
+    floors: neededFloors,
+    hints: neededHints,
+    nowMs: now,
+  });
+  rememberFold(ids.community, { inputs, groups, state, untilMs: validUntilMs });
+  sample('fold.controlState');
+  return state;
+}
+
+/** Folds once to learn who is banned, and again without them. */
+function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validUntilMs'> {
+  const first = foldControlEntities(source);
+  noteMissing(first);
+  const { bannedAt, incomplete, tenure } = first.state;
+  const banned = new Set(first.state.banned);
+  banned.delete(source.owner);
+  if (banned.size === 0) return { state: { ...first.state, banned }, validUntilMs: first.validUntilMs };
+
+  const working = filterEditions(
+    source.groups,
+    ({ author, hash }) => !banned.has(author) || isTenureServed(tenure, author, hash),
+  );
+  const second = foldControlEntities(source, working, banned);
+  // The ban list keeps its head even if the member who wrote it is on it by now.
+  const { banList } = source.ids;
+  replaceEntry(second.heads, banList, first.heads.get(banList));
+  replaceEntry(second.headEditions, banList, first.headEditions.get(banList));
+  return {
+    state: { ...second.state, banned, bannedAt, incomplete },
+    validUntilMs: Math.min(first.validUntilMs, second.validUntilMs),
+  };
+}
+
+function replaceEntry<Value>(map: Map<Hex64, Value>, key: Hex64, value: Value | undefined): void {
+  map.delete(key);
+  if (value !== undefined) map.set(key, value);
+}

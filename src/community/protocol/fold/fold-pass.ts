@@ -1,0 +1,139 @@
+// One run over everything that a community's members have written. Its steps fill the state one kind after another, and
+// each asks what those before it have settled: who holds which role, and who is banned.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isKnown } from '../authority.ts';
+import { floorFor, type FoldedHeads, RankedFloorMap } from '../editions/edition-floor.ts';
+import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
+import type { EditionLink } from '../editions/edition-link.ts';
+import type { RosterSource } from '../roster/fold-ranked-roster.ts';
+import { hasCommunityPermission } from '../roster/member-permissions.ts';
+import { positionOf } from '../roster/outranks.ts';
+import { holdsAll, LOWEST_POSITION } from '../roster/permissions.ts';
+import { emptyRoster } from '../roster/role-index.ts';
+import { isTenureServed, tenureBitsFor } from '../roster/tenure.ts';
+import type { ChannelKey, ControlEdition, ControlSnapshotHints, ControlState, EditionFloor, Hex64 } from '../types.ts';
+import { type CandidateOptions, type CandidateQuery, editionCandidates, pickEntityHead } from './edition-candidates.ts';
+import { KIND_PERMISSIONS } from './kind-permissions.ts';
+
+export interface FoldHints extends ControlSnapshotHints {
+  /** The private channels that this member can read. */
+  readonly heldChannels?: readonly ChannelKey[];
+}
+
+export interface FoldSource extends RosterSource {
+  readonly hints: FoldHints;
+  /** The editions that came along when the community got a new root. */
+  readonly admittedIds?: ReadonlySet<Hex64>;
+  readonly nowMs: number;
+}
+
+/** What one kind of edition adds to the state. */
+export type FoldStep = (pass: FoldPass) => Partial<ControlState>;
+
+export class FoldPass implements FoldedHeads {
+  readonly source: FoldSource;
+  /** The editions that count in this run; `source.groups` holds all. */
+  readonly working: EditionGroups;
+  /** Their editions don't count, unless somebody's tenure vouches for them. */
+  readonly excluded: ReadonlySet<Pubkey>;
+  readonly heads: Map<Hex64, EditionFloor> = new RankedFloorMap();
+  readonly headEditions = new Map<Hex64, ControlEdition>();
+  readonly incomplete = new Set<Hex64>();
+  state: ControlState;
+  /** From then on, in milliseconds, the same editions may fold to something else. */
+  validUntilMs = Number.POSITIVE_INFINITY;
+
+  constructor(source: FoldSource, working: EditionGroups, excluded: ReadonlySet<Pubkey>) {
+    const { heads, headEditions, incomplete } = this;
+    this.source = source;
+    this.working = working;
+    this.excluded = excluded;
+    this.state = {
+      roster: emptyRoster,
+      ownerHex: source.owner,
+      channels: new Map(),
+      banned: new Set(),
+      bannedAt: new Map(),
+      liveInviteLinks: new Set(),
+      registriesByCreator: new Map(),
+      pinLists: new Map(),
+      signals: new Map(),
+      heads,
+      headEditions,
+      incomplete,
+    };
+  }
+
+  /** What the author may do in the community, or what somebody's tenure vouches for. */
+  hasRight({ author, hash }: EditionLink, bits: bigint): boolean {
+    const { roster, tenure } = this.state;
+    return (
+      hasCommunityPermission(roster, author, this.source.owner, bits) ||
+      (tenure !== undefined && holdsAll(tenureBitsFor(tenure, author, hash, LOWEST_POSITION), bits))
+    );
+  }
+
+  /** Whether the author may write editions of this kind at all. */
+  isPermitted({ author, edition }: EditionLink): boolean {
+    const permission = KIND_PERMISSIONS[edition.vsk];
+    return permission !== undefined && hasCommunityPermission(this.state.roster, author, this.source.owner, permission);
+  }
+
+  /** Whether the author's grant is cited as it stands, or a tenure makes up for that. */
+  hasAuthority({ author, cited, edition, hash }: EditionLink): boolean {
+    const { ids, owner } = this.source;
+    if (author === owner || isTenureServed(this.state.tenure, author, hash)) return true;
+    const grant = ids.grant(author);
+    return cited === grant && !!edition.authority && isKnown(edition.authority, this.heads.get(grant));
+  }
+
+  /** A test for editions of members with these permissions. */
+  writtenWith(bits: bigint): (link: EditionLink) => boolean {
+    const known = new Map<EditionLink, boolean>();
+    return (link) => {
+      let isWritten = known.get(link);
+      if (isWritten === undefined) known.set(link, (isWritten = this.hasRight(link, bits) && this.hasAuthority(link)));
+      return isWritten;
+    };
+  }
+
+  readonly rankOf = (author: Pubkey): number =>
+    author === this.source.owner ? -1 : positionOf(this.state.roster, author);
+
+  /** The editions that may become the head, with the best first; those that `admit` refuses don't count at all. */
+  candidatesOf(
+    kind: string,
+    entity: Hex64,
+    links: readonly EditionLink[],
+    admit: (link: EditionLink) => boolean,
+  ): readonly EditionLink[] {
+    return editionCandidates(links, this.queryFor(kind, entity, links, { mode: 'filter', admit, rankOf: this.rankOf }));
+  }
+
+  queryFor(kind: string, entity: Hex64, links: readonly EditionLink[], options?: CandidateOptions): CandidateQuery {
+    const { admittedIds, floors, owner } = this.source;
+    return {
+      floor: floorFor(floors, entity, kind),
+      owner,
+      isCarriedOver: admittedIds !== undefined && links.some(({ id }) => admittedIds.has(id)),
+      options,
+      onGap: () => this.incomplete.add(entity),
+    };
+  }
+
+  pickHead(candidates: readonly EditionLink[], accept: (link: EditionLink) => boolean): EditionLink | undefined {
+    return pickEntityHead(candidates, this, accept, this.rankOf);
+  }
+
+  /** The head of an entity among the editions that count in this run; `accept` asks for more than `admit`. */
+  headOf(
+    kind: string,
+    entity: Hex64,
+    admit: (link: EditionLink) => boolean,
+    accept: (link: EditionLink) => boolean = () => true,
+  ): EditionLink | undefined {
+    const links = editionsOf(this.working, kind).get(entity) ?? [];
+    const candidates = this.candidatesOf(kind, entity, links, admit);
+    return this.pickHead(candidates, (link) => admit(link) && accept(link));
+  }
+}

@@ -1,0 +1,61 @@
+// The roster of a community without ranked roles, when editions may be missing.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { ownEntityOf } from '../../editions/edition-contents.ts';
+import { editionsOf } from '../../editions/edition-groups.ts';
+import { EDITION } from '../../kinds.ts';
+import { foldLegacyRoster, type LegacyCandidates } from '../../roster/fold-legacy-roster.ts';
+import { hasCommunityPermission } from '../../roster/member-permissions.ts';
+import { PERMISSIONS } from '../../roster/permissions.ts';
+import type { Hex64, Roster } from '../../types.ts';
+import { type CandidateOptions, editionCandidates } from '../edition-candidates.ts';
+import type { FoldPass } from '../fold-pass.ts';
+
+/**
+ * Anyone's editions may stand between the others here, since who may write is only being found out. Where some seem to
+ * be missing, the fold is tried again without the editions of members who, as far as it is known, may not write.
+ */
+export function foldOldRoster(pass: FoldPass): Roster {
+  const { excluded, heads, headEditions, incomplete, source, working } = pass;
+  const { ids, owner } = source;
+
+  const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates =>
+    new Map(
+      [...editionsOf(working, kind)].flatMap(([entity, links]) => {
+        const candidates = editionCandidates(links, pass.queryFor(kind, entity, links, options));
+        const own = candidates.filter((link) => ownEntityOf(link, ids) === entity);
+        return own.length > 0 ? [[entity, own] as const] : [];
+      }),
+    );
+  const fold = (options?: CandidateOptions): Roster => {
+    const roles = candidatesOf(EDITION.legacyRole, options);
+    const grants = candidatesOf(EDITION.grant, options);
+    heads.clear();
+    headEditions.clear();
+    return foldLegacyRoster({ roles, grants, ids, owner, excluded }, pass);
+  };
+
+  let roster = fold();
+  const retried = new Set<Hex64>();
+  const outcomes = new Set<string>();
+  let last: string | undefined;
+  while (incomplete.size > 0 || retried.size > 0) {
+    const fresh = [...incomplete].filter((entity) => !retried.has(entity));
+    const outcome = [...heads].map(([entity, { hash, version }]) => `${entity} ${version} ${bytesToHex(hash)}`).join();
+    if (fresh.length > 0) outcomes.clear();
+    else if (outcome === last) break;
+    else if (outcomes.has(outcome)) {
+      // Two rosters that each call for the other: what everyone has written decides.
+      incomplete.clear();
+      return fold();
+    }
+    outcomes.add(outcome);
+    last = outcome;
+    for (const entity of fresh) retried.add(entity);
+    incomplete.clear();
+    const previous = roster;
+    const admit: CandidateOptions['admit'] = ({ author, entity }) =>
+      !retried.has(entity) || hasCommunityPermission(previous, author, owner, PERMISSIONS.MANAGE_ROLES);
+    roster = fold({ mode: 'retry', admit });
+  }
+  return roster;
+}

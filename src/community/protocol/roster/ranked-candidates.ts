@@ -1,0 +1,212 @@
+// The editions from which the roster of a ranked community is folded, by what they are about.
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { RankedEntity } from '../editions/choose-ranked-head.ts';
+import {
+  ownEntityOf,
+  readEveryone,
+  readGrant,
+  readOldRole,
+  readRole,
+  readTenure,
+} from '../editions/edition-contents.ts';
+import { isAtFloor } from '../editions/edition-floor.ts';
+import { type EditionGroups, type EditionsByEntity, editionsOf } from '../editions/edition-groups.ts';
+import { compareTexts, type EditionLink, newestFirst } from '../editions/edition-link.ts';
+import type { EntityIds } from '../editions/entity-ids-of.ts';
+import { EDITION } from '../kinds.ts';
+import type { ControlSnapshotHints, EditionFloor, Grant, Hex64, Role, TenureEntry } from '../types.ts';
+import { LOWEST_POSITION } from './permissions.ts';
+import { rankPositions } from './rank-key.ts';
+
+/** "history": a role from before the community had ranks; it can be an ancestor and never a head. */
+export interface RoleCandidate extends EditionLink {
+  readonly kind: 'live' | 'history' | 'deleted' | 'everyone';
+  readonly role: Role;
+  readonly legacyChannels?: readonly Hex64[];
+}
+
+export interface GrantCandidate extends EditionLink {
+  readonly grant: Grant;
+}
+
+export interface TenureCandidate extends EditionLink {
+  readonly member: Pubkey;
+  readonly entries: readonly TenureEntry[];
+}
+
+/** Entities stand in the order of their ids, since that order decides between equals. */
+export interface RankedCandidates {
+  readonly roles: readonly RankedEntity<RoleCandidate>[];
+  readonly grants: readonly RankedEntity<GrantCandidate>[];
+  readonly tenures: readonly RankedEntity<TenureCandidate>[];
+  /** Everyone who has written any of it. */
+  readonly authors: ReadonlySet<Pubkey>;
+  /** No entity of the roster lacks the edition of its floor. */
+  readonly isComplete: boolean;
+  /** Entities with editions above a floor that is itself missing. */
+  readonly withheld: ReadonlySet<Hex64>;
+}
+
+type Floors = ReadonlyMap<Hex64, EditionFloor>;
+
+/** `floors` are those of the ranked family. */
+export function buildRankedCandidates(
+  groups: EditionGroups,
+  ids: EntityIds,
+  floors: Floors,
+  owner: Pubkey,
+  hints: ControlSnapshotHints,
+): RankedCandidates {
+  const roles = editionsOf(groups, EDITION.role);
+  const tenures = editionsOf(groups, EDITION.tenure);
+  const placeOf = rankPlaces(roles, tenures);
+  const { held, isComplete, withheld } = checkFloors(groups, ids, floors, owner, hints);
+
+  const entitiesOf = <Candidate extends EditionLink>(
+    editions: EditionsByEntity,
+    read: (links: readonly EditionLink[]) => readonly Candidate[],
+  ): RankedEntity<Candidate>[] => {
+    const entities: RankedEntity<Candidate>[] = [];
+    for (const [entity, links] of editions) {
+      const candidates = read(links);
+      if (candidates.length === 0) continue;
+      entities.push({ entity, candidates, floor: floors.get(entity), holdsFloor: held.has(entity) });
+    }
+    return entities;
+  };
+  const entities = {
+    roles: entitiesOf(withOldRoles(roles, editionsOf(groups, EDITION.legacyRole)), (links) =>
+      links.flatMap((link) => readRoleCandidate(link, ids, placeOf) ?? []),
+    ),
+    grants: entitiesOf(editionsOf(groups, EDITION.grant), (links) => grantCandidatesOf(links, ids)),
+    tenures: entitiesOf(tenures, (links) => links.flatMap((link) => readTenureCandidate(link, ids, placeOf) ?? [])),
+  };
+  return { ...entities, authors: authorsOf(entities), isComplete, withheld };
+}
+
+function authorsOf({ grants, roles, tenures }: Pick<RankedCandidates, 'roles' | 'grants' | 'tenures'>) {
+  const authors = new Set<Pubkey>();
+  for (const { candidates, floor } of [...roles, ...grants, ...tenures]) {
+    for (const { author } of candidates) authors.add(author);
+    if (floor?.author) authors.add(floor.author);
+  }
+  return authors;
+}
+
+/** A role that had a position before it had a rank has editions of both kinds. */
+function withOldRoles(roles: EditionsByEntity, oldRoles: EditionsByEntity): EditionsByEntity {
+  const entities = [...new Set([...roles.keys(), ...oldRoles.keys()])].sort(compareTexts);
+  return new Map(
+    entities.map((entity) => {
+      const links = [...(roles.get(entity) ?? []), ...(oldRoles.get(entity) ?? [])];
+      return [entity, links.sort(newestFirst)];
+    }),
+  );
+}
+
+/** The place of a rank among all that anybody has given. Only the order counts, so a false one does no harm. */
+function rankPlaces(roles: EditionsByEntity, tenures: EditionsByEntity): (rank: string) => number {
+  const ranks = new Set<string>();
+  for (const { edition } of [...roles.values()].flat()) {
+    const content = readRole(edition);
+    if (content?.kind === 'live' && content.role.rank) ranks.add(content.role.rank);
+  }
+  for (const { edition } of [...tenures.values()].flat()) {
+    for (const { rank } of readTenure(edition)?.sealed ?? []) ranks.add(rank);
+  }
+  const places = rankPositions(ranks);
+  return (rank) => places.get(rank) ?? LOWEST_POSITION;
+}
+
+const blankRole = (roleId: Hex64, name = '', permissions = 0n): Role => ({
+  roleId,
+  name,
+  position: LOWEST_POSITION,
+  permissions,
+  scope: { kind: 'server' },
+  color: 0,
+});
+
+function readRoleCandidate(
+  link: EditionLink,
+  ids: EntityIds,
+  placeOf: (rank: string) => number,
+): RoleCandidate | undefined {
+  const { edition, entity } = link;
+  if (entity === ids.everyone) {
+    const everyone = edition.vsk === EDITION.role ? readEveryone(edition) : undefined;
+    if (!everyone) return undefined;
+    const role = blankRole(entity, '@everyone', everyone.permissions);
+    return { ...link, kind: 'everyone', role, legacyChannels: everyone.legacy };
+  }
+  if (ownEntityOf(link, ids) !== entity) return undefined;
+  if (edition.vsk === EDITION.legacyRole) {
+    const role = readOldRole(edition);
+    return role && { ...link, kind: 'history', role };
+  }
+  const content = readRole(edition);
+  if (content?.kind !== 'live') return content && { ...link, kind: 'deleted', role: blankRole(entity) };
+  return { ...link, kind: 'live', role: { ...content.role, position: placeOf(content.role.rank ?? '') } };
+}
+
+/** Of the lists that a community's grouped editions keep, so that each is read once. */
+const grantCandidates = new WeakMap<readonly EditionLink[], readonly GrantCandidate[]>();
+
+function grantCandidatesOf(links: readonly EditionLink[], ids: EntityIds): readonly GrantCandidate[] {
+  let candidates = grantCandidates.get(links);
+  if (!candidates) {
+    candidates = links.flatMap((link) => {
+      const grant = readGrant(link.edition);
+      return grant && ownEntityOf(link, ids) === link.entity ? { ...link, grant } : [];
+    });
+    grantCandidates.set(links, candidates);
+  }
+  return candidates;
+}
+
+function readTenureCandidate(
+  link: EditionLink,
+  ids: EntityIds,
+  placeOf: (rank: string) => number,
+): TenureCandidate | undefined {
+  const tenure = readTenure(link.edition);
+  if (!tenure || ownEntityOf(link, ids) !== link.entity) return undefined;
+  const entries = tenure.sealed.map(({ heads, permissions, rank }) => ({
+    position: placeOf(rank),
+    bits: permissions,
+    heads: new Set(heads),
+  }));
+  return { ...link, member: tenure.member, entries };
+}
+
+/** Which entities hold the edition of their floor, and what it means where one doesn't. */
+function checkFloors(
+  groups: EditionGroups,
+  ids: EntityIds,
+  floors: Floors,
+  owner: Pubkey,
+  { grantees = [], roleIds = [], roleManagers = [] }: ControlSnapshotHints,
+) {
+  const held = new Set<Hex64>();
+  const withheld = new Set<Hex64>();
+  const missing: Hex64[] = [];
+  const kinds = [EDITION.legacyRole, EDITION.role, EDITION.grant, EDITION.tenure];
+  const isGrouped = (entity: Hex64) => kinds.some((kind) => editionsOf(groups, kind).has(entity));
+  for (const [entity, floor] of floors) {
+    const links = kinds.flatMap((kind) => editionsOf(groups, kind).get(entity) ?? []);
+    if (links.some((link) => isAtFloor(link, floor, true))) held.add(entity);
+    else missing.push(entity);
+    if (!held.has(entity) && links.some(({ version }) => version > floor.version)) withheld.add(entity);
+  }
+  const hinted = (): ReadonlySet<Hex64> => {
+    const authors = new Set([...floors.values()].flatMap(({ author }) => author ?? []));
+    return new Set([
+      ...roleIds.map((roleId) => roleId.toLowerCase()),
+      ...grantees.filter(isHex64).map(ids.grant),
+      ...[...authors].flatMap((member) => [owner, ...roleManagers].map((sealer) => ids.tenure(member, sealer))),
+    ]);
+  };
+  const hintedEntities = missing.length > 0 ? hinted() : held;
+  const isComplete = !missing.some((entity) => isGrouped(entity) || hintedEntities.has(entity));
+  return { held, isComplete, withheld };
+}

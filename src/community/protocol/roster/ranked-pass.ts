@@ -1,0 +1,258 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isKnown } from '../authority.ts';
+import {
+  type Admission,
+  chooseRankedHead,
+  type RankedEntity,
+  type RankedRules,
+} from '../editions/choose-ranked-head.ts';
+import { floorOf, isAtFloor } from '../editions/edition-floor.ts';
+import type { EditionLink } from '../editions/edition-link.ts';
+import type { EntityIds } from '../editions/entity-ids-of.ts';
+import type { EditionFloor, Grant, Hex64, Role, Roster, SealedTenure, TenureEntry } from '../types.ts';
+import { holdsAll, PERMISSIONS } from './permissions.ts';
+import type { GrantCandidate, RankedCandidates, RoleCandidate, TenureCandidate } from './ranked-candidates.ts';
+import { boundedMemo } from '../writers/bounded-memo.ts';
+import { RoleIndex } from './role-index.ts';
+import { isTenureServed, tenureBitsFor } from './tenure.ts';
+
+export interface RosterHead {
+  readonly link: EditionLink;
+  readonly rebased: boolean;
+}
+
+export interface RankedRoster {
+  readonly roster: Roster;
+  readonly heads: ReadonlyMap<Hex64, RosterHead>;
+  readonly tenure: SealedTenure;
+  /** Entities of which editions are missing. */
+  readonly gapped: ReadonlySet<Hex64>;
+  /** Every entity holds the edition of its floor. */
+  readonly isComplete: boolean;
+}
+
+type Rules<Candidate extends EditionLink> = Pick<RankedRules<Candidate>, 'rankOf' | 'admit'>;
+
+const { MANAGE_ROLES } = PERMISSIONS;
+
+interface JudgedGrant {
+  readonly basis: object;
+  readonly head?: RosterHead;
+  /** With the roles that there are. */
+  readonly grant?: Grant;
+}
+
+// A community can have thousands of grants, and a new edition seldom changes more than one of them.
+const judgedGrants = new WeakMap<readonly GrantCandidate[], JudgedGrant>();
+const bases = boundedMemo<object>(16);
+
+/** Folds all candidates once, judging each author by the roster that the pass before has left. */
+export class RankedPass {
+  private readonly table: RankedCandidates;
+  private readonly ids: EntityIds;
+  private readonly owner: Pubkey;
+  private readonly excluded: ReadonlySet<Pubkey>;
+  private readonly previous: RankedRoster;
+  private readonly roles: RoleIndex;
+  private readonly roleEntities: ReadonlySet<Hex64>;
+  private readonly heads = new Map<Hex64, RosterHead>();
+  private readonly gapped: Set<Hex64>;
+
+  constructor(
+    table: RankedCandidates,
+    ids: EntityIds,
+    owner: Pubkey,
+    excluded: ReadonlySet<Pubkey>,
+    previous: RankedRoster,
+  ) {
+    this.table = table;
+    this.ids = ids;
+    this.owner = owner;
+    this.excluded = excluded;
+    this.previous = previous;
+    this.roles = new RoleIndex(previous.roster);
+    this.roleEntities = new Set(table.roles.map(({ entity }) => entity));
+    this.gapped = new Set(table.withheld);
+  }
+
+  run(): RankedRoster {
+    const { gapped, heads, table } = this;
+    const tenure = this.foldTenures();
+    const roster = { ...this.foldRoles(), grants: this.foldGrants() };
+    return { roster, heads, tenure, gapped, isComplete: table.isComplete };
+  }
+
+  private foldTenures(): SealedTenure {
+    const tenure = new Map<Pubkey, TenureEntry[]>();
+    const rules: Rules<TenureCandidate> = {
+      rankOf: ({ entries }) => smallest(entries.map(({ position }) => position)),
+      admit: (candidate) => {
+        const { author, entries, member } = candidate;
+        if (member === author || member === this.owner || this.isRefused(candidate)) return 'refused';
+        const mayVouch = entries.every(({ bits, position }) => this.mayAct(candidate, position, MANAGE_ROLES | bits));
+        return mayVouch ? {} : 'refused';
+      },
+    };
+    for (const entity of this.table.tenures) {
+      const { head } = this.choose(entity, rules);
+      if (head) tenure.set(head.member, [...(tenure.get(head.member) ?? []), ...head.entries]);
+    }
+    return tenure;
+  }
+
+  private foldRoles(): Omit<Roster, 'grants'> {
+    const roles: Role[] = [];
+    let everyone: Pick<Roster, 'everyone' | 'legacyChannels'> = {};
+    const rules: Rules<RoleCandidate> = {
+      rankOf: rankOfRole,
+      admit: (candidate, rank) => {
+        if (candidate.kind === 'history' || this.isRefused(candidate)) return 'refused';
+        const mayWrite = this.mayAct(candidate, rank, MANAGE_ROLES | candidate.role.permissions);
+        return mayWrite ? { rank: rankOfRole(candidate) } : 'refused';
+      },
+    };
+    for (const entity of this.table.roles) {
+      const { accepted, head } = this.choose(entity, rules);
+      const deletion = standingDeletion(accepted, rules);
+      if (deletion) {
+        this.heads.set(entity.entity, { link: deletion, rebased: isBehindFloor(deletion, entity.floor) });
+      } else if (head?.kind === 'everyone') {
+        const { legacyChannels, role } = head;
+        everyone = { everyone: role.permissions, ...(legacyChannels && { legacyChannels }) };
+      } else if (head?.kind === 'live') {
+        roles.push(head.role);
+      }
+    }
+    return { roles, ...everyone };
+  }
+
+  private foldGrants(): Grant[] {
+    const { excluded, ids, owner, roleEntities, roles } = this;
+    const grants: Grant[] = [];
+    const rankOf = ({ grant }: GrantCandidate): number | undefined =>
+      smallest(
+        grant.roleIds.flatMap((roleId) => (roleId === ids.everyone ? [] : (roles.role(roleId)?.position ?? []))),
+      );
+    const rules: Rules<GrantCandidate> = {
+      rankOf,
+      admit: (candidate, rank) => {
+        const { author, edition, grant } = candidate;
+        if (this.isRefused(candidate)) return 'refused';
+        if (author === owner) return { rank: rankOf(candidate) };
+        // Without a citation, a grant has to be about a role that there has been.
+        const isFounded =
+          !!edition.authority ||
+          this.isCovered(candidate) ||
+          grant.roleIds.some((roleId) => roleId !== ids.everyone && roleEntities.has(roleId));
+        const mayGrant = isFounded && grant.member !== owner && this.mayAct(candidate, rank, MANAGE_ROLES);
+        return mayGrant ? { rank: rankOf(candidate) } : 'refused';
+      },
+    };
+    const basis = bases.recall(this.describeBasis(), () => ({}));
+    for (const entity of this.table.grants) {
+      const { candidates, floor } = entity;
+      const member = candidates[0]?.grant.member;
+      if (member === undefined || excluded.has(member)) continue;
+      let judged = floor ? undefined : judgedGrants.get(candidates);
+      if (judged?.basis !== basis) {
+        const { head } = this.choose(entity, rules);
+        const roleIds = head?.grant.roleIds.filter((roleId) => roleId !== ids.everyone && roles.role(roleId)) ?? [];
+        judged = { basis, head: this.heads.get(entity.entity), grant: head && { ...head.grant, roleIds } };
+        if (!floor) judgedGrants.set(candidates, judged);
+      }
+      if (judged.head) this.heads.set(entity.entity, judged.head);
+      if (judged.grant && judged.grant.roleIds.length > 0) grants.push(judged.grant);
+    }
+    return grants;
+  }
+
+  /** All on which the grants of this pass depend but their own editions and floors. */
+  private describeBasis(): string {
+    const { excluded, previous, roleEntities, table } = this;
+    return JSON.stringify([
+      [...excluded].filter((member) => table.authors.has(member)),
+      [...roleEntities],
+      previous.roster.roles.map(({ permissions, position, roleId }) => [roleId, position, String(permissions)]),
+      previous.roster.grants.map(({ member, roleIds }) => [member, roleIds]),
+      [...previous.heads.values()].map(({ link }) => link.id),
+      [...previous.tenure].map(([member, entries]) => [
+        member,
+        entries.map(({ bits, heads, position }) => [position, String(bits), [...heads]]),
+      ]),
+    ]);
+  }
+
+  /** Settles the head of an entity. */
+  private choose<Candidate extends EditionLink>(
+    entity: RankedEntity<Candidate>,
+    rules: Rules<Candidate>,
+  ): { readonly accepted: ReadonlySet<Candidate>; readonly head?: Candidate } {
+    const { accepted, beyond, choice } = chooseRankedHead(entity, {
+      ...rules,
+      owner: this.owner,
+      roles: this.roles,
+      isRosterComplete: this.table.isComplete,
+      mustRebase: entity.floor !== undefined && this.lostItsAuthor(entity.floor),
+    });
+    if (beyond) this.gapped.add(entity.entity);
+    if (!('head' in choice)) return { accepted };
+    this.heads.set(entity.entity, { link: choice.head, rebased: choice.kind === 'head' && choice.rebased });
+    return { accepted, head: choice.head };
+  }
+
+  /** Written by an excluded member, or with a citation that doesn't hold. */
+  private isRefused(candidate: EditionLink): boolean {
+    const { author, edition } = candidate;
+    if (this.isCovered(candidate)) return false;
+    return this.excluded.has(author) || (edition.authority !== undefined && !this.citesHeldGrant(candidate));
+  }
+
+  private isCovered({ author, hash }: EditionLink): boolean {
+    return isTenureServed(this.previous.tenure, author, hash);
+  }
+
+  private citesHeldGrant({ author, cited, edition }: EditionLink): boolean {
+    if (author === this.owner) return true;
+    const grant = this.ids.grant(author);
+    const head = this.previous.heads.get(grant)?.link.edition;
+    return cited === grant && !!edition.authority && isKnown(edition.authority, head && floorOf(head));
+  }
+
+  /** Whether the author's roles above the position hold all bits, with what tenure adds to them. */
+  private mayAct({ author, hash }: EditionLink, position: number, bits: bigint): boolean {
+    if (author === this.owner) return true;
+    const vouched = tenureBitsFor(this.previous.tenure, author, hash, position);
+    return holdsAll(this.roles.permissionsAbove(author, position) | vouched, bits);
+  }
+
+  private lostItsAuthor({ author, hash }: EditionFloor): boolean {
+    if (author === undefined || !this.excluded.has(author)) return false;
+    return !isTenureServed(this.previous.tenure, author, bytesToHex(hash));
+  }
+}
+
+const rankOfRole = ({ kind, role }: RoleCandidate): number | undefined =>
+  kind === 'live' || kind === 'everyone' ? role.position : undefined;
+
+const smallest = (positions: readonly number[]): number | undefined =>
+  positions.length > 0 ? Math.min(...positions) : undefined;
+
+/** A deletion stands against newer versions of the role if its author could have deleted those as well. */
+function standingDeletion(
+  accepted: ReadonlySet<RoleCandidate>,
+  { admit }: { readonly admit: (candidate: RoleCandidate, rank: number) => Admission },
+): RoleCandidate | undefined {
+  const candidates = [...accepted];
+  const live = candidates.filter(({ kind }) => kind === 'live');
+  // Newest first, so the first that stands is the one.
+  return candidates.find((deletion) => {
+    if (deletion.kind !== 'deleted') return false;
+    const rank = smallest(live.flatMap(({ role, version }) => (version >= deletion.version ? role.position : [])));
+    return rank === undefined || admit(deletion, rank) !== 'refused';
+  });
+}
+
+const isBehindFloor = (deletion: RoleCandidate, floor: EditionFloor | undefined): boolean =>
+  floor !== undefined &&
+  (deletion.version < floor.version || (deletion.version === floor.version && !isAtFloor(deletion, floor, true)));

@@ -1,0 +1,226 @@
+// A community's channels with the keys of every epoch in which they can be read: from the keys that this account holds,
+// and from what the community's control entries say. Nobody else needs to know how the two belong together.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { historyViewsOf, historyViewStreamKey } from '#src/community/protocol/blobs/history-views.ts';
+import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import {
+  deriveChannelStreamKey,
+  deriveVoiceMediaKey,
+  deriveVoiceSignerKey,
+} from '#src/community/protocol/keys/stream-keys.ts';
+import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
+import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { isValidRankKey } from '#src/community/protocol/roster/rank-key.ts';
+import type {
+  ChannelKey,
+  ChannelMetadata,
+  ChannelStream,
+  Community,
+  CommunityChannel,
+  ControlState,
+  Epoch,
+  FoldedChannel,
+  StreamKey,
+  WriterLog,
+} from '#src/community/protocol/types.ts';
+import { writerSpans } from '#src/community/protocol/writers/writer-log.ts';
+import { compareChannelsByPosition, compareChannelsByRank } from './channel-order.ts';
+import { channelViewOf, legacyCategoryName, legacyChannelPosition } from './legacy-placement.ts';
+
+/** In display order. Private channels are there only with their key, and without a control state only they are. */
+export function buildCommunityChannelList(community: Community, controlState?: ControlState): CommunityChannel[] {
+  const keys = new Map(community.privateChannels.map((channel) => [channelIdOf(channel), channel]));
+  const folded = [...(controlState?.channels.values() ?? [])];
+  const known = new Set(folded.map(({ channelIdHex }) => channelIdHex));
+  const channels = folded
+    .filter(({ deleted }) => !deleted)
+    .flatMap((channel) => buildFoldedChannel(community, controlState!, channel, keys.get(channel.channelIdHex)) ?? []);
+  const unknown = [...keys.values()].filter((channel) => !known.has(channelIdOf(channel))).map(buildUnknownChannel);
+  const compare = controlState?.rankedRoster ? compareChannelsByRank(controlState) : compareChannelsByPosition;
+  return [...channels, ...unknown].toSorted(compare);
+}
+
+/** Only the deleted ones, with the keys to find what they have left behind. */
+export function deletedCommunityChannels(community: Community, controlState?: ControlState): CommunityChannel[] {
+  const deleted = [...(controlState?.channels ?? [])].filter(([, channel]) => channel.deleted);
+  if (!controlState || deleted.length === 0) return [];
+  const channels = new Map(deleted.map(([id, channel]) => [id, { ...channel, deleted: false }]));
+  return buildCommunityChannelList(community, { ...controlState, channels }).filter(({ idHex }) => channels.has(idHex));
+}
+
+/** Those that the viewer may see. The same list comes back when that is all of them. */
+export function filterViewableChannels(
+  channels: readonly CommunityChannel[],
+  controlState: ControlState | undefined,
+  viewer: Pubkey | undefined,
+): readonly CommunityChannel[] {
+  if (!controlState?.rankedRoster || !viewer) return channels;
+  const { ownerHex, roster } = controlState;
+  const viewable = channels.filter(({ idHex, isPrivate }) =>
+    holdsAll(channelPermissions(roster, ownerHex, viewer, idHex, isPrivate), PERMISSIONS.VIEW_CHANNEL),
+  );
+  return viewable.length === channels.length ? channels : viewable;
+}
+
+/** For where a channel is only mentioned: it may be deleted, or its key may be missing. */
+export function channelDisplayName(
+  community: Community | undefined,
+  controlState: ControlState | undefined,
+  channelIdHex: ChannelId,
+): string {
+  const folded = controlState?.channels.get(channelIdHex);
+  const key = community?.privateChannels.find((channel) => channelIdOf(channel) === channelIdHex);
+  const sealedName = folded?.sealed && key && openPrivateChannelSeal(folded.sealed, key)?.metadata.name;
+  return sealedName || folded?.name || key?.name || channelIdHex.slice(0, 8);
+}
+
+/** The streams on which certified writers write now. */
+export const currentWriterStreams = ({ current, streams }: CommunityChannel): ChannelStream[] =>
+  streams.filter(({ epoch, writer }) => writer && writer.to === undefined && epoch === current.epoch);
+
+/** With these a relay lets a socket read the channel. */
+export const secretStreamKeys = ({ streams }: CommunityChannel): StreamKey[] =>
+  streams.map(({ group }) => group).filter(({ sk }) => sk !== undefined);
+
+const channelIdOf = ({ id }: ChannelKey): ChannelId => bytesToHex(id) as ChannelId;
+
+function buildFoldedChannel(
+  community: Community,
+  controlState: ControlState,
+  folded: FoldedChannel,
+  key: ChannelKey | undefined,
+): CommunityChannel | undefined {
+  const { channelIdHex: idHex, isPrivate, metadata, name } = folded;
+  const id = parseHex32(idHex);
+  const writers = controlState.writers?.get(idHex);
+  const rootStreams = community.heldRoots.map((root): ChannelStream => streamOf(id, root));
+  if (isPrivate) return key && buildPrivateChannel(community, controlState, folded, key, rootStreams, writers);
+  const streams = [...rootStreams, ...(key ? keyStreams(key) : []), ...writerStreams(writers, rootStreams)];
+  const placed = { id, idHex, name, isPrivate, ...placementOf(metadata, controlState), view: channelViewOf(metadata) };
+  return channelOver(placed, streams, community.root, community.rootEpoch);
+}
+
+function buildPrivateChannel(
+  { idHex: communityIdHex }: Community,
+  controlState: ControlState,
+  { channelIdHex: idHex, metadata: publicMetadata, sealed }: FoldedChannel,
+  key: ChannelKey,
+  rootStreams: readonly ChannelStream[],
+  writers: WriterLog | undefined,
+): CommunityChannel | undefined {
+  const opened = sealed ? openPrivateChannelSeal(sealed, key) : { metadata: publicMetadata };
+  const metadata = opened?.metadata;
+  const publicUntil = opened && 'publicUntil' in opened ? opened.publicUntil : undefined;
+  const own = keyStreams(key);
+  const ownEpochs = new Set(own.map(({ epoch }) => epoch));
+  const views = historyViewsOf(communityIdHex, idHex)
+    .filter(({ epoch }) => !ownEpochs.has(epoch))
+    .map(({ epoch, view }): ChannelStream => ({ epoch, group: historyViewStreamKey(view) }));
+  const streams = [
+    ...own,
+    ...views,
+    ...(publicUntil === undefined ? [] : retiredAt(rootStreams, Math.floor(publicUntil / 1000))),
+    ...writerStreams(writers, own),
+  ];
+  const placed = {
+    id: key.id,
+    idHex,
+    name: metadata?.name || key.name || idHex.slice(0, 8),
+    isPrivate: true,
+    ...(metadata && placementOf(metadata, controlState)),
+    view: metadata ? channelViewOf(metadata) : ('chat' as const),
+    ...(publicUntil !== undefined && { publicUntil }),
+  };
+  return channelOver(placed, streams, key.key, key.epoch);
+}
+
+/** A channel whose control entry has not arrived. */
+function buildUnknownChannel(key: ChannelKey): CommunityChannel {
+  const idHex = channelIdOf(key);
+  const fields = { id: key.id, idHex, name: key.name || idHex.slice(0, 8), isPrivate: true };
+  return channelOver(fields, keyStreams(key), key.key, key.epoch)!;
+}
+
+/** Few channels are ever called in, so the keys of their calls wait until someone asks. */
+function channelOver(
+  fields: Omit<CommunityChannel, 'current' | 'streams' | 'voice'>,
+  streams: readonly ChannelStream[],
+  secret: Uint8Array,
+  epoch: Epoch,
+): CommunityChannel | undefined {
+  const [current] = streams;
+  if (!current) return undefined;
+  let voice: CommunityChannel['voice'] | undefined;
+  return {
+    ...fields,
+    streams,
+    current,
+    get voice() {
+      voice ??= {
+        room: deriveVoiceSignerKey(secret, fields.id, epoch),
+        mediaKey: deriveVoiceMediaKey(secret, fields.id, epoch),
+      };
+      return voice;
+    },
+  };
+}
+
+function placementOf(
+  metadata: ChannelMetadata,
+  { categories, rankedRoster }: ControlState,
+): Pick<CommunityChannel, 'category' | 'categoryId' | 'position' | 'positionKey' | 'topic'> {
+  const record = typeof metadata.category === 'string' ? categories?.get(metadata.category) : undefined;
+  const category =
+    record && !record.deleted
+      ? { category: record.name || record.idHex.slice(0, 8), categoryId: record.idHex }
+      : undefined;
+  const topic = typeof metadata.topic === 'string' && { topic: metadata.topic };
+  if (rankedRoster) {
+    return { ...category, ...topic, ...(isValidRankKey(metadata.position) && { positionKey: metadata.position }) };
+  }
+  return {
+    ...(category ?? { category: legacyCategoryName(metadata) }),
+    ...topic,
+    position: legacyChannelPosition(metadata),
+  };
+}
+
+interface StreamSecret {
+  readonly epoch: Epoch;
+  readonly key: Uint8Array;
+  readonly retiredAt?: number;
+}
+
+const streamOf = (id: Uint8Array, { epoch, key, retiredAt: retiredAtSecs }: StreamSecret): ChannelStream => ({
+  epoch,
+  group: deriveChannelStreamKey(key, id, epoch),
+  ...(retiredAtSecs !== undefined && { retiredAt: retiredAtSecs }),
+});
+
+/** The channel's own keys, the current one first. */
+const keyStreams = ({ epoch, id, key, priors }: ChannelKey): ChannelStream[] =>
+  [{ epoch, key }, ...priors].map((secret) => streamOf(id, secret));
+
+/** The streams, closed at that second if they weren't before. */
+const retiredAt = (streams: readonly ChannelStream[], secs: number): ChannelStream[] =>
+  streams.map((stream) => ({ ...stream, retiredAt: Math.min(stream.retiredAt ?? Infinity, secs) }));
+
+/** Certified writers sign with their own key, and encrypt for those who can read the channel. */
+function writerStreams(log: WriterLog | undefined, base: readonly ChannelStream[]): ChannelStream[] {
+  if (!log) return [];
+  return writerSpans(log).flatMap(({ certifier, epoch: writerEpoch, from, pk, to }) =>
+    base.map(({ group, ...stream }) => ({
+      ...stream,
+      group: {
+        pk,
+        get convKey() {
+          return group.convKey;
+        },
+        restricted: true as const,
+      },
+      writer: { epoch: writerEpoch, from, ...(to !== undefined && { to }), ...(certifier && { certifier }) },
+    })),
+  );
+}

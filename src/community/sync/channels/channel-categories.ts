@@ -1,0 +1,72 @@
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelCategory, CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
+
+export interface ChannelGroup<Channel> {
+  /** The category's id, or for a name without a record its `categoryKey`. */
+  readonly key: string;
+  readonly name: string;
+  readonly channels: readonly Channel[];
+}
+
+const MIN_FOLDABLE = 3;
+
+/** Two spellings of one name are one category. */
+export const categoryKey = (name: string): string => name.trim().toLowerCase();
+
+/** Categories come in the order in which their first channels do. */
+export function groupChannelsByCategory<Channel extends Pick<CommunityChannel, 'categoryId'>>(
+  channels: readonly Channel[],
+  categoryNameOf: (channel: Channel) => string | undefined,
+): { readonly uncategorized: readonly Channel[]; readonly categories: readonly ChannelGroup<Channel>[] } {
+  const uncategorized: Channel[] = [];
+  const categories = new Map<string, { key: string; name: string; channels: Channel[] }>();
+  for (const channel of channels) {
+    const name = categoryNameOf(channel)?.trim();
+    if (!name) {
+      uncategorized.push(channel);
+      continue;
+    }
+    const key = channel.categoryId ?? categoryKey(name);
+    const group = categories.get(key);
+    if (group) group.channels.push(channel);
+    else categories.set(key, { key, name, channels: [channel] });
+  }
+  return { uncategorized, categories: [...categories.values()] };
+}
+
+export function distinctCategoryNames<Item>(
+  items: readonly Item[],
+  nameOf: (item: Item) => string | undefined,
+): string[] {
+  const names = new Map<string, string>();
+  for (const item of items) {
+    const name = nameOf(item)?.trim();
+    if (name && !names.has(categoryKey(name))) names.set(categoryKey(name), name);
+  }
+  return [...names.values()];
+}
+
+/** The groups in the order of the community's categories; those without a record follow. */
+export function orderChannelCategories<Channel>(
+  groups: readonly ChannelGroup<Channel>[],
+  categories: readonly Pick<ChannelCategory, 'idHex' | 'name'>[],
+  showEmpty: (idHex: Hex64) => boolean,
+): ChannelGroup<Channel>[] {
+  const byKey = new Map(groups.map((group) => [group.key, group]));
+  const ordered = categories.flatMap(({ idHex, name }): ChannelGroup<Channel>[] => {
+    const group = byKey.get(idHex);
+    byKey.delete(idHex);
+    if (group) return [group];
+    return showEmpty(idHex) ? [{ key: idHex, name: name || idHex.slice(0, 8), channels: [] }] : [];
+  });
+  return [...ordered, ...byKey.values()];
+}
+
+/** The channels that can be folded away together: a few at least, and never all that there are. */
+export function foldableChannelIds(
+  channels: readonly CommunityChannel[],
+  predicate: (channel: CommunityChannel) => boolean,
+): ReadonlySet<ChannelId> {
+  const ids = channels.filter(predicate).map(({ idHex }) => idHex);
+  return new Set(ids.length >= MIN_FOLDABLE && ids.length < channels.length ? ids : []);
+}

@@ -1,0 +1,36 @@
+import type { ChannelCategory, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+
+type Comparator = (a: CommunityChannel, b: CommunityChannel) => number;
+
+/** For ranked communities: by category, then by the channel's place in it. */
+export function compareChannelsByRank({ categories }: Pick<ControlState, 'categories'>): Comparator {
+  const categoryOf = ({ categoryId }: CommunityChannel) => categoryId && categories?.get(categoryId);
+  return (a, b) =>
+    a.categoryId === b.categoryId
+      ? compareKeys(a.positionKey, b.positionKey) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex)
+      : compareCategories(categoryOf(a) || undefined, categoryOf(b) || undefined);
+}
+
+/** For communities without ranked roles; screens group the channels afterwards. */
+export const compareChannelsByPosition: Comparator = (a, b) =>
+  (a.position ?? Number.MAX_SAFE_INTEGER) - (b.position ?? Number.MAX_SAFE_INTEGER) || a.name.localeCompare(b.name);
+
+/** Channels without a category stand above all categories. */
+function compareCategories(a: ChannelCategory | undefined, b: ChannelCategory | undefined): number {
+  if (!a || !b) return Number(a !== undefined) - Number(b !== undefined);
+  return compareKeys(a.position, b.position) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex);
+}
+
+/** What has no key comes last. */
+const compareKeys = (a: string | undefined, b: string | undefined): number =>
+  a === undefined || b === undefined ? Number(a === undefined) - Number(b === undefined) : compareTexts(a, b);
+
+const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
+
+/** By characters, not by their halves, so that all members see one order whatever their language. */
+function compareNames(a: string, b: string): number {
+  const [first, second] = [[...a], [...b]];
+  const index = first.findIndex((character, position) => character !== second[position]);
+  if (index < 0) return first.length - second.length;
+  return (first[index]?.codePointAt(0) ?? -1) - (second[index]?.codePointAt(0) ?? -1);
+}

@@ -1,0 +1,34 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { communityIdOf } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { communityRelays } from '../list/join-material.ts';
+
+/** The keys of a community that doesn't exist yet, and the id of its first channel. Nothing is published. */
+export function freshCommunity(
+  name: string,
+  ownerPubkey: Pubkey,
+  relays: readonly string[],
+): { readonly community: Community; readonly generalChannelId: Uint8Array } {
+  const [ownerSalt, root, controlRoot] = [randomKey32(), randomKey32(), randomKey32()];
+  const owner = ownerPubkey.toLowerCase() as Pubkey;
+  const id = communityIdOf(parseHex32(owner), ownerSalt);
+  const controlPk = deriveControlSignerKey(controlRoot, id, 0).pk;
+  const community: Community = {
+    id,
+    idHex: bytesToHex(id) as CommunityId,
+    owner,
+    ownerSalt,
+    root,
+    rootEpoch: 0n,
+    controlPk,
+    controlRoot,
+    heldRoots: [{ epoch: 0n, key: root, controlPk }],
+    privateChannels: [],
+    relays: communityRelays(relays),
+    name,
+  };
+  return { community, generalChannelId: randomKey32() };
+}

@@ -1,0 +1,63 @@
+// Communities without ranked roles keep a channel's place in its own metadata, among the members that no other program
+// needs to know.
+import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
+
+export const LEGACY_ORDER_KEY = 'sarvik.order';
+export const LEGACY_CATEGORY_KEY = 'sarvik.category';
+const CATEGORY_MAX_BYTES = 64;
+
+type ChannelView = NonNullable<CommunityChannel['view']>;
+
+export function legacyChannelPosition(metadata: ChannelMetadata): number | undefined {
+  const position = customOf(metadata, LEGACY_ORDER_KEY)?.position;
+  return Number.isSafeInteger(position) && (position as number) >= 0 ? (position as number) : undefined;
+}
+
+export const withLegacyPosition = (metadata: ChannelMetadata, position?: number): ChannelMetadata =>
+  withCustom(metadata, LEGACY_ORDER_KEY, position === undefined ? undefined : { position });
+
+export function legacyCategoryName(metadata: ChannelMetadata): string | undefined {
+  const name = customOf(metadata, LEGACY_CATEGORY_KEY)?.name;
+  const trimmed = typeof name === 'string' ? name.trim() : '';
+  return trimmed && new TextEncoder().encode(trimmed).length <= CATEGORY_MAX_BYTES ? trimmed : undefined;
+}
+
+export function withLegacyCategory(metadata: ChannelMetadata, name = ''): ChannelMetadata {
+  return withCustom(metadata, LEGACY_CATEGORY_KEY, name.trim() ? { name: name.trim() } : undefined);
+}
+
+/** The new places that moving one channel gives: its own and those of the channels that make room. */
+export function reorderPositions(
+  channels: readonly Pick<CommunityChannel, 'idHex' | 'position'>[],
+  from: number,
+  to: number,
+): { readonly idHex: CommunityChannel['idHex']; readonly position: number }[] {
+  const moved = channels[from];
+  if (!moved || !channels[to] || from === to) return [];
+  const order = channels.toSpliced(from, 1).toSpliced(to, 0, moved);
+  return order.flatMap(({ idHex, position }, index) => (position === index ? [] : { idHex, position: index }));
+}
+
+/** Older editions only tell whether it is a voice channel. */
+export function channelViewOf({ view, voice }: ChannelMetadata): ChannelView {
+  if (view === 'forum' || view === 'voice') return view;
+  return view === undefined && voice === true ? 'voice' : 'chat';
+}
+
+export function withChannelView(metadata: ChannelMetadata, view: ChannelView): ChannelMetadata {
+  const { view: _, ...rest } = metadata;
+  return view === 'chat' ? (rest as ChannelMetadata) : { ...metadata, view };
+}
+
+function customOf({ custom }: ChannelMetadata, key: string): Record<string, unknown> | undefined {
+  const value = isRecord(custom) && Object.hasOwn(custom, key) ? custom[key] : undefined;
+  return isRecord(value) ? value : undefined;
+}
+
+function withCustom(metadata: ChannelMetadata, key: string, value: object | undefined): ChannelMetadata {
+  const { custom, ...rest } = metadata;
+  const { [key]: _, ...others } = isRecord(custom) ? custom : {};
+  const next = value ? { ...others, [key]: value } : others;
+  return { ...(rest as ChannelMetadata), ...(Object.keys(next).length > 0 && { custom: next }) };
+}

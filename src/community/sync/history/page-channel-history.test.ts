@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { ChannelFixture } from '../channel.fixture.ts';
+import { type HistoryOptions, pageChannelHistory } from './page-channel-history.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const general = new ChannelFixture();
+
+let relays: [TestRelay, TestRelay];
+let pool: RoutedRelayPool;
+
+beforeEach(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  const message = await general.seal('hello');
+  const wraps = Array.from({ length: 120 }, (_, index) => general.wrap(message, { at: NOW - index }));
+  for (const relay of relays) relay.add(...wraps);
+});
+afterEach(async () => {
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+const read = (options?: HistoryOptions) => {
+  const urls = relays.map(({ url }) => url);
+  return pageChannelHistory(pool, urls, general.channel(), new AbortController().signal, options);
+};
+
+test('a slow relay is left behind, and has its turn when the others are done', async () => {
+  const [fast, slow] = relays;
+  slow.script({ delayMs: 700 });
+  expect(await read({ maxPages: 2 })).toMatchObject({ count: 100, coveredDownTo: NOW - 99, reachedBottom: false });
+
+  slow.add(general.wrap(await general.seal('only here'), { at: NOW - 500 }));
+  const all = await read();
+  expect(all).toMatchObject({ oldest: NOW - 500, exhausted: true, lostRelays: [] });
+  expect(fast.events).toHaveLength(120);
+});
+
+test('a dead relay is named, and the others are read to their bottom', async () => {
+  relays[0].script({ down: true });
+  const lostRelays = [relays[0].url];
+  expect(await read()).toMatchObject({ count: 120, coveredDownTo: NOW - 119, exhausted: true, failed: false, lostRelays });
+  relays[1].script({ closeRequests: 'error: overloaded' });
+  expect(await read()).toMatchObject({ count: 0, coveredDownTo: undefined, exhausted: false, failed: true });
+});
+
+test('hands on page by page, and says how far it has come', async () => {
+  const pages: number[] = [];
+  const covered: number[] = [];
+  const result = await read({
+    until: NOW - 10,
+    since: NOW - 109,
+    more: (page) => page < 2,
+    onPage: (wraps) => pages.push(new Set(wraps.map(({ id }) => id)).size),
+    onProgress: (down) => covered.push(down),
+  });
+  expect(pages).toEqual([50, 50]);
+  expect(covered).toEqual([NOW - 59]);
+  expect(result).toMatchObject({ events: [], oldest: NOW - 109, newest: NOW - 10, reachedBottom: true });
+});

@@ -1,0 +1,159 @@
+// Relays have no notion of a page: they send the newest events that fit a request, fewer than asked for when they have a
+// limit of their own, and say nothing of what they left out. So each relay goes on from the oldest second it has sent,
+// and that second is asked for by itself.
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { abortable } from '#src/core/relay/abortable.ts';
+import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+
+export type HistoryPool = Pick<RelayPool, 'relay'>;
+export type HistoryChannel = Pick<CommunityChannel, 'streams'>;
+
+const PAGE_WRAPS = 50;
+const RELAY_TIMEOUT_MS = 8_000;
+const STRAGGLER_MS = 500;
+/** More than relays send; each stops at its own limit. */
+const SECOND_WRAPS = 10_000;
+
+interface ReadingOptions {
+  readonly pool: HistoryPool;
+  readonly relays: readonly RelayUrl[];
+  readonly channel: HistoryChannel;
+  readonly signal: AbortSignal;
+  readonly until?: number;
+  readonly since?: number;
+  readonly freezeRetired?: boolean;
+  readonly beforeRelay?: (relay: RelayUrl) => unknown;
+}
+
+interface Reader {
+  readonly relay: RelayUrl;
+  /** The newest second that is still to be read. */
+  cursor?: number;
+  state: 'reading' | 'done' | 'lost';
+  /** It was cut off for the sake of the others, and has its turn when they are done. */
+  isSlow: boolean;
+}
+
+/** The largest answer that each relay has given. A shorter one was not cut off. */
+const largestAnswers = new Map<RelayUrl, number>();
+
+/** Several relays, each reading the same channel backwards. */
+export class RelayReaders {
+  readonly #options: ReadingOptions;
+  readonly #readers: readonly Reader[];
+
+  constructor(options: ReadingOptions) {
+    this.#options = options;
+    this.#readers = options.relays.map((relay) => ({ relay, cursor: options.until, state: 'reading', isSlow: false }));
+  }
+
+  get areReading(): boolean {
+    return this.#readers.some(({ state }) => state === 'reading');
+  }
+
+  /** Relays that have not answered to the end. */
+  get lost(): RelayUrl[] {
+    return this.#readers.filter(({ state }) => state === 'lost').map(({ relay }) => relay);
+  }
+
+  /** How far down all have come that keep the pace. `oldest` is the last of what was sent: the bottom, if they are done. */
+  coveredDownTo(oldest: number | undefined): number | undefined {
+    const leading = this.#readers.filter(({ state, isSlow }) => state === 'done' || (state === 'reading' && !isSlow));
+    const reading = leading.filter(({ state }) => state === 'reading');
+    if (reading.length === 0) return leading.length > 0 ? oldest : undefined;
+    const cursors = reading.flatMap(({ cursor }) => cursor ?? []);
+    return cursors.length === reading.length ? Math.max(...cursors) + 1 : undefined;
+  }
+
+  /** The next wraps of each relay. Those of the seconds in which the answers end follow, so that opening can begin. */
+  async readPage(): Promise<{ readonly wraps: NostrEvent[]; readonly rest: Promise<NostrEvent[]> }> {
+    const over = new AbortController();
+    const signal = AbortSignal.any([this.#options.signal, over.signal]);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const answers = await Promise.all(
+      this.#inTurn().map(async (reader) => {
+        try {
+          const wraps = await this.#readNewest(reader, signal);
+          // Once one relay has sent something, the others get a moment to do the same.
+          if (wraps.length > 0) timer ??= setTimeout(() => over.abort(), STRAGGLER_MS);
+          return { reader, wraps };
+        } catch {
+          if (over.signal.aborted) reader.isSlow = true;
+          else reader.state = 'lost';
+          return undefined;
+        }
+      }),
+    );
+    clearTimeout(timer);
+    const given = answers.filter((answer) => answer !== undefined);
+    const rest = Promise.all(given.map(({ reader, wraps }) => this.#finishSecond(reader, wraps)));
+    return { wraps: given.flatMap(({ wraps }) => wraps), rest: rest.then((lists) => lists.flat()) };
+  }
+
+  #inTurn(): Reader[] {
+    const reading = this.#readers.filter(({ state }) => state === 'reading');
+    const quick = reading.filter(({ isSlow }) => !isSlow);
+    return quick.length > 0 ? quick : reading;
+  }
+
+  async #readNewest({ relay, cursor }: Reader, signal: AbortSignal): Promise<NostrEvent[]> {
+    const { beforeRelay, since } = this.#options;
+    await abortable(Promise.resolve(beforeRelay?.(relay)), signal);
+    return this.#query(relay, { limit: PAGE_WRAPS, until: cursor, since }, signal);
+  }
+
+  /** Moves the reader on. What its answer lacks of the second in which it ended is returned. */
+  async #finishSecond(reader: Reader, wraps: readonly NostrEvent[]): Promise<NostrEvent[]> {
+    const { relay } = reader;
+    const largest = largestAnswers.get(relay) ?? 0;
+    if (wraps.length === 0 || (wraps.length < PAGE_WRAPS && wraps.length < largest)) {
+      reader.state = 'done';
+      return [];
+    }
+    const { signal, since = 1 } = this.#options;
+    const second = Math.min(...wraps.map(({ created_at }) => created_at));
+    try {
+      const all = await this.#query(relay, { limit: SECOND_WRAPS, since: second, until: second }, signal);
+      largestAnswers.set(relay, Math.max(largest, wraps.length, all.length));
+      reader.cursor = second - 1;
+      if (reader.cursor < since) reader.state = 'done';
+      const known = new Set(wraps.map(({ id }) => id));
+      return all.filter(({ id }) => !known.has(id));
+    } catch {
+      reader.state = 'lost';
+      return [];
+    }
+  }
+
+  async #query(relay: RelayUrl, bounds: WrapBounds, signal: AbortSignal): Promise<NostrEvent[]> {
+    const { pool, channel, freezeRetired } = this.#options;
+    const filter = channelWrapFilter(channel, bounds, freezeRetired);
+    if (!filter) return [];
+    const stop = AbortSignal.any([signal, AbortSignal.timeout(RELAY_TIMEOUT_MS)]);
+    const wraps = await pool.relay(relay).queryStrict([filter], { signal: stop });
+    // A relay that hands wraps only to those who may read them shows an empty stream until the login is through.
+    if (wraps.length === 0 && !streamAuthSettled(relay, filter.authors ?? [])) {
+      throw new Error(`${relay} awaits a login`);
+    }
+    return wraps;
+  }
+}
+
+type WrapBounds = Pick<NostrFilter, 'limit' | 'until' | 'since'>;
+
+/** Nothing when there is no stream to ask for. `freezeRetired` leaves out streams that get no more messages. */
+export function channelWrapFilter(
+  { streams }: HistoryChannel,
+  bounds: WrapBounds,
+  freezeRetired = false,
+): NostrFilter | undefined {
+  const asked = streams.filter(({ retiredAt }) => !freezeRetired || retiredAt === undefined);
+  const authors = [...new Set(asked.map(({ group }) => group.pk))];
+  if (authors.length === 0) return undefined;
+  const given = Object.entries(bounds).filter(([, value]) => value !== undefined);
+  return { kinds: [STREAM_WRAP_KIND], authors, ...Object.fromEntries(given) };
+}

@@ -1,0 +1,193 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { queryChannelPage } from '../store/channel-queries.ts';
+import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
+import type { HistoryPool } from './relay-readers.ts';
+import type { ScopeCursor, ScopeCursorPatch } from './scope-cursor.ts';
+import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
+import type { Throttle } from './throttle.ts';
+import { waitForStreamAuth } from './wait-for-stream-auth.ts';
+import type { IntakeOptions, WrapIntake } from './wrap-intake.ts';
+
+export interface ChannelSyncContext {
+  readonly nostr: HistoryPool;
+  readonly community: Pick<Community, 'idHex' | 'relays'>;
+  readonly channel: Pick<CommunityChannel, 'idHex' | 'name' | 'streams'>;
+}
+
+export interface ChannelRoundOptions {
+  /** For what has come since the last round. */
+  readonly bridgePages: number;
+  /** For history below what was read before. */
+  readonly olderPages: number;
+  /** Nobody is looking at the channel. */
+  readonly inBackground: boolean;
+}
+
+/** What all relays of a round share. */
+export interface RoundSetup {
+  readonly context: ChannelSyncContext;
+  readonly options: ChannelRoundOptions;
+  readonly signal: AbortSignal;
+  /** The signature of the channel's streams. */
+  readonly streams: string;
+  /** The device has nothing of the channel, whatever was seen before. */
+  readonly reopen: boolean;
+  readonly intake: WrapIntake;
+  readonly throttle: Throttle;
+}
+
+/** Clocks differ: the last minutes are read again, and a wrap from further ahead doesn't move the cursor. */
+const OVERLAP_SECS = 600;
+const MAX_OLDER_PAGES = 20;
+
+/**
+ * Brings a channel up to date from one relay: its newest page, then what lies between that and what was read before, then
+ * some of the history below. Every page that is stored moves the relay's cursor, so nothing is lost when the walk ends.
+ */
+export class RelayWalk {
+  readonly relay: RelayUrl;
+  readonly #round: RoundSetup;
+  readonly #scope: string;
+  readonly #start: ScopeCursor;
+  /** The newest second that was read. */
+  #top = 0;
+  cursor: ScopeCursor;
+  /** The relay has stopped answering. */
+  isLost = false;
+
+  static async begin(relay: RelayUrl, round: RoundSetup): Promise<RelayWalk> {
+    const { context, reopen, streams } = round;
+    const scope = `${context.channel.idHex}|${relay}`;
+    const stored = await loadScopeCursor(scope);
+    const isUsable = !reopen && stored?.streams === streams;
+    return new RelayWalk(relay, round, scope, isUsable ? stored : await resetScopeCursor(scope, streams, { reopen }));
+  }
+
+  private constructor(relay: RelayUrl, round: RoundSetup, scope: string, cursor: ScopeCursor) {
+    this.relay = relay;
+    this.#round = round;
+    this.#scope = scope;
+    this.#start = cursor;
+    this.cursor = cursor;
+  }
+
+  get progressed(): boolean {
+    return JSON.stringify(this.cursor) !== JSON.stringify(this.#start);
+  }
+
+  async readNewest(): Promise<void> {
+    const { options } = this.#round;
+    const { newest } = this.cursor;
+    const throttle = options.inBackground ? this.#round.throttle : undefined;
+    const page = await this.#read(
+      {
+        since: newest > 0 ? Math.max(0, newest - OVERLAP_SECS) : undefined,
+        // One page, unless it is filled with wraps from the future.
+        maxPages: options.bridgePages,
+        more: () => this.#top === 0,
+        emptyOk: true,
+      },
+      async (wraps) => {
+        if (!options.inBackground) perfMark('chan.newest page');
+        await this.#take(wraps, { throttle });
+        if (!options.inBackground) perfMark('chan.newest committed');
+      },
+    );
+    if (page.failed || this.#top === 0) return;
+    if (newest === 0) {
+      await this.#save({ newest: this.#top, oldest: page.coveredDownTo, ...(page.exhausted && BOTTOM) });
+    } else if (page.reachedBottom || page.coveredDownTo === undefined) {
+      await this.#save({ newest: this.#top, bridge: null });
+    } else {
+      await this.#closeGap(page.coveredDownTo);
+    }
+  }
+
+  async readOlder(): Promise<void> {
+    const { context, options } = this.#round;
+    const { oldest, exhausted } = this.cursor;
+    if (this.isLost || exhausted || oldest === 0 || options.olderPages === 0) return;
+    const { community, channel } = context;
+    // The store has more than the cursor tells of, as after a change of keys: then gaps may lie anywhere below.
+    const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest });
+    const mayHaveGaps = below.length > 0;
+    let newMessages = 0;
+    const pages = await this.#read(
+      {
+        until: oldest,
+        maxPages: mayHaveGaps ? Math.max(options.olderPages, MAX_OLDER_PAGES) : options.olderPages,
+        more: (page) => {
+          const goesOn = page < options.olderPages || newMessages > 0;
+          newMessages = 0;
+          return goesOn;
+        },
+        emptyOk: options.inBackground,
+        onProgress: (coveredDownTo) => this.#save({ oldest: coveredDownTo }),
+      },
+      async (wraps) => {
+        newMessages += await this.#take(wraps, { throttle: this.#round.throttle, countNew: mayHaveGaps });
+      },
+    );
+    const isBottom = pages.exhausted || (options.inBackground && pages.reachedBottom);
+    await this.#save({ oldest: pages.coveredDownTo, ...(isBottom && BOTTOM) });
+  }
+
+  /** Reads on below the newest page. An older gap may lie in between, with a covered part above it. */
+  async #closeGap(coveredDownTo: number): Promise<void> {
+    const { newest, bridge } = this.cursor;
+    const floor = bridge?.top ?? newest;
+    if (coveredDownTo > floor && !(await this.#readDown(coveredDownTo, floor))) return;
+    if (bridge) {
+      await this.#save({ bridge: { top: this.#top, until: bridge.until } });
+      if (!(await this.#readDown(bridge.until, newest))) return;
+    }
+    await this.#save({ newest: this.#top, bridge: null });
+  }
+
+  /** Whether nothing is missing any more between `from` and `floor`. Until then the cursor says how far it came. */
+  async #readDown(from: number, floor: number): Promise<boolean> {
+    const save = (until: number) => this.#save({ bridge: { top: this.#top, until } });
+    const { throttle, options } = this.#round;
+    const pages = await this.#read(
+      { until: from - 1, since: floor, maxPages: options.bridgePages, emptyOk: true, onProgress: save },
+      (wraps) => this.#take(wraps, { throttle }),
+    );
+    return pages.reachedBottom;
+  }
+
+  async #read(options: HistoryOptions, onPage: HistoryOptions['onPage']): Promise<HistoryPages> {
+    const { context, signal } = this.#round;
+    const { nostr, channel } = context;
+    const pages = await pageChannelHistory(nostr, [this.relay], channel, signal, {
+      freezeRetired: this.#start.exhausted,
+      beforeRelay: async () => {
+        const isLoggedIn = await waitForStreamAuth(this.relay, () => channel.streams.map(({ group }) => group));
+        if (!isLoggedIn) throw new Error(`${this.relay} awaits a login`);
+      },
+      onPage,
+      ...options,
+    });
+    if (pages.lostRelays.length > 0) this.isLost = true;
+    return pages;
+  }
+
+  async #take(wraps: readonly NostrEvent[], options: IntakeOptions): Promise<number> {
+    const latest = nowSeconds() + OVERLAP_SECS;
+    for (const { created_at } of wraps) if (created_at <= latest) this.#top = Math.max(this.#top, created_at);
+    return this.#round.intake.take(wraps, { ...options, reopen: this.#start.reopen });
+  }
+
+  async #save(patch: ScopeCursorPatch): Promise<void> {
+    const { signal, intake, streams } = this.#round;
+    // What was not stored has to be read again.
+    if (signal.aborted || intake.storeFailed) return;
+    this.cursor = await updateScopeCursor(this.#scope, { ...patch, streams });
+  }
+}
+
+/** From now on wraps that were seen are stored as well. */
+const BOTTOM: ScopeCursorPatch = { exhausted: true, reopen: false };

@@ -1,0 +1,42 @@
+import { scopeCursorName } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
+
+/** The last change of each scope that is underway. */
+const turns = new Map<string, Promise<unknown>>();
+
+/** `scope` is a channel's id, or whatever else has a history of its own. */
+export const loadScopeCursor = (scope: string): Promise<ScopeCursor | undefined> =>
+  readFolded<ScopeCursor>(scopeCursorName(scope));
+
+export const updateScopeCursor = (scope: string, patch: ScopeCursorPatch): Promise<ScopeCursor> =>
+  change(scope, (stored) => mergeScopeCursor(stored, patch));
+
+/** Begins anew. `reopen` when the device has lost what it had read. */
+export const resetScopeCursor = (
+  scope: string,
+  streams: string,
+  { reopen = false }: { readonly reopen?: boolean } = {},
+): Promise<ScopeCursor> => change(scope, () => ({ ...newScopeCursor(streams), ...(reopen && { reopen }) }));
+
+export async function clearScopeExhausted(scope: string): Promise<void> {
+  await change(scope, (stored) => (stored?.exhausted ? { ...stored, exhausted: false } : stored));
+}
+
+function change<Result extends ScopeCursor | undefined>(
+  scope: string,
+  move: (stored: ScopeCursor | undefined) => Result,
+): Promise<Result> {
+  const turn = (turns.get(scope) ?? Promise.resolve()).then(async () => {
+    const stored = await loadScopeCursor(scope);
+    const cursor = move(stored);
+    if (cursor && cursor !== stored) await writeFolded(scopeCursorName(scope), cursor);
+    return cursor;
+  });
+  turns.set(scope, turn);
+  const leave = () => {
+    if (turns.get(scope) === turn) turns.delete(scope);
+  };
+  turn.then(leave, leave);
+  return turn;
+}

@@ -1,0 +1,138 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearStreamAuthState, registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
+import { ChannelFixture } from '../channel.fixture.ts';
+import { communityStore } from '../store/community-store.ts';
+import { resetCommunityStores } from '../store/start-community-stores.ts';
+import { clearChannelSyncContexts } from './channel-sync-topics.ts';
+import { loadScopeCursor } from './scope-cursor-store.ts';
+import { syncChannelRound } from './sync-channel-round.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };
+const VISIBLE = { bridgePages: 20, olderPages: 2, inBackground: false };
+
+let relays: [TestRelay, TestRelay];
+let pool: RoutedRelayPool;
+
+const general = new ChannelFixture();
+/** Signing takes longer than everything else, so the tests share their messages. */
+let messages: readonly NostrEvent[];
+beforeAll(async () => {
+  messages = await Promise.all(Array.from({ length: 420 }, (_, index) => general.seal(`message ${index}`)));
+});
+
+beforeEach(async () => {
+  await wipeLocalDatabases();
+  clearFoldCache();
+  resetCommunityStores();
+  relays = [await startTestRelay(), await startTestRelay()];
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+});
+afterEach(async () => {
+  clearChannelSyncContexts();
+  clearStreamAuthState();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+/** `at` tells when each was sent, in seconds, the newest first. */
+const sent = (from: number, to: number, at: (index: number) => number): NostrEvent[] =>
+  messages.slice(from, to).map((message, index) => general.wrap(message, { at: at(index) }));
+
+function sync(options = BACKGROUND, epochs = [0n], signal = new AbortController().signal) {
+  const community = { idHex: general.communityIdHex, relays: relays.map(({ url }) => url) };
+  return syncChannelRound({ nostr: pool, community, channel: general.channel(...epochs) }, signal, options);
+}
+
+/** As the background sync does it: round after round while there is more. */
+async function syncToTheEnd(epochs?: bigint[]): Promise<void> {
+  for (let round = 0; round < 30; round++) {
+    const { more, progressed } = await sync(BACKGROUND, epochs);
+    if (!more || !progressed) return;
+  }
+  throw new Error('The history never ends');
+}
+
+const storedCount = async (): Promise<number> =>
+  (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
+
+describe('reads a channel back to its first message', () => {
+  const everyMinute = (index: number) => NOW - index * 60;
+  test.each<[string, number, (index: number) => number, RelayScript]>([
+    ['of several pages', 130, everyMinute, {}],
+    ['with hundreds of messages in one second', 260, (index) => NOW - (index < 20 ? 5 : index < 240 ? 9 : 20), {}],
+    ['in which each page ends within a second', 120, (index) => NOW - Math.floor(index / 7), {}],
+    ['from relays that cap their answers', 70, everyMinute, { maxEvents: 8 }],
+    ['although sockets are cut', 110, everyMinute, { cutAfter: 70 }],
+    ['from relays that show streams only after a login', 60, everyMinute, { login: 'streams' }],
+  ])('%s', async (_, count, at, script) => {
+    registerStreamAuthKeys([general.stream().group]);
+    for (const relay of relays) relay.script(script);
+    relays[0].add(...sent(0, count, at));
+    await syncToTheEnd();
+    expect(await storedCount()).toBe(count);
+    expect(await loadScopeCursor(general.idHex)).toMatchObject({ exhausted: true, oldest: at(count - 1) });
+  });
+});
+
+test('one dead relay holds up nothing, and what only it has comes when it is back', async () => {
+  const [dead, alive] = relays;
+  dead.script({ down: true });
+  alive.add(...sent(0, 110, (index) => NOW - 7200 - index * 60));
+  await syncToTheEnd();
+  expect(await storedCount()).toBe(110);
+
+  dead.script();
+  dead.add(...sent(110, 180, (index) => NOW - 7230 - index * 60));
+  await syncToTheEnd();
+  expect(await storedCount()).toBe(180);
+});
+
+test('a round that was cut short and a long absence leave no gap', async () => {
+  relays[0].add(...sent(0, 130, (index) => NOW - 100_000 - index * 60));
+  const leaving = new AbortController();
+  const round = sync(VISIBLE, [0n], leaving.signal);
+  await expect.poll(storedCount).toBeGreaterThan(0);
+  leaving.abort();
+  await round;
+
+  // More than one round can bridge; and before the gap is closed, more arrives above it.
+  relays[0].add(...sent(130, 350, (index) => NOW - 50_000 - index * 60));
+  await sync({ bridgePages: 1, olderPages: 1, inBackground: true });
+  relays[0].add(...sent(350, 420, (index) => NOW - index * 60));
+  await syncToTheEnd();
+  expect(await storedCount()).toBe(420);
+});
+
+test('a device that has lost its messages reads them again', async () => {
+  relays[0].add(...sent(0, 120, (index) => NOW - index * 60));
+  await syncToTheEnd();
+  await communityStore(general.communityIdHex).remove([{}]);
+  clearChannelSyncContexts(); // as a new page
+  await syncToTheEnd();
+  expect(await storedCount()).toBe(120);
+});
+
+test('a key for older messages begins the history anew', async () => {
+  const earlier = general.wrap(await general.seal('earlier', { epoch: 1n }), { at: NOW - 9000, epoch: 1n });
+  relays[0].add(...sent(0, 60, (index) => NOW - index * 60), earlier);
+  await syncToTheEnd([0n]);
+  expect(await storedCount()).toBe(60);
+  await syncToTheEnd([0n, 1n]);
+  expect(await storedCount()).toBe(61);
+});
+
+test('an empty channel is no failure, silent relays are', async () => {
+  expect(await sync()).toMatchObject({ failed: false, more: true, progressed: false });
+  for (const relay of relays) relay.script({ down: true });
+  await expect(sync()).rejects.toThrow('channel backfill reached no relay');
+});

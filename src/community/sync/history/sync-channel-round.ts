@@ -1,0 +1,153 @@
+// Channels are brought up to date in rounds. Each relay is read by itself, with a cursor of its own, so that one that is
+// slow, down or incomplete stands in for no other, and is read from where it was left once it answers again.
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { queryChannelPage } from '../store/channel-queries.ts';
+import { beginSyncActivity } from '../store/sync-activity.ts';
+import { type ChannelRoundOptions, type ChannelSyncContext, RelayWalk } from './relay-walk.ts';
+import { joinScopeCursors } from './scope-cursor.ts';
+import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
+import { type Throttle, throttled } from './throttle.ts';
+import { WrapIntake } from './wrap-intake.ts';
+
+const MESSAGE_COUNT = messageDescriptor({
+  id: 'channelSync.messageCount',
+  defaultMessage: '{count, plural, one {# message} other {# messages}}',
+});
+
+export interface ChannelRound {
+  /** The relays have more. */
+  readonly more: boolean;
+  readonly progressed: boolean;
+  readonly failed: boolean;
+  /** Going on would mostly bring wraps that can't be opened. */
+  readonly mostlyUnopened: boolean;
+}
+
+const INTERRUPTED: ChannelRound = { more: true, progressed: false, failed: false, mostlyUnopened: false };
+const MAX_QUERY_RELAYS = 2;
+const VISIBLE_RING_MS = 1_500;
+const BACKGROUND_RING_MS = 5_000;
+const ALL_CHANNELS_RING_MS = 60_000;
+
+/** Channels whose last round found wraps and could open none. */
+const unopenedChannels = new Set<ChannelId>();
+/** Channels of which this page knows whether the device has something. */
+const checkedChannels = new Set<ChannelId>();
+const changedChannels = new Set<ChannelId>();
+const allChannels = throttled(ALL_CHANNELS_RING_MS, () => {
+  announceWireScopes(Array.from(changedChannels, channelScope));
+  changedChannels.clear();
+});
+
+export const channelHasOnlyUnopenedWraps = (channelIdHex: ChannelId): boolean => unopenedChannels.has(channelIdHex);
+
+export function resetChannelRounds(): void {
+  for (const memory of [unopenedChannels, checkedChannels, changedChannels]) memory.clear();
+}
+
+/** The relays that are asked for older history: two that can be reached are enough. */
+export function channelQueryRelays({ relays }: Pick<Community, 'relays'>): RelayUrl[] {
+  const reachable = relays.filter((relay) => !isRelayCoolingDown(relay));
+  return (reachable.length > 0 ? reachable : [...relays]).slice(0, MAX_QUERY_RELAYS);
+}
+
+/** Fails when no relay answered. */
+export async function syncChannelRound(
+  context: ChannelSyncContext,
+  signal: AbortSignal,
+  options: ChannelRoundOptions,
+): Promise<ChannelRound> {
+  const { community, channel } = context;
+  const { inBackground } = options;
+  const scope = channelScope(channel.idHex);
+  const activity = inBackground ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
+  const onOpened = (count: number) => activity?.update({ detail: translate(MESSAGE_COUNT, { count }) });
+  const intake = new WrapIntake({ community, channel, signal, inBackground, onOpened });
+  const throttle = inBackground
+    ? backgroundThrottle(channel.idHex)
+    : throttled(VISIBLE_RING_MS, () => announceWireScopes([scope]));
+  if (!inBackground) perfMark('chan.round start');
+  try {
+    const streams = channelStreamsSignature(channel);
+    const { isNew, reopen } = await openChannelCursor(context, streams);
+    const round = { context, options, signal, streams, reopen, intake, throttle };
+    const olderFrom = channelQueryRelays(community);
+    let isUncovered = isNew;
+    const walks = await Promise.all(
+      community.relays.map(async (relay) => {
+        const walk = await RelayWalk.begin(relay, round);
+        await walk.readNewest();
+        if (isUncovered && walk.cursor.newest > 0) {
+          // Whoever scrolls up now goes on from here. The others may cover something else.
+          isUncovered = false;
+          await updateScopeCursor(channel.idHex, { ...joinScopeCursors([walk.cursor]), streams });
+        }
+        if (olderFrom.includes(relay)) await walk.readOlder();
+        return walk;
+      }),
+    );
+    if (signal.aborted) return INTERRUPTED;
+
+    const answered = walks.filter(({ isLost }) => !isLost);
+    // A relay that has nothing at all says nothing about where the history ends.
+    const readToBottom = answered.filter(({ relay, cursor }) => olderFrom.includes(relay) && cursor.newest > 0);
+    const exhausted = readToBottom.length > 0 && readToBottom.every(({ cursor }) => cursor.exhausted);
+    if (answered.length > 0 && !intake.storeFailed) {
+      const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
+      if (isNew) await resetScopeCursor(channel.idHex, streams);
+      await updateScopeCursor(channel.idHex, { ...covered, exhausted, streams });
+    }
+    if (intake.opened > 0) unopenedChannels.delete(channel.idHex);
+    else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
+    announceWireScopes([channelCursorScope(channel.idHex)]);
+    if (answered.length === 0 && intake.opened === 0) throw new Error('channel backfill reached no relay');
+    return {
+      more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),
+      progressed: walks.some(({ progressed }) => progressed),
+      failed: answered.length < walks.length || intake.storeFailed,
+      mostlyUnopened: intake.unopened > intake.opened,
+    };
+  } finally {
+    throttle.flush();
+    activity?.end();
+  }
+}
+
+/** Screens that show the channel hear of it soon, lists of all channels now and then. */
+function backgroundThrottle(channelIdHex: ChannelId): Throttle {
+  return throttled(BACKGROUND_RING_MS, () => {
+    announceWireScopes([channelHistoryScope(channelIdHex)]);
+    changedChannels.add(channelIdHex);
+    allChannels.ring();
+  });
+}
+
+/** Names what a history is read from. With a new key, or the end of an old one, it is another history. */
+function channelStreamsSignature({ streams }: Pick<CommunityChannel, 'streams'>): string {
+  const entries = new Set(streams.map(({ group, retiredAt }) => `${group.pk}@${retiredAt ?? ''}`));
+  return bytesToHex(sha256(utf8ToBytes(`v2|${[...entries].toSorted().join(',')}`)));
+}
+
+/** Gives the channel a cursor for these streams. `reopen` when the device has nothing of the channel, or has lost it. */
+async function openChannelCursor(
+  { community, channel }: ChannelSyncContext,
+  streams: string,
+): Promise<{ readonly isNew: boolean; readonly reopen: boolean }> {
+  const cursor = await loadScopeCursor(channel.idHex);
+  const isKnown = checkedChannels.has(channel.idHex);
+  checkedChannels.add(channel.idHex);
+  const isEmpty = !isKnown && (await queryChannelPage(community.idHex, channel.idHex, { limit: 1 })).length === 0;
+  const reopen = !cursor || isEmpty;
+  const isNew = reopen || cursor.streams !== streams;
+  if (isNew) await resetScopeCursor(channel.idHex, streams);
+  return { isNew, reopen };
+}

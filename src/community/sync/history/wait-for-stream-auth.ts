@@ -1,0 +1,17 @@
+import { deviceMs, sleep } from '#src/core/clock.ts';
+import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
+
+const MAX_WAIT_MS = 8_000;
+const POLL_MS = 50;
+
+/** Waits until a relay has answered the logins of these streams, for as long as a reader can. False when it has not. */
+export async function waitForStreamAuth(relay: string, getStreamKeys: () => readonly StreamKey[]): Promise<boolean> {
+  const endMs = deviceMs() + MAX_WAIT_MS;
+  for (;;) {
+    const pubkeys = getStreamKeys().map(({ pk }) => pk);
+    if (streamAuthSettled(relay, pubkeys)) return true;
+    if (deviceMs() >= endMs) return false;
+    await sleep(POLL_MS);
+  }
+}

@@ -1,0 +1,79 @@
+// Where the wraps of a channel go that a round has read: opened, stored, announced.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { CHANNEL_MESSAGE_KINDS } from '../store/channel-kinds.ts';
+import { queryChannelMessagesByIds } from '../store/channel-queries.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.ts';
+import type { Throttle } from './throttle.ts';
+
+interface IntakeSetup {
+  readonly community: Pick<Community, 'idHex'>;
+  readonly channel: Pick<CommunityChannel, 'idHex' | 'streams'>;
+  readonly signal: AbortSignal;
+  /** Nobody is looking: what was opened need not stay in memory. */
+  readonly inBackground: boolean;
+  readonly onOpened?: (count: number) => void;
+}
+
+export interface IntakeOptions {
+  /** Opens also what was seen before this page was loaded. */
+  readonly reopen?: boolean;
+  /** Announces the messages; without it that happens at once. */
+  readonly throttle?: Throttle;
+  /** Whether the answer is wanted. It costs a look into the store. */
+  readonly countNew?: boolean;
+}
+
+/** Opened and stored since the page was loaded. */
+const openedHere = new WrittenIdSet();
+
+export const forgetOpenedWraps = (): void => openedHere.clear();
+
+export class WrapIntake {
+  readonly #setup: IntakeSetup;
+  #turn: Promise<unknown> = Promise.resolve();
+  opened = 0;
+  unopened = 0;
+  /** From then on nothing counts as read: what was not stored has to come again. */
+  storeFailed = false;
+
+  constructor(setup: IntakeSetup) {
+    this.#setup = setup;
+  }
+
+  /** Resolves to how many messages were new to the device. */
+  take(wraps: readonly NostrEvent[], options: IntakeOptions = {}): Promise<number> {
+    // Relays send the same wraps side by side. One page after the other, each is opened once.
+    const turn = this.#turn.then(() => this.#take(wraps, options));
+    this.#turn = turn.catch(() => {});
+    return turn;
+  }
+
+  async #take(
+    wraps: readonly NostrEvent[],
+    { reopen = false, throttle, countNew = false }: IntakeOptions,
+  ): Promise<number> {
+    const { community, channel, signal, inBackground, onOpened } = this.#setup;
+    const unread = reopen ? wraps.filter(({ id }) => !openedHere.has(id)) : await filterUnseenPlaneWraps(wraps);
+    const rows = await openChatBatch(unread, channel, { signal, remember: !inBackground });
+    if (signal.aborted) return 0;
+    this.opened += rows.length;
+    this.unopened += new Set(unread.map(({ id }) => id)).size - rows.length;
+    if (rows.length === 0) return 0;
+    onOpened?.(this.opened);
+
+    const ids = rows.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind)).map(({ rumorId }) => rumorId);
+    const known = countNew ? await queryChannelMessagesByIds(community.idHex, channel.idHex, ids).catch(() => []) : [];
+    if (!(await ingestChannelMessages(community.idHex, rows, { ring: !throttle }))) {
+      this.storeFailed = true;
+      return 0;
+    }
+    throttle?.ring();
+    markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
+    for (const { wrapId } of rows) openedHere.add(wrapId);
+    return ids.length - known.length;
+  }
+}

@@ -1,0 +1,88 @@
+import { nowMs } from '#src/core/clock.ts';
+import { mergeCommunityLists } from './merge-community-lists.ts';
+import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
+import {
+  mergeCuts,
+  ownKeyOf,
+  retiredKeysOf,
+  sortedById,
+  withKeysOf,
+  withoutCutChannels,
+  withPriors,
+} from './unite-keys.ts';
+
+/** Actions on a community that the list doesn't have change nothing, except to add or to remove it. */
+export function applyCommunityListAction(
+  list: CommunityList,
+  action: CommunityListAction,
+  atMs = nowMs(),
+): CommunityList {
+  if (action.type === 'add') return mergeCommunityLists(list, { entries: [action.entry], tombstones: [] });
+  if (action.type === 'remove') {
+    const { communityId, removedAt = atMs } = action;
+    const tombstone = { community_id: communityId, removed_at: removedAt };
+    return mergeCommunityLists(list, { entries: [], tombstones: [tombstone] });
+  }
+  const communityId = action.type === 'refresh-current' ? action.current.community_id : action.communityId;
+  const entries = list.entries.map((entry) =>
+    entry.community_id === communityId ? changeEntry(entry, action, atMs) : entry,
+  );
+  return { ...list, entries };
+}
+
+function changeEntry(
+  entry: CommunityListEntry,
+  action: Exclude<CommunityListAction, { type: 'add' | 'remove' }>,
+  atMs: number,
+): CommunityListEntry {
+  const { channel_cuts: cuts, current } = entry;
+  switch (action.type) {
+    case 'exclude': {
+      if (action.epoch < current.root_epoch) return entry;
+      return { ...entry, excluded_at_epoch: Math.max(entry.excluded_at_epoch ?? 0, action.epoch) };
+    }
+    case 'refresh-current': {
+      const { excluded_at_epoch: excludedAt = 0, ...rest } = entry;
+      return {
+        ...rest,
+        // The new material may come from a screen that didn't know all keys.
+        current: withKeysOf(action.current, current, cuts),
+        added_at: Math.max(entry.added_at, atMs),
+        ...(excludedAt > action.current.root_epoch && { excluded_at_epoch: excludedAt }),
+      };
+    }
+    case 'refresh-channels': {
+      const allCuts = mergeCuts(cuts, action.cuts);
+      const channels = action.upsert ? upsertChannelKeys(current.channels, action.channels) : action.channels;
+      return {
+        ...entry,
+        current: { ...current, channels: withoutCutChannels(channels, allCuts) },
+        ...(allCuts && { channel_cuts: allCuts }),
+      };
+    }
+    case 'refresh-relays':
+      return { ...entry, current: { ...current, relays: action.relays } };
+    case 'set-control-root': {
+      if (action.epoch !== current.root_epoch || current.control_pk === undefined) return entry;
+      return { ...entry, current: { ...current, control_root: action.controlRootHex } };
+    }
+  }
+}
+
+/** New keys replace those of the same epoch or an older one, which join the older keys of their channel. */
+function upsertChannelKeys(
+  existing: readonly ChannelKeyEntry[],
+  incoming: readonly ChannelKeyEntry[],
+): ChannelKeyEntry[] {
+  const channels = new Map(existing.map((entry) => [entry.id.toLowerCase(), entry]));
+  for (const entry of incoming) {
+    const id = entry.id.toLowerCase();
+    const known = channels.get(id);
+    if (!known) channels.set(id, entry);
+    else if (known.epoch <= entry.epoch) {
+      const priors = [...retiredKeysOf(entry.priors), ...ownKeyOf(known), ...retiredKeysOf(known.priors)];
+      channels.set(id, withPriors({ ...entry, name: entry.name || known.name }, priors));
+    }
+  }
+  return sortedById([...channels.values()]);
+}

@@ -1,0 +1,137 @@
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
+import {
+  COMMUNITY_LIST_FRAGMENT_KIND,
+  type FragmentRead,
+  type FragmentSet,
+  type ListUser,
+  MAX_FRAGMENTS,
+  readFragmentSet,
+} from './fragment-set.ts';
+import type { CommunityListFragment } from './types.ts';
+
+export type ListPool = Pick<RelayPool, 'relay'>;
+
+export const LIST_RELAY_TIMEOUT_MS = 8_000;
+const INDEX_BATCH = 64;
+
+export interface RelayAnswers {
+  readonly events: readonly NostrEvent[];
+  /** Only of relays that have sent all they have. */
+  readonly eventsByRelay: ReadonlyMap<RelayUrl, readonly NostrEvent[]>;
+  readonly answered: readonly RelayUrl[];
+  readonly failed: readonly RelayUrl[];
+}
+
+export interface FetchedFragments extends FragmentRead {
+  /** What each relay holds. One whose fragments don't open is left out, and nothing may be written there. */
+  readonly readFragsByRelay: ReadonlyMap<RelayUrl, ReadonlyMap<number, CommunityListFragment>>;
+  readonly answered: readonly RelayUrl[];
+  readonly failed: readonly RelayUrl[];
+}
+
+/** Asks all relays at once and tells their answers apart. */
+export async function queryEachRelay(
+  pool: ListPool,
+  relays: readonly string[],
+  filters: readonly NostrFilter[],
+  signal?: AbortSignal,
+): Promise<RelayAnswers> {
+  const urls = normalizeRelayList(relays);
+  const stop = AbortSignal.any([AbortSignal.timeout(LIST_RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
+  const answers = await Promise.allSettled(
+    urls.map(async (url) => collectUntilEose(pool.relay(url), filters, { signal: stop })),
+  );
+  const eventsByRelay = new Map(
+    urls.flatMap((url, index) => {
+      const answer = answers[index];
+      return answer?.status === 'fulfilled' ? [[url, answer.value] as const] : [];
+    }),
+  );
+  return {
+    events: [...eventsByRelay.values()].flat(),
+    eventsByRelay,
+    answered: [...eventsByRelay.keys()],
+    failed: urls.filter((url) => !eventsByRelay.has(url)),
+  };
+}
+
+/** Reads the account's list from the given relays, the community's and the device's own copies of its events. */
+export async function fetchCommunityListFragments(
+  pool: ListPool,
+  user: ListUser,
+  relays: readonly string[],
+  signal?: AbortSignal,
+  localEvents: readonly Rumor[] = [],
+): Promise<FetchedFragments> {
+  const targets = normalizeRelayList([...relays, ...DEFAULT_COMMUNITY_RELAYS]);
+  const ownFragments = { kinds: [COMMUNITY_LIST_FRAGMENT_KIND], authors: [user.pubkey] };
+  let answers = await queryEachRelay(pool, targets, [{ ...ownFragments, limit: MAX_FRAGMENTS }], signal);
+  let reads = await readAll(answers, localEvents, user);
+  const missing = missingIndexes(reads);
+  for (let start = 0; start < missing.length; start += INDEX_BATCH) {
+    const indexes = missing.slice(start, start + INDEX_BATCH).map(String);
+    const filter = { ...ownFragments, '#d': indexes, limit: indexes.length };
+    answers = joinAnswers(answers, await queryEachRelay(pool, targets, [filter], signal));
+  }
+  if (missing.length > 0) reads = await readAll(answers, localEvents, user);
+
+  const { all, byRelay, onRelays } = reads;
+  const heldByRelays = onRelays.set;
+  const set: FragmentSet | undefined = all.set && {
+    ...all.set,
+    readFrags: heldByRelays?.readFrags ?? new Map(),
+    winningEvents: heldByRelays?.winningEvents ?? new Map(),
+  };
+  const readable = byRelay.filter(([, read]) => !read.unreadable);
+  return {
+    ...(set && { set }),
+    unreadable: all.unreadable || onRelays.unreadable,
+    readFragsByRelay: new Map(readable.map(([url, read]) => [url, read.set?.readFrags ?? new Map()])),
+    answered: answers.answered,
+    failed: answers.failed,
+  };
+}
+
+interface Reads {
+  readonly all: FragmentRead;
+  readonly onRelays: FragmentRead;
+  readonly byRelay: readonly (readonly [RelayUrl, FragmentRead])[];
+}
+
+/** All at once, so that they share the opening of a fragment also when it fails. */
+async function readAll(answers: RelayAnswers, localEvents: readonly Rumor[], user: ListUser): Promise<Reads> {
+  const [all, onRelays, ...byRelay] = await Promise.all([
+    readFragmentSet([...answers.events, ...localEvents], user),
+    readFragmentSet(answers.events, user),
+    ...Array.from(answers.eventsByRelay.values(), (events) => readFragmentSet(events, user)),
+  ]);
+  return { all, onRelays, byRelay: answers.answered.map((url, index) => [url, byRelay[index]!]) };
+}
+
+/** Relays cut long answers short. What one of them seems to lack is asked for by name before it counts as missing. */
+function missingIndexes({ all, byRelay, onRelays }: Reads): number[] {
+  if (!all.set || all.set.declaredOverflow) return [];
+  const copies = byRelay.flatMap(([, { set }]) => (set ? [set.readFrags] : []));
+  const isMissing = (index: number): boolean =>
+    !onRelays.set?.readFrags.has(index) || copies.some((copy) => !copy.has(index));
+  return Array.from({ length: all.set.declared }, (_, index) => index).filter(isMissing);
+}
+
+/** A relay counts as answering only if it has answered everything. */
+function joinAnswers(before: RelayAnswers, more: RelayAnswers): RelayAnswers {
+  const answered = before.answered.filter((url) => more.eventsByRelay.has(url));
+  const eventsByRelay = new Map(
+    answered.map((url) => [url, [...before.eventsByRelay.get(url)!, ...more.eventsByRelay.get(url)!]]),
+  );
+  return {
+    events: [...before.events, ...more.events],
+    eventsByRelay,
+    answered,
+    failed: [...before.failed, ...before.answered.filter((url) => !eventsByRelay.has(url))],
+  };
+}

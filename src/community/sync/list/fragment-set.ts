@@ -1,0 +1,130 @@
+// Opens the fragments that were found and puts the list together again.
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import { EMPTY_LIST } from './live-entries.ts';
+import { mergeCommunityLists } from './merge-community-lists.ts';
+import { decodeCommunityListFragments, parseCommunityListFragment } from './parse-fragment.ts';
+import type { CommunityList, CommunityListFragment } from './types.ts';
+
+export const COMMUNITY_LIST_FRAGMENT_KIND = 33_302;
+export const MAX_FRAGMENTS = 4_096;
+const MAX_EDITIONS = 32;
+const MAX_OPENED = 1_024;
+
+export type ListUser = Pick<SignedInUser, 'pubkey' | 'signer'>;
+
+/** What the newest editions of all fragments amount to. Maps go by the index of the fragment. */
+export interface FragmentSet {
+  /** Everything that any readable edition says. */
+  readonly list: CommunityList;
+  readonly createdAt: ReadonlyMap<number, number>;
+  readonly readFrags: ReadonlyMap<number, CommunityListFragment>;
+  readonly winningEvents: ReadonlyMap<number, Rumor>;
+  readonly newestEvent: Rumor;
+  /** How many fragments the list has, as its newest one says. */
+  readonly declared: number;
+  /** It says so many that they can't be read. */
+  readonly declaredOverflow: boolean;
+  /** Whether all of them are here. Without that nobody may write the list. */
+  readonly complete: boolean;
+}
+
+export interface FragmentRead {
+  readonly set?: FragmentSet;
+  /** A fragment is there and does not open: the list says more than is known. */
+  readonly unreadable: boolean;
+}
+
+/** By event id. Every fragment comes from several relays, and a signer may ask a person for each one. */
+const opened = new Map<string, Promise<CommunityListFragment>>();
+
+export const clearFragmentDecryptCache = (): void => opened.clear();
+
+export async function readFragmentSet(events: Iterable<Rumor>, user: ListUser): Promise<FragmentRead> {
+  const editions = editionsByIndex(events, user);
+  if (editions.size === 0) return { unreadable: false };
+  const found = [...editions.values()].flat();
+  const fragments = new Map(
+    await Promise.all(
+      found.map(async (event) => [event.id, await openFragment(event, user).catch(() => undefined)] as const),
+    ),
+  );
+  let list = EMPTY_LIST;
+  for (const event of found.toSorted(newerFirst).toReversed()) {
+    const fragment = fragments.get(event.id);
+    if (fragment) list = mergeCommunityLists(list, decodeCommunityListFragments([fragment]));
+  }
+  const winners = Array.from(editions, ([index, [event]]) => ({ index, event: event!, fragment: fragments.get(event!.id) }));
+  const readable = winners.flatMap(({ event, fragment, index }) => (fragment ? [{ event, fragment, index }] : []));
+  const unreadable = readable.length < winners.length;
+  const [newest] = readable.toSorted(
+    (a, b) => b.event.created_at - a.event.created_at || b.fragment.frags - a.fragment.frags,
+  );
+  if (!newest) {
+    syncLog('list2', `${found.length} fragment event(s) fetched, none readable — treating as no news`);
+    return { unreadable };
+  }
+
+  const saidCount = Math.max(1, newest.fragment.frags);
+  const declared = Math.min(saidCount, MAX_FRAGMENTS);
+  const declaredOverflow = saidCount > MAX_FRAGMENTS;
+  const held = readable.filter(({ index }) => index < declared).length;
+  const complete = !declaredOverflow && held === declared;
+  if (!complete) {
+    syncLog('list2', `INCOMPLETE: hold ${held} of ${declared} fragment(s) — reading, refusing to write`);
+  }
+  const set: FragmentSet = {
+    list,
+    createdAt: new Map(readable.map(({ event, index }) => [index, event.created_at])),
+    readFrags: new Map(readable.map(({ fragment, index }) => [index, fragment])),
+    winningEvents: new Map(readable.map(({ event, index }) => [index, event])),
+    newestEvent: newest.event,
+    declared,
+    declaredOverflow,
+    complete,
+  };
+  return { set, unreadable };
+}
+
+/** How many of the fragments that the set should have are in it. */
+export const heldFragmentCount = ({ declared, readFrags }: FragmentSet): number =>
+  [...readFrags.keys()].filter((index) => index < declared).length;
+
+/** The events of each index, newest first. */
+function editionsByIndex(events: Iterable<Rumor>, user: ListUser): Map<number, Rumor[]> {
+  const editions = new Map<number, Rumor[]>();
+  for (const event of new Map(Array.from(events, (each) => [each.id, each])).values()) {
+    const index = event.kind === COMMUNITY_LIST_FRAGMENT_KIND && event.pubkey === user.pubkey && fragmentIndex(event);
+    if (index !== false) editions.set(index, [...(editions.get(index) ?? []), event]);
+  }
+  const newestOf = ([index, found]: [number, Rumor[]]) =>
+    [index, found.toSorted(newerFirst).slice(0, MAX_EDITIONS)] as const;
+  return new Map([...editions].sort(([a], [b]) => a - b).map(newestOf));
+}
+
+function fragmentIndex({ tags }: Rumor): number | false {
+  const text = tags.find(([name]) => name === 'd')?.[1] ?? '';
+  const index = Number(text);
+  return /^\+?\d+$/.test(text) && Number.isSafeInteger(index) && index;
+}
+
+function openFragment(event: Rumor, { pubkey, signer }: ListUser): Promise<CommunityListFragment> {
+  const known = opened.get(event.id);
+  if (known) return known;
+  registerExitReset('community list fragments', clearFragmentDecryptCache);
+  if (opened.size >= MAX_OPENED) for (const id of [...opened.keys()].slice(0, MAX_OPENED / 2)) opened.delete(id);
+  const opening = (async () => {
+    if (!signer.nip44) throw new Error('The signer does not decrypt');
+    return parseCommunityListFragment(await signer.nip44.decrypt(pubkey, event.content));
+  })();
+  opened.set(event.id, opening);
+  opening.catch((error: unknown) => {
+    console.error('Failed to decrypt Tavrine community list fragment:', error);
+    // What a signer refuses once it may allow the next time.
+    if (opened.get(event.id) === opening) opened.delete(event.id);
+  });
+  return opening;
+}

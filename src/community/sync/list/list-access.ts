@@ -1,0 +1,36 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
+import { readDeviceCopy } from './device-copy.ts';
+import type { ListUser } from './fragment-set.ts';
+import type { CommunityListQueryData } from './types.ts';
+
+/** Whose list it is, where it is written, and where the screens read it. */
+export interface ListAccess {
+  readonly pool: RelayPool;
+  readonly user: ListUser;
+  readonly queryClient: QueryClient;
+  /** Where the account keeps its own state. Without any the list is only read. */
+  readonly relays: readonly RelayUrl[];
+  /** Events of the list that the device has stored. */
+  readonly localEvents?: readonly Rumor[];
+}
+
+/** The relays whose answer counts: what the others hold may be old or nothing. */
+export const listHomeRelays = ({ relays }: Pick<ListAccess, 'relays'>): readonly RelayUrl[] =>
+  relays.length > 0 ? relays : DEFAULT_COMMUNITY_RELAYS;
+
+export const getListData = ({ queryClient, user }: ListAccess): CommunityListQueryData | undefined =>
+  queryClient.getQueryData<CommunityListQueryData>(communityListKey(user.pubkey));
+
+export const setListData = ({ queryClient, user }: ListAccess, data: CommunityListQueryData): void =>
+  void queryClient.setQueryData<CommunityListQueryData>(communityListKey(user.pubkey), data);
+
+/** What this device knows of the list: on its screens, else in its own copy. */
+export async function knownListData(access: ListAccess): Promise<CommunityListQueryData | undefined> {
+  // A copy that does not open now can't be shown, and it stays as it is.
+  return getListData(access) ?? (await readDeviceCopy(access.user.pubkey).catch(() => undefined));
+}

@@ -1,0 +1,81 @@
+// Every device has its own copy of the list, and each relay may hold another edition. They come together here: nothing
+// that one of them knows is forgotten, and all devices arrive at the same list.
+import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
+import type { CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
+import { compareTexts, mergeCuts, withKeysOf } from './unite-keys.ts';
+
+/** Members that only the program's other versions know come from `newer` where both lists have them. */
+export function mergeCommunityLists(older: CommunityList, newer: CommunityList): CommunityList {
+  const entries = new Map<string, CommunityListEntry>();
+  for (const entry of [...older.entries, ...newer.entries]) {
+    const known = entries.get(entry.community_id);
+    entries.set(entry.community_id, known ? mergeEntries(known, entry) : entry);
+  }
+  return {
+    ...older,
+    ...newer,
+    entries: sorted(entries.values()),
+    tombstones: latestTombstones([...older.tombstones, ...newer.tombstones]),
+  };
+}
+
+/** A removal on this device must survive a read that began before it. */
+export function keepNewerTombstones(list: CommunityList, cachedList: CommunityList | undefined): CommunityList {
+  const removedAt = new Map(list.tombstones.map(({ community_id, removed_at }) => [community_id, removed_at]));
+  const newer = cachedList?.tombstones.filter(
+    ({ community_id, removed_at }) => removed_at > (removedAt.get(community_id) ?? -1),
+  );
+  return newer?.length ? { ...list, tombstones: latestTombstones([...list.tombstones, ...newer]) } : list;
+}
+
+function latestTombstones(tombstones: readonly CommunityTombstone[]): CommunityTombstone[] {
+  const latest = new Map<string, CommunityTombstone>();
+  for (const tombstone of tombstones) {
+    const known = latest.get(tombstone.community_id);
+    if (!known || tombstone.removed_at > known.removed_at) latest.set(tombstone.community_id, tombstone);
+  }
+  return sorted(latest.values());
+}
+
+const sorted = <Item extends { readonly community_id: string }>(items: Iterable<Item>): Item[] =>
+  [...items].sort((a, b) => compareTexts(a.community_id, b.community_id));
+
+function mergeEntries(first: CommunityListEntry, second: CommunityListEntry): CommunityListEntry {
+  const { channel_cuts: _, excluded_at_epoch: __, seed: ___, ...rest } = { ...first, ...second };
+  const cuts = mergeCuts(first.channel_cuts, second.channel_cuts);
+  const [newest, other] =
+    compareCurrents(first.current, second.current) <= 0
+      ? [first.current, second.current]
+      : [second.current, first.current];
+  const seeds = [first.seed, second.seed].filter((seed) => seed !== undefined);
+  const current = [other, ...seeds].reduce((material, lesser) => withKeysOf(material, lesser, cuts), newest);
+  const [oldest] = seeds.toSorted(compareSeeds);
+  const excludedAt = Math.max(first.excluded_at_epoch ?? -1, second.excluded_at_epoch ?? -1);
+  return {
+    ...rest,
+    current,
+    added_at: Math.max(first.added_at, second.added_at),
+    ...(oldest && { seed: oldest.root_epoch === current.root_epoch ? current : oldest }),
+    ...(cuts && { channel_cuts: cuts }),
+    ...(excludedAt > current.root_epoch && { excluded_at_epoch: excludedAt }),
+  };
+}
+
+const compareCurrents = (a: JoinMaterial, b: JoinMaterial): number =>
+  b.root_epoch - a.root_epoch || compareRevisions(a, b);
+const compareSeeds = (a: JoinMaterial, b: JoinMaterial): number =>
+  a.root_epoch - b.root_epoch || compareRevisions(a, b);
+
+/**
+ * The higher revision first. Between equal ones the text decides, without the keys that are united anyway: those it has
+ * already taken over must not change whether a material wins.
+ */
+const compareRevisions = (a: JoinMaterial, b: JoinMaterial): number =>
+  (b.rev ?? 0) - (a.rev ?? 0) ||
+  compareTexts(ownText(a), ownText(b)) ||
+  compareTexts(canonicalJson(a), canonicalJson(b));
+
+function ownText(material: JoinMaterial): string {
+  const { channels: _, control_pk: __, control_root: ___, held_roots: ____, refounder: _____, ...own } = material;
+  return canonicalJson(own);
+}

@@ -1,0 +1,90 @@
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { applyCommunityListAction } from './apply-list-action.ts';
+import { bumpRevisions } from './bump-revisions.ts';
+import { readDeviceCopy, saveDeviceCopy } from './device-copy.ts';
+import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
+import { heldFragmentCount } from './fragment-set.ts';
+import { getListData, type ListAccess, listHomeRelays, setListData } from './list-access.ts';
+import { EMPTY_LIST, replayVerdict } from './live-entries.ts';
+import { keepNewerTombstones, mergeCommunityLists } from './merge-community-lists.ts';
+import { knownCopiesOf, NIP44_UNSUPPORTED, publishCommunityListFragments } from './publish-fragments.ts';
+import type { CommunityList, CommunityListAction } from './types.ts';
+
+const UNDECRYPTABLE = {
+  id: 'useCommunityList.undecryptable',
+  defaultMessage: "Couldn't read your existing communities (decryption failed); not saving to avoid losing room keys.",
+};
+const UNCONFIRMED = {
+  id: 'useCommunityList.unconfirmed',
+  defaultMessage:
+    "Couldn't confirm your community list on an account-state relay; not saving to avoid overwriting it.",
+};
+const INCOMPLETE = {
+  id: 'useCommunityList.incomplete',
+  defaultMessage: 'Holding {held} of {declared} community-list fragments; try again once the missing ones sync.',
+};
+const UNREACHABLE = {
+  id: 'useCommunityList.unreachable',
+  defaultMessage: "Couldn't reach your community list on any relay; not saving to avoid overwriting it.",
+};
+
+/** Changes the published list. Refuses with a text for the person when the list could not be read to the end first. */
+export async function mutateCommunityList(access: ListAccess, action: CommunityListAction): Promise<CommunityList> {
+  const { localEvents, pool, relays, user } = access;
+  if (!user.signer.nip44) throw new Error(translate(NIP44_UNSUPPORTED));
+  const fetched = await fetchCommunityListFragments(pool, user, relays, undefined, localEvents);
+  await requireConclusive(access, fetched);
+
+  const published = fetched.set?.list ?? EMPTY_LIST;
+  const copy = await readDeviceCopy(user.pubkey).catch(() => undefined);
+  const known = [copy?.list, getListData(access)?.list, published].reduce<CommunityList>(
+    (list, newer) => (newer ? mergeCommunityLists(list, newer) : list),
+    EMPTY_LIST,
+  );
+  if (action.type === 'add' && action.replay) {
+    const isSuperseded = replayVerdict(known, action.entry) === 'superseded';
+    const verdict = isSuperseded ? 'superseded' : replayVerdict(published, action.entry);
+    if (verdict) {
+      syncLog('list2', `replayed add ${action.entry.community_id.slice(0, 8)} ${verdict} — not publishing`);
+      return known;
+    }
+  }
+
+  // The change must win over what this device knew as well, which can be newer than what the relays hold.
+  const changed = bumpRevisions(known, applyCommunityListAction(known, action));
+  const list = bumpRevisions(published, changed);
+  const event =
+    (await publishCommunityListFragments(pool, user, list, fetched.answered, knownCopiesOf(fetched))) ??
+    fetched.set?.newestEvent ??
+    getListData(access)?.event;
+  const data = {
+    event,
+    list: keepNewerTombstones(list, getListData(access)?.list),
+    repairPending: listHomeRelays(access).some((url) => fetched.failed.includes(url)),
+  };
+  setListData(access, data);
+  await saveDeviceCopy(user.pubkey, data);
+  await writeFolded(communityListSeededName(user.pubkey), true);
+  return data.list;
+}
+
+async function requireConclusive(access: ListAccess, { answered, set, unreadable }: FetchedFragments): Promise<void> {
+  if (unreadable) throw new Error(translate(UNDECRYPTABLE));
+  if (!listHomeRelays(access).some((url) => answered.includes(url))) throw new Error(translate(UNCONFIRMED));
+  if (set && !set.complete) {
+    throw new Error(translate(INCOMPLETE, { held: heldFragmentCount(set), declared: set.declared }));
+  }
+  if (!set && (await wasPublishedBefore(access))) throw new Error(translate(UNREACHABLE));
+}
+
+async function wasPublishedBefore({ user }: ListAccess): Promise<boolean> {
+  if (await readFolded(communityListSeededName(user.pubkey))) return true;
+  // A copy that can't be opened now is one of a list that exists.
+  return readDeviceCopy(user.pubkey).then(
+    (copy) => copy?.event !== undefined,
+    () => true,
+  );
+}

@@ -1,0 +1,167 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { type FetchedFragments, LIST_RELAY_TIMEOUT_MS } from './fetch-fragments.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, type FragmentSet, type ListUser } from './fragment-set.ts';
+import { serializeFragment } from './fragment-text.ts';
+import { liveCommunityEntries } from './live-entries.ts';
+import { communityListFragments } from './pack-fragments.ts';
+import type { CommunityList, CommunityListFragment } from './types.ts';
+
+export const NIP44_UNSUPPORTED = {
+  id: 'useCommunityList.nip44Unsupported',
+  defaultMessage: 'NIP-44 encryption not supported by this signer',
+};
+const NO_RELAY_AVAILABLE = {
+  id: 'useCommunityList.noRelayAvailable',
+  defaultMessage: 'No relay is available for your community list update',
+};
+const SIGNER_MISMATCH = {
+  id: 'useCommunityList.signerMismatch',
+  defaultMessage: 'The signer returned a different account',
+};
+
+type FragmentCopy = ReadonlyMap<number, CommunityListFragment>;
+
+/** What is known of the relays' copies. Without `readFragsByRelay` one copy stands for all relays. */
+export interface KnownCopies {
+  readonly createdAt: ReadonlyMap<number, number>;
+  readonly readFrags: FragmentCopy;
+  readonly readFragsByRelay?: ReadonlyMap<RelayUrl, FragmentCopy>;
+}
+
+const NOTHING_KNOWN: KnownCopies = { createdAt: new Map(), readFrags: new Map() };
+
+export const knownCopiesOf = ({ readFragsByRelay, set }: FetchedFragments): KnownCopies => ({
+  ...(set ?? NOTHING_KNOWN),
+  readFragsByRelay,
+});
+
+/** Whether a copy lacks something of these fragments, or still has some from when the list was longer. */
+export function fragmentsDiffer(fragments: readonly CommunityListFragment[], copy: FragmentCopy): boolean {
+  const indexes = new Set([...fragments.keys(), ...copy.keys()]);
+  return [...indexes].some((index) => !isSameFragment(fragmentAt(fragments, index), copy.get(index)));
+}
+
+export const communityListDiffersFromRelay = (list: CommunityList, { readFrags }: FragmentSet): boolean =>
+  fragmentsDiffer(communityListFragments(list), readFrags);
+
+/**
+ * Sends each relay the fragments that it lacks or holds differently. What a relay refuses waits in the outbox. Only
+ * whoever has read the whole list may call this. Returns the newest event, if there was anything to send.
+ */
+export async function publishCommunityListFragments(
+  pool: RelayPool,
+  user: ListUser,
+  list: CommunityList,
+  relays: readonly string[],
+  copies: KnownCopies = NOTHING_KNOWN,
+): Promise<NostrEvent | undefined> {
+  requireNip44(user);
+  const urls = normalizeRelayList(relays);
+  if (urls.length === 0) throw new Error(translate(NO_RELAY_AVAILABLE));
+  const fragments = communityListFragments(list);
+  const liveCount = liveCommunityEntries(list).length;
+  syncLog(
+    'list2',
+    `publishing ${fragments.length} fragment(s): ${liveCount} live entries (${list.entries.length - liveCount} retired), ${list.tombstones.length} tombstones`,
+  );
+
+  const published: NostrEvent[] = [];
+  let skipped = 0;
+  for (const index of writingOrder(fragments, copies.createdAt)) {
+    const fragment = fragmentAt(fragments, index);
+    const targets = urls.filter((url) => needsFragment(url, index, fragment, copies));
+    if (targets.length === 0) skipped++;
+    else published.push(await publishFragment(pool, user, index, fragment, copies.createdAt.get(index), targets));
+  }
+  if (skipped > 0) syncLog('list2', `${skipped} fragment(s) skipped — byte-identical to the relay copy`);
+  return published.toSorted((a, b) => b.created_at - a.created_at)[0];
+}
+
+/** The whole list as signed events, for relays that it moves to. Nothing is published. */
+export async function signCommunityListFragments(
+  user: ListUser,
+  list: CommunityList,
+  set?: FragmentSet,
+): Promise<NostrEvent[]> {
+  requireNip44(user);
+  const fragments = communityListFragments(list);
+  const createdAt = set?.createdAt ?? NOTHING_KNOWN.createdAt;
+  const indexes = [...new Set([...fragments.keys(), ...createdAt.keys()])].toSorted((a, b) => b - a);
+  const events: NostrEvent[] = [];
+  for (const index of indexes) {
+    events.push(await signFragment(user, index, fragmentAt(fragments, index), createdAt.get(index)));
+  }
+  return events;
+}
+
+/** Beyond the end of the list fragments are empty, to blank what stood there before. */
+const fragmentAt = (fragments: readonly CommunityListFragment[], index: number): CommunityListFragment =>
+  fragments[index] ?? { frags: fragments.length, entries: [], tombstones: [] };
+
+const isSameFragment = (fragment: CommunityListFragment, copy: CommunityListFragment | undefined): boolean =>
+  copy !== undefined && serializeFragment(copy) === serializeFragment(fragment);
+
+/** The first fragment comes last of the list: until it is there, readers go by the edition before. */
+function writingOrder(fragments: readonly CommunityListFragment[], createdAt: ReadonlyMap<number, number>): number[] {
+  const outlived = [...createdAt.keys()].filter((index) => index >= fragments.length).toSorted((a, b) => a - b);
+  return [...[...fragments.keys()].toReversed(), ...outlived];
+}
+
+function needsFragment(
+  url: RelayUrl,
+  index: number,
+  fragment: CommunityListFragment,
+  { readFrags, readFragsByRelay }: KnownCopies,
+): boolean {
+  const copy = readFragsByRelay ? readFragsByRelay.get(url) : readFrags;
+  return copy !== undefined && !isSameFragment(fragment, copy.get(index));
+}
+
+async function publishFragment(
+  pool: RelayPool,
+  user: ListUser,
+  index: number,
+  fragment: CommunityListFragment,
+  lastCreatedAt: number | undefined,
+  targets: readonly RelayUrl[],
+): Promise<NostrEvent> {
+  const event = await signFragment(user, index, fragment, lastCreatedAt);
+  await enqueueOutbox(event, undefined, targets, { inheritPendingTargets: false });
+  const { accepted, rejected } = await deliverEvent(pool, event, { relays: targets }, LIST_RELAY_TIMEOUT_MS);
+  if (accepted.length === 0) syncLog('list2', `fragment ${index} accepted by no relay — durably queued for retry`);
+  else if (rejected.length > 0) {
+    syncLog(
+      'list2',
+      `fragment ${index} accepted by ${accepted.length} relay(s); ${rejected.length} queued for retry`,
+    );
+  }
+  return event;
+}
+
+async function signFragment(
+  { pubkey, signer }: ListUser,
+  index: number,
+  fragment: CommunityListFragment,
+  lastCreatedAt = 0,
+): Promise<NostrEvent> {
+  const event = await signer.signEvent({
+    kind: COMMUNITY_LIST_FRAGMENT_KIND,
+    tags: [['d', String(index)]],
+    content: await signer.nip44!.encrypt(pubkey, serializeFragment(fragment)),
+    created_at: Math.max(nowSeconds(), lastCreatedAt + 1),
+  });
+  if (event.pubkey !== pubkey) throw new Error(translate(SIGNER_MISMATCH));
+  return event;
+}
+
+function requireNip44({ signer }: ListUser): void {
+  if (!signer.nip44) throw new Error(translate(NIP44_UNSUPPORTED));
+}

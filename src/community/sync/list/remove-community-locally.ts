@@ -1,0 +1,33 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+import { forgetHistoryViews } from '#src/community/protocol/blobs/history-views.ts';
+import { forgetWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
+import { applyCommunityListAction } from './apply-list-action.ts';
+import { readDeviceCopy, saveDeviceCopy } from './device-copy.ts';
+import type { CommunityListQueryData } from './types.ts';
+
+/** Takes a community off this device at once. The next sync brings the removal to the relays. */
+export async function removeCommunityLocally(
+  queryClient: QueryClient,
+  pubkey: Pubkey,
+  communityId: CommunityId,
+  removedAt: number,
+): Promise<void> {
+  const key = communityListKey(pubkey);
+  const known = queryClient.getQueryData<CommunityListQueryData>(key) ?? (await readDeviceCopy(pubkey));
+  if (known) {
+    const list = applyCommunityListAction(known.list, { type: 'remove', communityId, removedAt });
+    queryClient.setQueryData<CommunityListQueryData>(key, { ...known, list });
+    await saveDeviceCopy(pubkey, { ...known, list });
+  }
+  await purgeCommunityKeyStores(communityId);
+}
+
+/** What the device keeps of a community's keys outside the list. */
+export async function purgeCommunityKeyStores(communityId: CommunityId): Promise<void> {
+  const store = secretKv(getLocalDb().kv);
+  await Promise.all([forgetWriterKeys(store, communityId), forgetHistoryViews(store, communityId)]);
+}

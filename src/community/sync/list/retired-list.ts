@@ -1,0 +1,56 @@
+// Earlier builds kept the whole list in one event. It is taken over once, and never written again.
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { retiredListRescuedName } from '#src/core/names/kv-prefixes.ts';
+import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { type ListPool, queryEachRelay } from './fetch-fragments.ts';
+import type { ListUser } from './fragment-set.ts';
+import { parseCommunityList } from './parse-fragment.ts';
+import type { CommunityList } from './types.ts';
+
+export const RETIRED_COMMUNITY_LIST_KIND = 13_302;
+
+export interface RescuedList {
+  readonly list?: CommunityList;
+  /** For the time when the rescued entries are safe: nobody looks for them again. */
+  readonly settle: () => Promise<void>;
+}
+
+/** Nothing left to rescue gives an empty result. Whatever fails is tried again by a later sync. */
+export async function rescueRetiredList(
+  pool: ListPool,
+  user: ListUser,
+  relays: readonly string[],
+  signal?: AbortSignal,
+): Promise<RescuedList> {
+  const flag = retiredListRescuedName(user.pubkey);
+  const later: RescuedList = { settle: async () => {} };
+  if (await readFolded(flag)) return later;
+  try {
+    const { complete, list } = await readRetiredCommunityList(pool, user, relays, signal);
+    return complete ? { list, settle: () => writeFolded(flag, true) } : { ...later, list };
+  } catch (error) {
+    syncLog('list2', `retired-list rescue failed (${(error as Error).message}); retrying on a later sync`);
+    return later;
+  }
+}
+
+/** Complete when every relay that the earlier builds wrote to has answered. Fails when the list does not open. */
+export async function readRetiredCommunityList(
+  pool: ListPool,
+  { pubkey, signer }: ListUser,
+  relays: readonly string[],
+  signal?: AbortSignal,
+): Promise<{ readonly complete: boolean; readonly list?: CommunityList }> {
+  if (!signer.nip44) return { complete: false };
+  const filter = { kinds: [RETIRED_COMMUNITY_LIST_KIND], authors: [pubkey], limit: 1 };
+  const { answered, events } = await queryEachRelay(pool, [...relays, ...DEFAULT_COMMUNITY_RELAYS], [filter], signal);
+  const complete = DEFAULT_COMMUNITY_RELAYS.every((url) => answered.includes(url));
+  const [newest] = events.toSorted(newerFirst);
+  if (!newest?.content) return { complete };
+  const list = parseCommunityList(parseJsonObject(await signer.nip44.decrypt(pubkey, newest.content)));
+  if (!list) throw new Error('it holds no list');
+  return { complete, list };
+}

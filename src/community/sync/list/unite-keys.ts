@@ -1,0 +1,114 @@
+// Two devices can each hold keys that the other lacks. Whatever is united here holds them all, in whichever order that
+// happens: which key is the current one is decided by the keys themselves.
+import type { ChannelCut, ChannelKeyEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
+
+/** The material with every key that the other one has beside it. */
+export function withKeysOf(material: JoinMaterial, other: JoinMaterial, cuts?: readonly ChannelCut[]): JoinMaterial {
+  const isOwnRoot = ({ epoch, key }: HeldRootEntry): boolean =>
+    epoch === material.root_epoch && key === material.community_root;
+  const heldRoots = uniteKeys([
+    ...retiredKeysOf(material.held_roots),
+    rootOf(other),
+    ...retiredKeysOf(other.held_roots),
+  ]).filter((root) => !isOwnRoot(root));
+  return {
+    ...(isOwnRoot(rootOf(other)) && staffKeysFor(material, other)),
+    ...material,
+    channels: withoutCutChannels(mergeChannelKeys(material.channels, other.channels), cuts),
+    ...(heldRoots.length > 0 && { held_roots: heldRoots }),
+  };
+}
+
+const rootOf = ({ community_root, control_pk, refounder, root_epoch }: JoinMaterial): HeldRootEntry => ({
+  epoch: root_epoch,
+  key: community_root,
+  ...(control_pk !== undefined && { control_pk }),
+  ...(refounder !== undefined && { refounder }),
+});
+
+/** What only some members get with a root. The secret is of use only at the address that belongs to it. */
+function staffKeysFor(material: JoinMaterial, { control_pk, control_root }: JoinMaterial): Partial<JoinMaterial> {
+  if (control_pk === undefined || (material.control_pk ?? control_pk) !== control_pk) return {};
+  return { control_pk, ...(control_root !== undefined && { control_root }) };
+}
+
+/** One entry for each channel, sorted by id. Names and other descriptions come from the first list that has some. */
+export function mergeChannelKeys(
+  first: readonly ChannelKeyEntry[],
+  second: readonly ChannelKeyEntry[],
+): ChannelKeyEntry[] {
+  const merged = new Map<string, ChannelKeyEntry>();
+  for (const entry of [...first, ...second]) {
+    const id = entry.id.toLowerCase();
+    const known = merged.get(id);
+    merged.set(id, { ...(known ? mergeChannel(known, entry) : entry), id });
+  }
+  return sortedById([...merged.values()]);
+}
+
+function mergeChannel(known: ChannelKeyEntry, entry: ChannelKeyEntry): ChannelKeyEntry {
+  const isSameKey = known.epoch === entry.epoch && known.key === entry.key;
+  const [winner, loser] = compareChannelKeys(known, entry) <= 0 ? [known, entry] : [entry, known];
+  const priors = [...retiredKeysOf(winner.priors), ...ownKeyOf(loser), ...retiredKeysOf(loser.priors)];
+  return withPriors(isSameKey ? { ...loser, ...winner } : winner, priors);
+}
+
+/** An entry that has a key goes before one without, then the newer, then the one whose key sorts first. */
+const compareChannelKeys = (a: ChannelKeyEntry, b: ChannelKeyEntry): number =>
+  Number(b.key !== undefined) - Number(a.key !== undefined) ||
+  b.epoch - a.epoch ||
+  compareTexts(a.key ?? '', b.key ?? '');
+
+export const ownKeyOf = ({ epoch, key }: ChannelKeyEntry): RetiredKey[] => (key === undefined ? [] : [{ epoch, key }]);
+
+/** The entry with these older keys. Its own key is none of them; without any the entry stays as it is. */
+export function withPriors(entry: ChannelKeyEntry, keys: readonly RetiredKey[]): ChannelKeyEntry {
+  const priors = uniteKeys(keys).filter(({ epoch, key }) => key !== entry.key || epoch < entry.epoch);
+  return priors.length > 0 ? { ...entry, priors } : entry;
+}
+
+/** Each key of an epoch once, newest epoch first. A key is retired from the earliest time that anyone knows. */
+function uniteKeys<Key extends RetiredKey>(keys: readonly Key[]): Key[] {
+  const united = new Map<string, Key>();
+  for (const key of keys) {
+    const name = `${key.epoch}:${key.key}`;
+    const known = united.get(name);
+    const retiredAt = Math.min(known?.retired_at ?? Infinity, key.retired_at ?? Infinity);
+    united.set(name, { ...key, ...known, ...(retiredAt < Infinity && { retired_at: retiredAt }) });
+  }
+  return [...united.values()].toSorted((a, b) => b.epoch - a.epoch || compareTexts(a.key, b.key));
+}
+
+/** The keys of a stored list that have the form of one. */
+export const retiredKeysOf = <Key extends RetiredKey>(keys: readonly Key[] | undefined): readonly Key[] =>
+  Array.isArray(keys) ? keys.filter((entry: Partial<Key> | null) => isRetiredKey(entry)) : [];
+
+const isRetiredKey = (entry: Partial<RetiredKey> | null): boolean =>
+  typeof entry?.key === 'string' && typeof entry.epoch === 'number';
+
+/** What an account was cut out of stays out, whichever device still holds the key. */
+export function withoutCutChannels(
+  channels: readonly ChannelKeyEntry[],
+  cuts: readonly ChannelCut[] = [],
+): readonly ChannelKeyEntry[] {
+  const cutAt = new Map(cuts.map(({ id, epoch }) => [id.toLowerCase(), epoch]));
+  return cuts.length === 0 ? channels : channels.filter(({ epoch, id }) => epoch >= (cutAt.get(id.toLowerCase()) ?? 0));
+}
+
+/** The latest cut of each channel; nothing when there are none. */
+export function mergeCuts(
+  first: readonly ChannelCut[] = [],
+  second: readonly ChannelCut[] = [],
+): readonly ChannelCut[] | undefined {
+  const latest = new Map<string, number>();
+  for (const { epoch, id } of [...first, ...second]) {
+    latest.set(id.toLowerCase(), Math.max(epoch, latest.get(id.toLowerCase()) ?? 0));
+  }
+  return latest.size > 0 ? sortedById(Array.from(latest, ([id, epoch]) => ({ id, epoch }))) : undefined;
+}
+
+export const sortedById = <Item extends { readonly id: string }>(items: readonly Item[]): Item[] =>
+  items.toSorted((a, b) => compareTexts(a.id, b.id));
+
+/** By code units, as every device has it. */
+export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);

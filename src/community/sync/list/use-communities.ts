@@ -1,0 +1,60 @@
+// The joined communities as screens ask for them. A join counts at once, before the published list has it.
+import { useEffect, useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { communityFromEntry } from './join-material.ts';
+import { EMPTY_LIST, holdsCommunity, isCommunityExcluded, liveCommunityEntries } from './live-entries.ts';
+import { loadPendingJoins, pendingJoinsOf, subscribePendingJoins } from './pending-joins.ts';
+import type { CommunityListEntry, PendingJoinEntry } from './types.ts';
+import { useCommunityList } from './use-community-list.ts';
+
+/** Entries never change, so all screens share one record for each. */
+const communities = new WeakMap<CommunityListEntry, Community | undefined>();
+
+export function usePendingJoins(): readonly PendingJoinEntry[] {
+  const pubkey = useCurrentUser().user?.pubkey;
+  useEffect(() => {
+    if (pubkey) void loadPendingJoins(pubkey);
+  }, [pubkey]);
+  return useSyncExternalStore(subscribePendingJoins, () => pendingJoinsOf(pubkey));
+}
+
+/** Those of the published list, without the ones that the operator blocks. */
+export function useSavedCommunityEntries(): readonly CommunityListEntry[] {
+  const { data } = useCommunityList();
+  const isBlocked = useCommunityBlockedPredicate();
+  return liveCommunityEntries(data?.list ?? EMPTY_LIST).filter(({ community_id }) => !isBlocked(community_id));
+}
+
+/** The same, followed by joins that the list doesn't hold yet. */
+export function useCommunityEntries(): readonly CommunityListEntry[] {
+  const list = useCommunityList().data?.list ?? EMPTY_LIST;
+  const isBlocked = useCommunityBlockedPredicate();
+  const pending = usePendingJoins().filter(({ community_id }) => !holdsCommunity(list, community_id));
+  return [...liveCommunityEntries(list), ...pending].filter(({ community_id }) => !isBlocked(community_id));
+}
+
+export function useCommunityListEntry(communityId: string | undefined): CommunityListEntry | undefined {
+  const list = useCommunityList().data?.list ?? EMPTY_LIST;
+  const pending = usePendingJoins();
+  if (communityId === undefined) return undefined;
+  const entries = holdsCommunity(list, communityId) ? list.entries : pending;
+  return entries.find(({ community_id }) => community_id === communityId);
+}
+
+/** The community with all its keys; nothing when it isn't joined. */
+export function useCommunity(communityId: string | undefined): Community | undefined {
+  const entry = useCommunityListEntry(communityId);
+  return entry && communityOf(entry);
+}
+
+export function useCommunityExcluded(communityId: string | undefined): boolean {
+  const entry = useCommunityListEntry(communityId);
+  return entry !== undefined && isCommunityExcluded(entry);
+}
+
+function communityOf(entry: CommunityListEntry): Community | undefined {
+  if (!communities.has(entry)) communities.set(entry, communityFromEntry(entry));
+  return communities.get(entry);
+}

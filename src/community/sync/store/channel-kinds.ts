@@ -1,0 +1,53 @@
+import {
+  CALENDAR_DATE_KIND,
+  CALENDAR_RSVP_KIND,
+  CALENDAR_TIME_KIND,
+  CHANNEL_EDIT_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+  ONCHAIN_ZAP_KIND,
+  POLL_KIND,
+  POLL_RESPONSE_KIND,
+  REACTION_KIND,
+  TIMER_NOTICE_KIND,
+  ZAP_RECEIPT_KIND,
+} from '#src/community/protocol/kinds.ts';
+
+/** What stands in a channel as a row of its own. */
+export const CHANNEL_MESSAGE_KINDS: readonly number[] = [
+  CHAT_MESSAGE_KIND,
+  POLL_KIND,
+  COMMENT_KIND,
+  TIMER_NOTICE_KIND,
+  CALENDAR_DATE_KIND,
+  CALENDAR_TIME_KIND,
+];
+
+/** What changes such a row or is counted at it. */
+export const CHANNEL_SIDE_KINDS: readonly number[] = [
+  DELETION_KIND,
+  REACTION_KIND,
+  POLL_RESPONSE_KIND,
+  CHANNEL_EDIT_KIND,
+  ONCHAIN_ZAP_KIND,
+  ZAP_RECEIPT_KIND,
+  CALENDAR_RSVP_KIND,
+];
+
+/** What people write. Only this counts when somebody is first seen, is searched for, or mentions others. */
+export const WRITTEN_KINDS: readonly number[] = [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND];
+
+/** The tags that keep a blocked person's message in its place among the others. */
+export const REDACTION_KEEP_TAGS: ReadonlySet<string> = new Set([
+  'channel',
+  'epoch',
+  'ms',
+  'd',
+  'e',
+  'E',
+  'k',
+  'K',
+  'p',
+  'P',
+]);

@@ -1,0 +1,239 @@
+// Reads of what this device has stored of a channel. Nothing here asks a relay.
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { APP_STATE_KIND, CHANNEL_EDIT_KIND, COMMENT_KIND, DELETION_KIND } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
+import { type ChannelRumor, channelOf, communityStore, toPlainRumor } from './community-store.ts';
+import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
+
+const SIDE_EVENTS_PER_MESSAGE = 4;
+/** They decide what a message says, or whether it shows at all. */
+const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
+const MAX_APP_RUMORS = 2000;
+const MAX_APP_STATES = 1000;
+
+/** The newest messages, with the newest of what goes with messages. `before` is in seconds and excluded. */
+export async function queryChannelPage(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  { limit, before, signal }: QueryOptions & { readonly limit: number; readonly before?: number },
+): Promise<ChannelRumor[]> {
+  const until = before === undefined ? {} : { until: before - 1 };
+  const read = (filter: NostrFilter) =>
+    queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, ...until }], { signal });
+  const maxSideEvents = limit * SIDE_EVENTS_PER_MESSAGE;
+  const [messages, sideEvents] = await Promise.all([
+    read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
+    read({ kinds: CHANNEL_SIDE_KINDS, limit: maxSideEvents }),
+  ]);
+  const corrections =
+    sideEvents.length < maxSideEvents ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, { signal });
+  return toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
+}
+
+/**
+ * The messages up to the second `until`, without those in `skip`, which the caller has from that second. `full` tells
+ * that the store may hold more.
+ */
+export async function queryChannelBefore(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  {
+    until,
+    skip,
+    limit,
+    since,
+    signal,
+  }: QueryOptions & {
+    readonly until: number;
+    readonly skip: ReadonlySet<string>;
+    readonly limit: number;
+    readonly since?: number;
+  },
+): Promise<{ readonly events: ChannelRumor[]; readonly full: boolean }> {
+  const filter = { kinds: CHANNEL_MESSAGE_KINDS, until, limit: limit + skip.size };
+  const found = await queryChannelEvents(
+    communityIdHex,
+    channelIdHex,
+    [since === undefined ? filter : { ...filter, since }],
+    { signal },
+  );
+  const messages = found.filter(({ id }) => !skip.has(id));
+  const events = await withSideEvents(communityIdHex, channelIdHex, messages, { signal });
+  return { events, full: found.length >= limit + skip.size };
+}
+
+/** All messages of a time span, in seconds, or none when there are more than `limit`: then ask for a shorter one. */
+export async function queryChannelRange(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  {
+    since,
+    until,
+    limit,
+    signal,
+  }: QueryOptions & { readonly since: number; readonly until: number; readonly limit: number },
+): Promise<{ readonly events: ChannelRumor[]; readonly complete: boolean }> {
+  const filter = { kinds: CHANNEL_MESSAGE_KINDS, since, until };
+  // No span is shorter than a second.
+  const isDivisible = since < until;
+  const messages = await queryChannelEvents(
+    communityIdHex,
+    channelIdHex,
+    [isDivisible ? { ...filter, limit: limit + 1 } : filter],
+    { signal },
+  );
+  if (isDivisible && messages.length > limit) return { events: [], complete: false };
+  return { events: await withSideEvents(communityIdHex, channelIdHex, messages, { signal }), complete: true };
+}
+
+export async function queryChannelMessagesByIds(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  ids: Iterable<string>,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const wanted = distinctTexts(ids);
+  if (wanted.length === 0) return [];
+  return queryChannelRumors(communityIdHex, channelIdHex, [{ ids: wanted, kinds: CHANNEL_MESSAGE_KINDS }], options);
+}
+
+/** Messages with what edits or deletes them. */
+export async function loadChannelMessagesById(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  ids: Iterable<string>,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const messages = await queryChannelMessagesByIds(communityIdHex, channelIdHex, ids, options);
+  if (messages.length === 0) return [];
+  const events = await correctionsOf(
+    communityIdHex,
+    channelIdHex,
+    messages.map(({ rumorId }) => ({ id: rumorId })),
+    options,
+  );
+  return [...messages, ...toChannelRows(events, channelIdHex)];
+}
+
+/** The replies to these thread roots. */
+export async function queryThreadReplies(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  roots: Iterable<string>,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const wanted = distinctTexts(roots);
+  if (wanted.length === 0) return [];
+  const filter = { kinds: [COMMENT_KIND], '#E': wanted };
+  const replies = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
+  return withSideEvents(communityIdHex, channelIdHex, replies, options);
+}
+
+/** Whether the author has written a message after `sinceMs`, in any channel. */
+export async function hasChannelPostSince(
+  communityIdHex: CommunityId,
+  author: Pubkey,
+  sinceMs: number,
+  options?: QueryOptions,
+): Promise<boolean> {
+  const filter = { kinds: CHANNEL_MESSAGE_KINDS, authors: [author], since: Math.floor(sinceMs / 1000), limit: 20 };
+  const events = withoutExpired(await communityStore(communityIdHex).query([filter], options));
+  return events.some((event) => channelOf(event) !== undefined && toPlainRumor(event).ms > sinceMs);
+}
+
+/** Whether the author has written with a writer's key at `sinceMs` or later, also what has expired since. */
+export async function hasWriterPostSince(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  author: Pubkey,
+  sinceMs: number,
+  options?: QueryOptions,
+): Promise<boolean> {
+  const filter = { kinds: CHANNEL_MESSAGE_KINDS, authors: [author], since: Math.floor(sinceMs / 1000) };
+  const events = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
+  return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
+}
+
+/** What mini-apps have said in the channel. */
+export const queryChannelAppRumors = (
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> =>
+  queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: [APP_STATE_KIND], limit: MAX_APP_RUMORS }], options);
+
+/** What one session of a mini-app has said. */
+export const queryChannelAppState = (
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  sessionId: string,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> => {
+  const filter = { kinds: [APP_STATE_KIND], '#i': [sessionId], limit: MAX_APP_STATES };
+  return queryChannelRumors(communityIdHex, channelIdHex, [filter], options);
+};
+
+/** The newest of each channel. */
+export async function loadRecentByChannel(
+  communityIdHex: CommunityId,
+  channelIds: readonly ChannelId[],
+  { perChannel, signal }: QueryOptions & { readonly perChannel: number },
+): Promise<Map<ChannelId, ChannelRumor[]>> {
+  const filters = [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) => ({ kinds, limit: perChannel }));
+  return new Map(
+    await Promise.all(
+      channelIds.map(
+        async (channelIdHex) =>
+          [channelIdHex, await queryChannelRumors(communityIdHex, channelIdHex, filters, { signal })] as const,
+      ),
+    ),
+  );
+}
+
+/** Messages with what goes with them, and with what takes some of that back. */
+async function withSideEvents(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  messages: readonly Rumor[],
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  if (messages.length === 0) return [];
+  const read = (kinds: readonly number[], events: readonly Rumor[], limit: number) =>
+    queryChannelEvents(communityIdHex, channelIdHex, [{ kinds, '#e': events.map(({ id }) => id), limit }], options);
+  const maxSideEvents = messages.length * SIDE_EVENTS_PER_MESSAGE;
+  const found = await read(CHANNEL_SIDE_KINDS, messages, maxSideEvents);
+  const corrections =
+    found.length < maxSideEvents ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, options);
+  const sideEvents = distinct([...found, ...corrections]);
+  const undoable = sideEvents.filter(({ kind }) => kind !== DELETION_KIND);
+  const deletions = undoable.length > 0 ? await read([DELETION_KIND], undoable, undoable.length) : [];
+  return toChannelRows(distinct([...messages, ...sideEvents, ...deletions]), channelIdHex);
+}
+
+/** Asked for by themselves where reactions may have filled the answer: a deleted message must not come back for them. */
+const correctionsOf = (
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  messages: readonly { readonly id: string }[],
+  options?: QueryOptions,
+): Promise<Rumor[]> =>
+  messages.length === 0
+    ? Promise.resolve([])
+    : queryChannelEvents(
+        communityIdHex,
+        channelIdHex,
+        [
+          {
+            kinds: CORRECTION_KINDS,
+            '#e': messages.map(({ id }) => id),
+            limit: messages.length * SIDE_EVENTS_PER_MESSAGE,
+          },
+        ],
+        options,
+      );
+
+const distinct = (events: readonly Rumor[]): Rumor[] => [...new Map(events.map((event) => [event.id, event])).values()];
+const distinctTexts = (texts: Iterable<string>): string[] => [...new Set(texts)].filter(Boolean);

@@ -1,0 +1,59 @@
+// One event store for each community: what this device has opened of it, as rumors without signatures.
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { RumorStore } from '#src/core/contracts/store.ts';
+import { communityStoreTenant } from '#src/core/names/databases.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { rumorSendMs } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import type { Epoch, PlainRumor } from '#src/community/protocol/types.ts';
+
+/** A rumor that was written in a channel. */
+export interface ChannelRumor extends PlainRumor {
+  readonly channelIdHex: ChannelId;
+  readonly epoch: Epoch;
+}
+
+export const communityStore = (communityIdHex: CommunityId): RumorStore =>
+  getLocalDb().tenant(communityStoreTenant(communityIdHex));
+
+export function toUnsignedEvent({ rumorId, author, kind, content, tags, ms, createdAt }: PlainRumor): Rumor {
+  // A row that this device has just written carries its time beside its tags. The store keeps nothing but tags.
+  const hasTime = ms === createdAt * 1000 || tagValue(tags, 'ms') !== undefined;
+  const allTags = hasTime ? tags : [...tags, ['ms', String(ms % 1000)]];
+  return { id: rumorId, pubkey: author, created_at: createdAt, kind, tags: allTags, content };
+}
+
+export const toPlainRumor = ({ id, pubkey, created_at, kind, tags, content }: Rumor): PlainRumor => ({
+  rumorId: id as EventId,
+  author: pubkey as Pubkey,
+  kind,
+  content,
+  tags,
+  ms: sendMsOf(created_at, tags),
+  createdAt: created_at,
+});
+
+export const toChannelRumor = (event: Rumor, channelIdHex: ChannelId): ChannelRumor => ({
+  ...toPlainRumor(event),
+  channelIdHex,
+  epoch: epochOf(event.tags),
+});
+
+/** The channel that a rumor names; absent for those of a community's planes. */
+export const channelOf = ({ tags }: { readonly tags: Rumor['tags'] }): ChannelId | undefined =>
+  tagValue(tags, 'channel') as ChannelId | undefined;
+
+/** A malformed row must not keep the others from being read. */
+function sendMsOf(createdAt: number, tags: Rumor['tags']): number {
+  try {
+    return rumorSendMs(createdAt, tags);
+  } catch {
+    return createdAt * 1000;
+  }
+}
+
+function epochOf(tags: Rumor['tags']): Epoch {
+  const text = tagValue(tags, 'epoch') ?? '';
+  return /^\d{1,20}$/.test(text) ? BigInt.asUintN(64, BigInt(text)) : 0n;
+}

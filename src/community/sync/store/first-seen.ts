@@ -1,0 +1,96 @@
+// When each author was first seen in a channel. Reading that from the messages each time would mean reading all of them,
+// so a record is kept and only what came since is read.
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { firstSeenKey } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { WRITTEN_KINDS } from './channel-kinds.ts';
+import { queryChannelRumors } from './query-channel-rumors.ts';
+
+export type FirstSeen = Map<Pubkey, number>;
+
+interface FirstSeenOptions extends QueryOptions {
+  readonly sinceMs: number;
+  /** How many messages are read. */
+  readonly limit: number;
+}
+
+const MAX_AUTHORS = 4000;
+const OVERLAP_MS = 600_000;
+const REWRITE_MS = 600_000;
+
+/** Seen by this page since the record was last read, by the record's key. */
+const notes = new Map<string, FirstSeen>();
+
+export async function scanFirstSeen(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  { sinceMs, limit, signal }: FirstSeenOptions,
+): Promise<FirstSeen> {
+  const since = Math.floor(sinceMs / 1000);
+  const rows = await queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: WRITTEN_KINDS, since, limit }], {
+    signal,
+  });
+  const firstSeen: FirstSeen = new Map();
+  for (const { author, ms } of rows) keepEarlier(firstSeen, author, ms);
+  return firstSeen;
+}
+
+/** In milliseconds. */
+export async function loadFirstSeenAuthors(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  { sinceMs, limit, signal }: FirstSeenOptions,
+): Promise<FirstSeen> {
+  const key = firstSeenKey(communityIdHex, channelIdHex);
+  const { kv } = getLocalDb();
+  const record = parseRecord(await kv.get(key).catch(() => undefined));
+  const scannedMs = nowMs();
+  const scanSinceMs = record ? Math.max(sinceMs, Math.min(record.scannedToMs, scannedMs) - OVERLAP_MS) : sinceMs;
+  const scanned = await scanFirstSeen(communityIdHex, channelIdHex, { sinceMs: scanSinceMs, limit, signal });
+  const noted = notes.get(key);
+  notes.delete(key);
+
+  const firstSeen: FirstSeen = new Map(record?.entries);
+  let changed = false;
+  for (const [author, ms] of [...scanned, ...(noted ?? [])]) changed = keepEarlier(firstSeen, author, ms) || changed;
+  if (changed || !record || scannedMs - record.scannedToMs > REWRITE_MS) {
+    const entries = [...firstSeen].toSorted(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
+    // Unwritten, the same messages are read again.
+    await kv.set(key, { v: 1, scannedToMs: scannedMs, entries }).catch(() => {});
+  }
+  return firstSeen;
+}
+
+/** Older history can tell of earlier times than the next scan will reach. */
+export function noteFirstSeen(communityIdHex: CommunityId, rows: readonly PlainRumor[]): void {
+  for (const { author, channelIdHex, kind, ms } of rows) {
+    if (!channelIdHex || !WRITTEN_KINDS.includes(kind)) continue;
+    const key = firstSeenKey(communityIdHex, channelIdHex);
+    const ofChannel = notes.get(key) ?? new Map<Pubkey, number>();
+    notes.set(key, ofChannel);
+    keepEarlier(ofChannel, author, ms);
+  }
+}
+
+export const resetFirstSeen = (): void => notes.clear();
+
+/** Whether this told anything new. */
+function keepEarlier(firstSeen: FirstSeen, author: Pubkey, ms: number): boolean {
+  const known = firstSeen.get(author);
+  if (known !== undefined && known <= ms) return false;
+  firstSeen.set(author, ms);
+  return true;
+}
+
+function parseRecord(
+  value: unknown,
+): { readonly scannedToMs: number; readonly entries: readonly [Pubkey, number][] } | undefined {
+  const { v, scannedToMs, entries } = (value ?? {}) as Record<string, unknown>;
+  if (v !== 1 || typeof scannedToMs !== 'number' || !Array.isArray(entries)) return undefined;
+  const isEntry = (entry: unknown): entry is [Pubkey, number] =>
+    Array.isArray(entry) && typeof entry[0] === 'string' && typeof entry[1] === 'number';
+  return { scannedToMs, entries: entries.filter(isEntry) };
+}

@@ -1,0 +1,84 @@
+// From which guestbook addresses each guestbook rumor was read: what a fact is worth depends on where it was written.
+import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { guestbookMarksPrefix } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import {
+  currentGuestbookStreamKey,
+  heldGuestbookStreamKeys,
+} from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
+
+type Addresses = Map<EventId, Set<Pubkey>>;
+
+/** What this page has read, there before the stored marks are. */
+const known = new Map<CommunityId, Addresses>();
+const loads = new Map<CommunityId, Promise<Addresses>>();
+
+/** Never fails: what is not kept is known until the page closes. */
+export async function noteGuestbookAddresses(
+  communityIdHex: CommunityId,
+  rumors: readonly PlainRumor[],
+): Promise<void> {
+  const addresses = addressesOf(communityIdHex);
+  const prefix = guestbookMarksPrefix(communityIdHex);
+  const { kv } = getLocalDb();
+  const writes = rumors.flatMap(({ rumorId, streamPk }) =>
+    streamPk && add(addresses, rumorId, streamPk) ? [kv.set(`${prefix}${rumorId}:${streamPk}`, 1)] : [],
+  );
+  await Promise.allSettled(writes);
+}
+
+/** Gives rumors from the store the address they were read from, the current one before older ones. */
+export async function fillGuestbookAddresses<Row extends PlainRumor>(
+  community: Community,
+  rows: readonly Row[],
+): Promise<Row[]> {
+  const addresses = await loadAddresses(community.idHex);
+  const preferred = [currentGuestbookStreamKey(community), ...heldGuestbookStreamKeys(community)].map(({ pk }) => pk);
+  return rows.map((row) => {
+    const recorded = row.streamPk ? undefined : addresses.get(row.rumorId);
+    const streamPk = recorded && preferred.find((pk) => recorded.has(pk));
+    return streamPk ? { ...row, streamPk } : row;
+  });
+}
+
+export function resetGuestbookAddresses(): void {
+  known.clear();
+  loads.clear();
+}
+
+function addressesOf(communityIdHex: CommunityId): Addresses {
+  let addresses = known.get(communityIdHex);
+  if (!addresses) known.set(communityIdHex, (addresses = new Map()));
+  return addresses;
+}
+
+function loadAddresses(communityIdHex: CommunityId): Promise<Addresses> {
+  const underway = loads.get(communityIdHex);
+  if (underway) return underway;
+  const addresses = addressesOf(communityIdHex);
+  const loading = readStored(communityIdHex, addresses).catch(() => {
+    // What this page has read is better than nothing; the next call asks the store again.
+    if (loads.get(communityIdHex) === loading) loads.delete(communityIdHex);
+    return addresses;
+  });
+  loads.set(communityIdHex, loading);
+  return loading;
+}
+
+async function readStored(communityIdHex: CommunityId, addresses: Addresses): Promise<Addresses> {
+  const prefix = guestbookMarksPrefix(communityIdHex);
+  for (const { key } of await getLocalDb().kv.list({ prefix })) {
+    const [rumorId, streamPk] = key.slice(prefix.length).split(':');
+    if (rumorId && streamPk) add(addresses, rumorId as EventId, streamPk as Pubkey);
+  }
+  return addresses;
+}
+
+/** Whether this was new. */
+function add(addresses: Addresses, rumorId: EventId, streamPk: Pubkey): boolean {
+  const ofRumor = addresses.get(rumorId) ?? new Set();
+  const isNew = !ofRumor.has(streamPk);
+  addresses.set(rumorId, ofRumor.add(streamPk));
+  return isNew;
+}

@@ -1,0 +1,53 @@
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { redactEvent } from '#src/core/blocklist/redact-event.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { settleOutboxEntries } from '../outbox/channel-outbox.ts';
+import { CHANNEL_MESSAGE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
+import { toUnsignedEvent } from './community-store.ts';
+import { noteFirstSeen } from './first-seen.ts';
+import { handOutRows } from './live-rows.ts';
+import { rowsByChannel } from './rows-by-channel.ts';
+import { storeRumors } from './store-rumors.ts';
+
+export interface IngestOptions {
+  /** False for a caller that announces the change itself. */
+  readonly ring?: boolean;
+  /** The rows are this device's own and still on their way to the relays. */
+  readonly local?: boolean;
+}
+
+/**
+ * Takes in what was opened of a community's channels: open channels show it at once, then it is stored and announced.
+ * Resolves to whether it was stored; it never fails. Rows that were not stored have to be read again.
+ */
+export async function ingestChannelMessages(
+  communityIdHex: CommunityId,
+  rows: readonly OpenedRumorRow[],
+  { ring = true, local = false }: IngestOptions = {},
+): Promise<boolean> {
+  // A message that came back from a relay needs no more sending.
+  if (!local) settleOutboxEntries(rows.map(({ rumorId }) => rumorId));
+  const kept = rows
+    .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags))
+    .flatMap(withoutBlocked);
+  if (kept.length === 0) return true;
+  noteFirstSeen(communityIdHex, kept);
+  const release = handOutRows(kept);
+  const stored = await storeRumors(communityIdHex, kept);
+  release();
+  if (ring && stored) announceWireScopes(Array.from(rowsByChannel(kept).keys(), channelScope));
+  return stored;
+}
+
+/** Of a blocked person's messages only the place stays. */
+function withoutBlocked(row: OpenedRumorRow): OpenedRumorRow[] {
+  if (!isUserBlocked(row.author)) return [row];
+  if (!CHANNEL_MESSAGE_KINDS.includes(row.kind)) return [];
+  const { content, tags } = redactEvent(toUnsignedEvent(row), REDACTION_KEEP_TAGS);
+  return [{ ...row, content, tags }];
+}

@@ -1,0 +1,109 @@
+// The last rows of each channel, as they were shown, so that the next visit shows them before anything has been read.
+import type { QueryClient, QueryKey } from '@tanstack/react-query';
+import { deviceMs } from '#src/core/clock.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import {
+  TIMELINE_SNAPSHOT_ORDER,
+  TIMELINE_SNAPSHOT_PREFIX,
+  timelineSnapshotName,
+} from '#src/core/names/kv-prefixes.ts';
+import { listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { isUnsentRow } from '../../outbox/outbox-rows.ts';
+import { KvRecencyIndex } from './recency-index.ts';
+import { isRemovedMessage } from './removed-messages.ts';
+
+type Row = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
+
+const MAX_ROWS = 40;
+const MAX_SNAPSHOTS = 40;
+/** Old enough to be fetched again at once. */
+const SEED_AGE_MS = 60_000;
+
+const order = new KvRecencyIndex(TIMELINE_SNAPSHOT_PREFIX, TIMELINE_SNAPSHOT_ORDER, MAX_SNAPSHOTS);
+/** Once a page is enough: afterwards the query knows better. */
+const tried = new Set<string>();
+const seeded = new Set<string>();
+
+export async function persistTimelineSnapshot(
+  viewer: Pubkey,
+  channelIdHex: ChannelId,
+  rows: readonly Row[],
+): Promise<void> {
+  const kept = rows
+    .filter((row) => !isUnsentRow(row) && !isRemovedMessage(row.rumorId))
+    .toSorted((a, b) => b.ms - a.ms)
+    .slice(0, MAX_ROWS)
+    // The proof takes more room than the message.
+    .map(({ seal: _seal, wrapId: _wrapId, ...row }): PlainRumor => row);
+  if (kept.length === 0) return;
+  perfMark('snap.persist', `${channelIdHex.slice(0, 8)} ${kept.length} row(s)`);
+  const name = timelineSnapshotName(viewer, channelIdHex);
+  await writeFolded(name, kept);
+  await order.touch(name);
+}
+
+/** Puts the last rows into the channel's query while it has none. */
+export async function prewarmTimelineSnapshot(
+  queryClient: QueryClient,
+  viewer: Pubkey,
+  channelIdHex: ChannelId,
+  queryKey: QueryKey,
+): Promise<void> {
+  const name = timelineSnapshotName(viewer, channelIdHex);
+  const hasRows = () => ((queryClient.getQueryData(queryKey) as readonly unknown[] | undefined)?.length ?? 0) > 0;
+  if (tried.has(name) || hasRows()) return;
+  registerExitReset('timeline snapshots', resetTimelineSnapshots);
+  tried.add(name);
+  const stored = await readFolded<readonly PlainRumor[]>(name);
+  const rows = (stored ?? [])
+    .filter((row) => row.channelIdHex === channelIdHex && !isRemovedMessage(row.rumorId) && !isExpired(row.tags))
+    .toReversed();
+  if (rows.length === 0) return perfMark('snap.prewarm', `${channelIdHex.slice(0, 8)} miss`);
+  if (hasRows()) return;
+  queryClient.setQueryData(queryKey, rows, { updatedAt: deviceMs() - SEED_AGE_MS });
+  seeded.add(name);
+  perfMark('snap.prewarm', `${channelIdHex.slice(0, 8)} seeded ${rows.length} row(s)`);
+}
+
+/** True once after the query was filled from a snapshot: the store's answer then replaces those rows. */
+export const consumeSnapshotSeed = (viewer: Pubkey, channelIdHex: ChannelId): boolean =>
+  seeded.delete(timelineSnapshotName(viewer, channelIdHex));
+
+export function resetTimelineSnapshots(): void {
+  tried.clear();
+  seeded.clear();
+  order.reset();
+}
+
+export const clearChannelSnapshots = (channelIdHex: ChannelId): Promise<void> =>
+  rewriteSnapshots(
+    () => false,
+    (name) => name.endsWith(`:${channelIdHex}`),
+  );
+
+export const purgeAuthorFromSnapshots = (author: Pubkey): Promise<void> =>
+  rewriteSnapshots((row) => row.author !== author);
+
+export function dropFromSnapshots(rumorIds: Iterable<string>): Promise<void> {
+  const dropped = new Set(rumorIds);
+  return rewriteSnapshots((row) => !dropped.has(row.rumorId));
+}
+
+/** Never fails: what could not be rewritten is left out again when it is read. */
+async function rewriteSnapshots(
+  isKept: (row: PlainRumor) => boolean,
+  isMeant: (name: string) => boolean = () => true,
+): Promise<void> {
+  const names = await listFoldedKeys(TIMELINE_SNAPSHOT_PREFIX).catch(() => []);
+  await Promise.all(
+    names.filter(isMeant).map(async (name) => {
+      const rows = (await readFolded<readonly PlainRumor[]>(name)) ?? [];
+      const kept = rows.filter(isKept);
+      if (kept.length < rows.length) await writeFolded(name, kept);
+    }),
+  );
+}

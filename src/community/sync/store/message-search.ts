@@ -1,0 +1,102 @@
+// Finding messages in several channels of a community.
+import type { NostrFilter } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
+import { parseImetaTags } from '#src/core/profiles/imeta.ts';
+import { quoteSearchWords } from '#src/core/store/search-language.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/community/protocol/kinds.ts';
+import { WRITTEN_KINDS } from './channel-kinds.ts';
+import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
+import { withoutExpired } from './query-channel-rumors.ts';
+
+/** So many messages are looked through at once. */
+export const SEARCH_READ_LIMIT = 5000;
+
+const MENTIONING_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
+const MIN_EVERYONE_READ = 1000;
+
+export type MediaFilter = 'all' | 'images' | 'videos' | 'links' | 'none';
+
+export interface MessageSearch extends QueryOptions {
+  readonly query: string;
+  readonly authors?: readonly Pubkey[];
+  /** In seconds, both included. */
+  readonly since?: number;
+  readonly until?: number;
+  readonly media?: MediaFilter;
+  readonly limit: number;
+}
+
+/** The newest messages that hold every word of the query. An empty query finds all. */
+export async function searchChannelMessages(
+  communityIdHex: CommunityId,
+  channelIds: readonly ChannelId[],
+  { query, authors, since, until, media = 'all', limit, signal }: MessageSearch,
+): Promise<ChannelRumor[]> {
+  const search = quoteSearchWords(query);
+  if (query.trim() && !search) return [];
+  const filter: NostrFilter = {
+    kinds: WRITTEN_KINDS,
+    '#channel': channelIds,
+    limit: SEARCH_READ_LIMIT,
+    ...(search && { search }),
+    ...(authors && { authors }),
+    ...(since !== undefined && { since }),
+    ...(until !== undefined && { until }),
+  };
+  const rows = await queryChannels(communityIdHex, channelIds, [filter], { signal });
+  return rows.filter(({ content, tags }) => matchesMediaFilter(content, tags, media)).slice(0, limit);
+}
+
+/** Filters of a newer build pass everything. */
+export function matchesMediaFilter(content: string, tags: string[][], media: string): boolean {
+  if (!['images', 'videos', 'links', 'none'].includes(media)) return true;
+  const { hasImage, hasVideo, hasAudio, hasUrl } = messageMediaKinds(content, parseImetaTags(tags).values());
+  if (media === 'images') return hasImage;
+  if (media === 'videos') return hasVideo;
+  return media === 'links' ? hasUrl : !(hasUrl || hasImage || hasVideo || hasAudio);
+}
+
+export interface MentionSearch extends QueryOptions {
+  readonly limit: number;
+  /** Whoever writes "everyone" mentions all; otherwise only `everyoneAuthors` do. */
+  readonly everyoneAnyone?: boolean;
+  readonly everyoneAuthors?: readonly Pubkey[];
+  readonly roleIds?: readonly string[];
+}
+
+/** Messages that may mention `me`, by name, with everyone or by a role. Whether they do is for their text to say. */
+export function queryChannelMentions(
+  communityIdHex: CommunityId,
+  channelIds: readonly ChannelId[],
+  me: Pubkey,
+  { limit, everyoneAnyone = false, everyoneAuthors = [], roleIds = [], signal }: MentionSearch,
+): Promise<ChannelRumor[]> {
+  const inChannels = { kinds: MENTIONING_KINDS, '#channel': channelIds };
+  const filters: NostrFilter[] = [{ kinds: MENTIONING_KINDS, '#p': [me], '#channel': channelIds, limit }];
+  if (everyoneAnyone || everyoneAuthors.length > 0) {
+    filters.push({
+      ...inChannels,
+      ...(!everyoneAnyone && { authors: everyoneAuthors }),
+      search: quoteSearchWords('everyone'),
+      limit: Math.max(limit * 5, MIN_EVERYONE_READ),
+    });
+  }
+  if (roleIds.length > 0) filters.push({ kinds: MENTIONING_KINDS, '#role': roleIds, '#channel': channelIds, limit });
+  return queryChannels(communityIdHex, channelIds, filters, { signal });
+}
+
+async function queryChannels(
+  communityIdHex: CommunityId,
+  channelIds: readonly ChannelId[],
+  filters: readonly NostrFilter[],
+  options: QueryOptions,
+): Promise<ChannelRumor[]> {
+  if (channelIds.length === 0) return [];
+  const events = withoutExpired(await communityStore(communityIdHex).query(filters, options));
+  return events.flatMap((event) => {
+    const channelIdHex = channelOf(event);
+    return channelIdHex ? [toChannelRumor(event, channelIdHex)] : [];
+  });
+}

@@ -1,0 +1,112 @@
+// What leaves the stores of communities: by request, with a blocked author, or because its time is over.
+import { redactEvent } from '#src/core/blocklist/redact-event.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import type { QueryOptions, RumorStore } from '#src/core/contracts/store.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { APP_STATE_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
+import { channelOf, communityStore } from './community-store.ts';
+import { bumpStoreRevision } from './store-revision.ts';
+
+const SWEEP_INTERVAL_MS = 21_600_000;
+const SWEEP_DELAY_MS = 10_000;
+const SWEEP_IDLE_TIMEOUT_MS = 5_000;
+const SWEEP_PAGE = 1000;
+const MAX_SWEEP_PAGES = 20;
+const EXPIRING_KINDS = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS, APP_STATE_KIND];
+
+const sweptMs = new Map<CommunityId, number>();
+
+/** Fails when the device could not remove them. */
+export async function removeStoredRumors(communityIdHex: CommunityId, ids: readonly string[]): Promise<void> {
+  if (ids.length === 0) return;
+  try {
+    await communityStore(communityIdHex).remove([{ ids }]);
+  } finally {
+    bumpStoreRevision(communityIdHex);
+  }
+}
+
+/** Takes all words of an author out of a community's store. Of messages their places stay. Returns what was removed. */
+export async function stripAuthorFromStore(communityIdHex: CommunityId, author: Pubkey): Promise<Rumor[]> {
+  const store = communityStore(communityIdHex);
+  try {
+    const written = await store.query([{ authors: [author] }]);
+    const removed = written.filter((event) => !PLANE_RUMOR_KINDS.has(event.kind) && saysSomething(event));
+    if (removed.length === 0) return [];
+    await store.remove([{ ids: removed.map(({ id }) => id) }]);
+    const stubs = removed.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind));
+    await Promise.all(stubs.map((event) => store.event(redactEvent(event, REDACTION_KEEP_TAGS))));
+    return removed;
+  } finally {
+    bumpStoreRevision(communityIdHex);
+  }
+}
+
+const saysSomething = ({ content, tags }: Rumor): boolean =>
+  content !== '' || tags.some(([name = '']) => !REDACTION_KEEP_TAGS.has(name));
+
+/** Removes what has expired, at most every six hours. Returns how many rumors that were. */
+export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }: QueryOptions = {}): Promise<number> {
+  const lastMs = sweptMs.get(communityIdHex);
+  if (lastMs !== undefined && deviceMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
+  sweptMs.set(communityIdHex, deviceMs());
+  const store = communityStore(communityIdHex);
+  const scopes = new Set<string>();
+  let count = 0;
+  try {
+    for await (const events of pagesOf(store, signal)) {
+      const expired = events.filter(({ tags }) => isExpired(tags));
+      await removeStoredRumors(
+        communityIdHex,
+        expired.map(({ id }) => id),
+      );
+      count += expired.length;
+      for (const event of expired) scopes.add(channelScope(channelOf(event) ?? ''));
+    }
+  } finally {
+    if (signal?.aborted) sweptMs.delete(communityIdHex);
+    announceWireScopes(scopes);
+  }
+  return count;
+}
+
+/** Sweeps in a quiet moment. The release also ends a sweep that runs. */
+export function scheduleExpirySweep(communityIdHex: CommunityId): Release {
+  const abort = new AbortController();
+  const sweep = () => void sweepExpiredRumors(communityIdHex, { signal: abort.signal }).catch(() => {}); // The next one finds the rest.
+  const timer = setTimeout(() => {
+    if (typeof requestIdleCallback !== 'function') return sweep();
+    const request = requestIdleCallback(sweep, { timeout: SWEEP_IDLE_TIMEOUT_MS });
+    abort.signal.addEventListener('abort', () => cancelIdleCallback(request));
+  }, SWEEP_DELAY_MS);
+  return () => {
+    clearTimeout(timer);
+    abort.abort();
+  };
+}
+
+export const resetExpirySweeps = (): void => sweptMs.clear();
+
+/** Newest first, each page with the whole of its last second. */
+async function* pagesOf(store: RumorStore, signal?: AbortSignal): AsyncGenerator<Rumor[]> {
+  const filter = { kinds: EXPIRING_KINDS };
+  let until: number | undefined;
+  for (let page = 0; page < MAX_SWEEP_PAGES; page++) {
+    const span = until === undefined ? {} : { until };
+    const events = await store.query([{ ...filter, ...span, limit: SWEEP_PAGE }], { signal });
+    const oldest = events.at(-1)?.created_at;
+    if (oldest === undefined || events.length < SWEEP_PAGE) {
+      yield events;
+      return;
+    }
+    const lastSecond = await store.query([{ ...filter, since: oldest, until: oldest }], { signal });
+    yield [...events.filter(({ created_at }) => created_at > oldest), ...lastSecond];
+    until = oldest - 1;
+  }
+}

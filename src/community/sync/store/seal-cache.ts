@@ -1,0 +1,74 @@
+// Seals prove who wrote a rumor, and the store keeps none. Those of control editions stay on the device, since they move
+// with the community when it changes its keys; those of messages stay in memory, for a report or a quote.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { sealKey } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
+import {
+  CHANNEL_EDIT_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  ENCRYPTED_SEAL_KIND,
+  PLAIN_SEAL_KIND,
+} from '#src/community/protocol/kinds.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { isRemovedMessage } from './local/removed-messages.ts';
+
+const MAX_IN_MEMORY = 4000;
+const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
+
+/** Least recently set first. */
+const inMemory = new Map<string, NostrEvent>();
+const written = new WrittenIdSet();
+
+/** Never fails: without its seal a rumor can still be read. */
+export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow): Promise<void> {
+  const { seal, sealKind, kind, rumorId, author } = row;
+  // Rows that this device is about to send have a placeholder.
+  if (!seal?.sig || isRemovedMessage(rumorId)) return;
+  const key = sealKey(communityIdHex, rumorId);
+  if (sealKind === ENCRYPTED_SEAL_KIND) {
+    if (QUOTED_KINDS.has(kind) && !isUserBlocked(author)) keepInMemory(key, seal);
+  } else if (sealKind === PLAIN_SEAL_KIND && !written.has(key)) {
+    await getLocalDb()
+      .kv.set(key, seal)
+      .then(
+        () => written.add(key),
+        () => {}, // The next copy of the rumor brings the seal again.
+      );
+  }
+}
+
+export async function getCachedSeal(communityIdHex: CommunityId, rumorId: EventId): Promise<NostrEvent | undefined> {
+  const key = sealKey(communityIdHex, rumorId);
+  const seal =
+    inMemory.get(key) ??
+    (await getLocalDb()
+      .kv.get(key)
+      .catch(() => undefined));
+  return (seal as NostrEvent | null | undefined) ?? undefined;
+}
+
+export async function forgetCachedSeals(communityIds: readonly CommunityId[], rumorId: EventId): Promise<void> {
+  const deletions = communityIds.map((communityId) => {
+    const key = sealKey(communityId, rumorId);
+    inMemory.delete(key);
+    return getLocalDb().kv.delete(key);
+  });
+  await Promise.allSettled(deletions);
+}
+
+export function resetSealCache(): void {
+  inMemory.clear();
+  written.clear();
+}
+
+function keepInMemory(key: string, seal: NostrEvent): void {
+  inMemory.delete(key);
+  inMemory.set(key, seal);
+  if (inMemory.size <= MAX_IN_MEMORY) return;
+  const [oldest] = inMemory.keys();
+  if (oldest !== undefined) inMemory.delete(oldest);
+}

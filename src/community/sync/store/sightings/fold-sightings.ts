@@ -1,0 +1,97 @@
+// Since when the people of a community are known. Whoever has been around for a day may show pictures without asking.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+
+/** Times are in milliseconds. */
+export interface SightingsRecord {
+  readonly v: 1;
+  /** When this device began to watch each channel. */
+  readonly channels: Readonly<Record<ChannelId, number>>;
+  /** When each person was first seen. */
+  readonly authors: Readonly<Record<Pubkey, number>>;
+}
+
+export const MEDIA_TRUST_AGE_MS = 86_400_000;
+/** While a channel's history comes in, messages count from when they were written. */
+const BACKDATING_MS = 300_000;
+const MAX_AUTHORS = 5000;
+
+/** The record with what a channel has shown; nothing when that tells nothing new. */
+export function mergeSightings(
+  record: SightingsRecord | undefined,
+  channelIdHex: ChannelId,
+  seen: Iterable<readonly [author: Pubkey, ms: number]>,
+  nowMs: number,
+): SightingsRecord | undefined {
+  const { channels, authors }: Pick<SightingsRecord, 'channels' | 'authors'> = record ?? { channels: {}, authors: {} };
+  const startMs = channels[channelIdHex];
+  const isBackdating = startMs === undefined || nowMs - startMs < BACKDATING_MS;
+  const merged = new Map(Object.entries(authors) as [Pubkey, number][]);
+  let changed = false;
+  for (const [author, ms] of seen) {
+    const firstMs = isBackdating ? Math.min(ms, nowMs) : nowMs;
+    if ((merged.get(author) ?? Infinity) <= firstMs) continue;
+    merged.set(author, firstMs);
+    changed = true;
+  }
+  if (!changed && startMs !== undefined) return undefined;
+  const earliest = merged.size > MAX_AUTHORS ? [...merged].toSorted(([, a], [, b]) => a - b) : [...merged];
+  return {
+    v: 1,
+    channels: { ...channels, [channelIdHex]: startMs ?? nowMs },
+    authors: Object.fromEntries(earliest.slice(0, MAX_AUTHORS)) as SightingsRecord['authors'],
+  };
+}
+
+export function isEstablishedAuthor(record: SightingsRecord, author: Pubkey, nowMs: number): boolean {
+  const firstMs = record.authors[author];
+  if (firstMs === undefined) return false;
+  return firstMs < watchedSinceMs(record) || nowMs - firstMs >= MEDIA_TRUST_AGE_MS;
+}
+
+/** Whether anyone's media may show differently under `b` than under `a`. */
+export function sightingsVerdictChanged(
+  a: SightingsRecord | undefined,
+  b: SightingsRecord | undefined,
+  nowMs: number,
+): boolean {
+  if (a === b) return false;
+  if (!a || !b || watchedSinceMs(a) !== watchedSinceMs(b)) return true;
+  const authors = new Set([...Object.keys(a.authors), ...Object.keys(b.authors)] as Pubkey[]);
+  return [...authors].some(
+    (author) =>
+      a.authors[author] !== b.authors[author] &&
+      isEstablishedAuthor(a, author, nowMs) !== isEstablishedAuthor(b, author, nowMs),
+  );
+}
+
+/** The next moment at which somebody becomes established. */
+export function nextSightingMaturity(record: SightingsRecord, nowMs: number): number | undefined {
+  let next = Infinity;
+  for (const firstMs of Object.values(record.authors)) {
+    const maturesMs = firstMs + MEDIA_TRUST_AGE_MS;
+    if (maturesMs > nowMs && maturesMs < next) next = maturesMs;
+  }
+  return next === Infinity ? undefined : next;
+}
+
+const watchedSinceMs = ({ channels }: SightingsRecord): number => Math.min(...Object.values(channels));
+
+export interface MediaHoldContext {
+  readonly self: Pubkey | undefined;
+  readonly mode: 'always' | 'trusted' | 'never';
+  readonly isStaff?: (member: Pubkey) => boolean;
+  readonly trusted?: ReadonlySet<string>;
+  readonly follows?: ReadonlySet<string>;
+  readonly sightings: SightingsRecord | undefined;
+  /** In milliseconds. */
+  readonly now: number;
+}
+
+/** Whether an author's media wait until somebody asks for them. */
+export function isMediaHeldFor(author: Pubkey, context: MediaHoldContext): boolean {
+  const { self, mode, isStaff, trusted, follows, sightings, now } = context;
+  if (author === self || mode === 'always') return false;
+  if (mode === 'never') return true;
+  if (isStaff?.(author) || trusted?.has(author) || follows?.has(author)) return false;
+  return !(sightings && isEstablishedAuthor(sightings, author, now));
+}

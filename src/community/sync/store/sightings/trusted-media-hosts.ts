@@ -1,0 +1,35 @@
+// Hosts whose pictures may load whoever posted them: one that a stranger runs would learn who looks at the picture.
+import { COMMON_MEDIA_HOSTS } from '#src/core/config/deployment.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { urlHostname } from '#src/core/media/media-urls.ts';
+
+export const TRUSTED_MEDIA_HOSTS: readonly string[] = COMMON_MEDIA_HOSTS;
+
+/** `serverUrls` are the account's media servers, `userHosts` what the person has entered. */
+export const trustedMediaHostSet = (serverUrls: readonly string[], userHosts: readonly string[]): ReadonlySet<string> =>
+  new Set([
+    ...TRUSTED_MEDIA_HOSTS,
+    ...serverUrls.flatMap((url) => urlHostname(url) ?? []),
+    ...userHosts.flatMap((host) => normalizeMediaHost(host) ?? []),
+  ]);
+
+/** Nothing when the text names no host. */
+export function normalizeMediaHost(text: string): string | undefined {
+  const trimmed = text.trim().toLowerCase();
+  const host = urlHostname(/^[a-z][a-z\d+.-]*:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`);
+  return host?.includes('.') ? host : undefined;
+}
+
+/** A trusted host stands for its subdomains too. */
+export function isTrustedMediaUrl(url: string, hosts: ReadonlySet<string>): boolean {
+  if (!/^https:\/\//i.test(url)) return false;
+  const labels = urlHostname(url)?.split('.') ?? [];
+  return labels.some((_, index) => hosts.has(labels.slice(index).join('.')));
+}
+
+export const isUntrustedMediaHost = (
+  author: Pubkey,
+  url: string,
+  { self, proxied }: { readonly self: Pubkey | undefined; readonly proxied: boolean },
+  hosts: ReadonlySet<string>,
+): boolean => author !== self && !proxied && !isTrustedMediaUrl(url, hosts);

@@ -1,0 +1,46 @@
+// The only writer of community stores.
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { DELETION_KIND, STREAM_TABLE } from '#src/community/protocol/kinds.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { communityStore, toUnsignedEvent } from './community-store.ts';
+import { markControlSnapshot } from './control-snapshot-marks.ts';
+import { noteGuestbookAddresses } from './guestbook-addresses.ts';
+import type { Plane } from './plane-rumors.ts';
+import { cacheSeal } from './seal-cache.ts';
+import { bumpStoreRevision } from './store-revision.ts';
+
+/** Keeps what belongs to the plane. False when something could not be stored: its wraps have to be read again. */
+export function ingestPlaneRumors(
+  communityIdHex: CommunityId,
+  rows: readonly OpenedRumorRow[],
+  plane: Plane,
+  { refounded = true }: { readonly refounded?: boolean } = {},
+): Promise<boolean> {
+  const { kinds, sealKind }: { readonly kinds: readonly number[]; readonly sealKind: number } = STREAM_TABLE[plane];
+  const belonging = rows.filter(
+    (row) => kinds.includes(row.kind) && row.sealKind === sealKind && tagValue(row.tags, 'channel') === undefined,
+  );
+  return storeRumors(communityIdHex, belonging, plane, refounded);
+}
+
+/** Resolves to whether everything was stored; it never fails. */
+export async function storeRumors(
+  communityIdHex: CommunityId,
+  rows: readonly OpenedRumorRow[],
+  plane?: Plane,
+  markSnapshot = true,
+): Promise<boolean> {
+  if (rows.length === 0 || !communityIdHex) return true;
+  const changesPastReads = plane !== undefined || rows.some(({ kind }) => kind === DELETION_KIND);
+  // Before, for those who read while this is written; after, for those who read before it was.
+  if (changesPastReads) bumpStoreRevision(communityIdHex);
+  const store = communityStore(communityIdHex);
+  const writes = rows.map((row) => store.event(toUnsignedEvent(row)));
+  for (const row of rows) void cacheSeal(communityIdHex, row);
+  if (plane === 'control' && markSnapshot) writes.push(markControlSnapshot(communityIdHex, rows));
+  if (plane === 'guestbook') writes.push(noteGuestbookAddresses(communityIdHex, rows));
+  const outcomes = await Promise.allSettled(writes);
+  if (changesPastReads) bumpStoreRevision(communityIdHex);
+  return outcomes.every(({ status }) => status === 'fulfilled');
+}

@@ -1,0 +1,27 @@
+// Films and sound messages stop when the desktop shell hides its window. Calls go on.
+import { useSyncExternalStore } from 'react';
+import type { Release } from '../contracts/release.ts';
+import { onDesktopWindowHidden } from '../desktop/desktop-window.ts';
+import { Listeners } from '../store/listeners.ts';
+
+let pauseCount = 0;
+const paused = new Listeners();
+
+/** Pauses every file that plays with sound; a live stream is left alone. */
+export function pauseAllMedia(container: ParentNode = document): void {
+  for (const element of container.querySelectorAll<HTMLMediaElement>('audio, video')) {
+    if (!element.paused && !element.muted && !element.srcObject) element.pause();
+  }
+  pauseCount += 1;
+  paused.notify();
+}
+
+/** Grows with each pause, for players that have to know who paused them. */
+export const useMediaPauseCount = (): number =>
+  useSyncExternalStore(
+    (listener) => paused.subscribe(listener),
+    () => pauseCount,
+    () => 0,
+  );
+
+export const startMediaPauseOnHide = (): Release => onDesktopWindowHidden(() => pauseAllMedia());

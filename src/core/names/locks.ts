@@ -1,0 +1,7 @@
+// Names of the locks that all tabs share.
+
+export const OUTBOX_LOCK = 'ostrel:outbox';
+/** Held while an event is on its way to relays. */
+export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
+/** Held while the device's copy of an account's community list is read and written. */
+export const communityListLock = (pubkey: string) => `ostrel:community-list:${pubkey}`;

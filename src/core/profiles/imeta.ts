@@ -1,0 +1,176 @@
+// What events say about the media they name: NIP-92 "imeta" tags, whose entries are a key, a blank and a value.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { base64ToBytes } from '../base64.ts';
+import type { AttachmentEncryption } from '../contracts/media.ts';
+import { isHex64 } from '../contracts/ids.ts';
+import { sanitizeMediaUrl } from '../urls/sanitize-url.ts';
+
+/** One attachment, as its sender describes it. Nothing here is checked but the shape. */
+export interface ImetaInfo {
+  readonly url: string;
+  readonly thumbnail?: string;
+  readonly mime?: string;
+  readonly summary?: string;
+  /** The topic under which a mini-app's players meet; its presence marks the file as a mini-app. */
+  readonly webxdc?: string;
+  /** Width, "x" and height. */
+  readonly dim?: string;
+  readonly blurhash?: string;
+  readonly name?: string;
+  /** In bytes, as written. */
+  readonly size?: string;
+  readonly alt?: string;
+  readonly spoiler?: boolean;
+  readonly fallbacks?: readonly string[];
+  readonly encryption?: AttachmentEncryption;
+}
+
+/** What a profile's pictures are matched by. */
+interface ProfileImages {
+  readonly picture?: string;
+  readonly banner?: string;
+}
+
+type Tags = readonly (readonly string[])[];
+
+/** Every attachment by its address, in the order in which the tags name them first. */
+export function parseImetaTags(tags: Tags): Map<string, ImetaInfo> {
+  const records = new Map<string, ImetaInfo>();
+  for (const [name, ...entries] of tags) {
+    if (name !== 'imeta') continue;
+    const fields = new Map<string, string>();
+    const fallbacks: string[] = [];
+    for (const entry of entries) {
+      const blank = entry.indexOf(' ');
+      if (blank < 0 && entry !== 'content-warning') continue;
+      const key = blank < 0 ? entry : entry.slice(0, blank);
+      const value = blank < 0 ? '' : entry.slice(blank + 1);
+      if (key === 'fallback') fallbacks.push(value);
+      else fields.set(key, value);
+    }
+    const url = fields.get('url');
+    if (!url) continue;
+    records.set(url, {
+      ...describe(url, fields, fallbacks, fields.get('m')),
+      summary: fields.get('summary'),
+      alt: fields.get('alt') || undefined,
+      spoiler: fields.has('content-warning') || undefined,
+    });
+  }
+  return records;
+}
+
+/** The file of a message that is nothing but a file, from the message's plain tags. */
+export function imetaFromTagPairs(url: string, pairs: Tags): ImetaInfo | undefined {
+  if (!/^https?:\/\//i.test(url)) return undefined;
+  const fields = new Map<string, string>();
+  const fallbacks: string[] = [];
+  for (const [key, value] of pairs) {
+    if (!key || value === undefined) continue;
+    if (key === 'fallback') fallbacks.push(value);
+    else if (!fields.has(key)) fields.set(key, value);
+  }
+  return describe(url, fields, fallbacks, fields.get('file-type') || fields.get('m'));
+}
+
+export function readImetaEncryption(fields: ReadonlyMap<string, string>): AttachmentEncryption | undefined {
+  const algorithm = fields.get('encryption-algorithm');
+  if (!algorithm) return undefined;
+  const ox = fields.get('ox')?.toLowerCase();
+  return {
+    algorithm: algorithm.toLowerCase(),
+    key: keyTextToHex(fields.get('decryption-key') ?? ''),
+    nonce: keyTextToHex(fields.get('decryption-nonce') ?? ''),
+    ...(isHex64(ox) && { ox }),
+  };
+}
+
+export const isUsableAttachmentEncryption = ({ algorithm, key, nonce }: AttachmentEncryption): boolean =>
+  algorithm === 'aes-gcm' && /^[0-9a-f]{64}$/i.test(key) && isHex(nonce);
+
+/** What opens a file, without the hash that checks it. */
+export const pickEncryptionParams = (record: ImetaInfo | undefined): AttachmentEncryption | undefined =>
+  record?.encryption && {
+    algorithm: record.encryption.algorithm,
+    key: record.encryption.key,
+    nonce: record.encryption.nonce,
+  };
+
+/** The records of a profile's picture and banner, when there is one. */
+export function profileImageImeta(
+  tags: Tags,
+  metadata: ProfileImages | undefined,
+): { readonly picture?: ImetaInfo; readonly banner?: ImetaInfo } | undefined {
+  if (!metadata || !tags.some(isImetaTag)) return undefined;
+  const records = parseImetaTags(tags);
+  const picture = records.get(metadata.picture ?? '');
+  const banner = records.get(metadata.banner ?? '');
+  return picture || banner ? { ...(picture && { picture }), ...(banner && { banner }) } : undefined;
+}
+
+/** The record, if it describes this address; addresses that were checked for loading are written in a normal form. */
+export const matchImetaUrl = (url: string, record: ImetaInfo | undefined): ImetaInfo | undefined =>
+  record && (record.url === url || sanitizeMediaUrl(record.url) === url) ? record : undefined;
+
+/** A picture that can be shown where nothing decrypts, such as a notification. */
+export function unencryptedPictureUrl(tags: Tags, metadata: ProfileImages | undefined): string | undefined {
+  const picture = metadata?.picture;
+  return picture && !profileImageImeta(tags, metadata)?.picture?.encryption ? picture : undefined;
+}
+
+/** Pairs without a key or a value are left out. */
+export const buildImetaTag = (pairs: readonly (readonly [key: string, value: string | undefined])[]): string[] => [
+  'imeta',
+  ...pairs.flatMap(([key, value]) => (key && value ? [`${key} ${value}`] : [])),
+];
+
+export const imetaTagUrl = (tag: readonly string[]): string | undefined =>
+  isImetaTag(tag) ? tag.find((entry) => entry.startsWith('url '))?.slice(4) : undefined;
+
+/** Copies of the tags that describe a profile's picture and banner, for its next edition. */
+export function profileImetaTags(metadata: ProfileImages, tags: Tags): string[][] {
+  const urls = new Set([metadata.picture, metadata.banner].filter(Boolean));
+  return [...urls].flatMap((url) => {
+    const tag = tags.find((candidate) => imetaTagUrl(candidate) === url);
+    return tag ? [[...tag]] : [];
+  });
+}
+
+/** Copies of the tags that describe no media and have none of these names. */
+export const tagsWithoutImeta = (tags: Tags, names: ReadonlySet<string>): string[][] =>
+  tags.filter((tag) => !isImetaTag(tag) && !names.has(tag[0] ?? '')).map((tag) => [...tag]);
+
+const isImetaTag = ([name]: readonly string[]): boolean => name === 'imeta';
+
+function describe(
+  url: string,
+  fields: ReadonlyMap<string, string>,
+  fallbacks: readonly string[],
+  mime: string | undefined,
+): ImetaInfo {
+  return {
+    url,
+    thumbnail: fields.get('thumb') || fields.get('image'),
+    mime,
+    webxdc: fields.get('webxdc-topic') ?? fields.get('webxdc'),
+    dim: fields.get('dim'),
+    blurhash: fields.get('blurhash'),
+    name: fields.get('name'),
+    size: fields.get('size'),
+    fallbacks: fallbacks.length > 0 ? fallbacks : undefined,
+    encryption: readImetaEncryption(fields),
+  };
+}
+
+/** Programs write keys in hex or in Base64, with either alphabet. */
+function keyTextToHex(text: string): string {
+  const trimmed = text.trim();
+  if (isHex(trimmed)) return trimmed.toLowerCase();
+  try {
+    return bytesToHex(base64ToBytes(trimmed.replace(/-/g, '+').replace(/_/g, '/'))) || text;
+  } catch {
+    return text; // Neither of both: whoever uses the key will refuse it.
+  }
+}
+
+const isHex = (text: string): boolean => text.length > 0 && text.length % 2 === 0 && /^[0-9a-f]+$/i.test(text);

@@ -1,0 +1,69 @@
+// Whether a person's profile may still arrive. Until then their name and picture keep their place on the screen.
+import { useSyncExternalStore } from 'react';
+import { isHex64 } from '../contracts/ids.ts';
+import type { Release } from '../contracts/release.ts';
+
+/** Nobody is waited for any longer than this. */
+const LONGEST_WAIT_MS = 20_000;
+
+const settled = new Set<string>();
+const listeners = new Map<string, Set<() => void>>();
+const waits = new Map<string, ReturnType<typeof setTimeout>>();
+
+export const useProfilePending = (pubkey: string | undefined): boolean => useProfilesPending(pubkey ? [pubkey] : []);
+
+/** True while any of these profiles may still arrive. */
+export function useProfilesPending(pubkeys: readonly string[]): boolean {
+  // A text, since lists are new at each render.
+  const wanted = pubkeys.filter(isHex64).join(' ');
+  const isPending = () => wanted !== '' && wanted.split(' ').some((pubkey) => !settled.has(pubkey));
+  return useSyncExternalStore((listener) => waitForProfiles(wanted ? wanted.split(' ') : [], listener), isPending);
+}
+
+/** The profile is there, or was looked for in vain. */
+export function markProfileSettled(pubkey: string): void {
+  // Whoever loaded the profile is about to hand it on, and the name should be there when its placeholder goes.
+  if (!settled.has(pubkey)) setTimeout(() => settle(pubkey), 0);
+}
+
+export function resetProfilesPending(): void {
+  settled.clear();
+  for (const timer of waits.values()) clearTimeout(timer);
+  waits.clear();
+  for (const [pubkey, waiting] of listeners) {
+    limitWait(pubkey);
+    for (const listener of waiting) listener();
+  }
+}
+
+function waitForProfiles(pubkeys: readonly string[], listener: () => void): Release {
+  for (const pubkey of pubkeys) {
+    const waiting = listeners.get(pubkey);
+    if (waiting) waiting.add(listener);
+    else listeners.set(pubkey, new Set([listener]));
+    limitWait(pubkey);
+  }
+  return () => {
+    for (const pubkey of pubkeys) {
+      const waiting = listeners.get(pubkey);
+      if (waiting?.delete(listener) && waiting.size === 0) listeners.delete(pubkey);
+    }
+  };
+}
+
+/** The time runs from when somebody first waited. */
+function limitWait(pubkey: string): void {
+  if (settled.has(pubkey) || waits.has(pubkey)) return;
+  waits.set(
+    pubkey,
+    setTimeout(() => settle(pubkey), LONGEST_WAIT_MS),
+  );
+}
+
+function settle(pubkey: string): void {
+  if (settled.has(pubkey)) return;
+  settled.add(pubkey);
+  clearTimeout(waits.get(pubkey));
+  waits.delete(pubkey);
+  for (const listener of listeners.get(pubkey) ?? []) listener();
+}

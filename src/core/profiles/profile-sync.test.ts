@@ -1,0 +1,154 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import { authorQueryKey } from '../names/query-keys.ts';
+
+const [ana, ben, cho] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
+const HINTED = 'wss://hinted.example';
+const MINUTE_MS = 60_000;
+
+const profileOf = (pubkey: string, name: string, created_at = 1): NostrEvent => ({
+  id: `${name}-${created_at}`,
+  pubkey,
+  kind: 0,
+  created_at,
+  tags: [],
+  content: JSON.stringify({ name }),
+  sig: 'signed',
+});
+
+const realTimeout = setTimeout;
+let profiles: typeof import('./profile-sync.ts');
+let sync: typeof import('../sync/sync-scheduler.ts');
+let queryClient: QueryClient;
+let stop: Release = () => {};
+/** What the account's relays and the hinted one hold, and whom each was asked for since the last look. */
+let held: { account: NostrEvent[]; hinted: NostrEvent[] };
+let asked: { account: string[]; hinted: string[] };
+
+const relayOf = (name: 'account' | 'hinted') => ({
+  query: async ([filter]: NostrFilter[]) => {
+    asked[name].push(...(filter?.authors ?? []));
+    return held[name].filter(({ pubkey }) => filter?.authors?.includes(pubkey));
+  },
+});
+const nostr = { ...relayOf('account'), relay: () => relayOf('hinted') } as unknown as RelayPool;
+const want = (...pubkeys: string[]) => profiles.wantProfiles(pubkeys, { nostr, queryClient });
+const nameOf = (pubkey: string) =>
+  queryClient.getQueryData<{ metadata?: { name?: string } }>(authorQueryKey(pubkey))?.metadata?.name;
+
+/** Lets time pass, and a run that has begun get to its end. */
+async function pass(ms: number) {
+  await vi.advanceTimersByTimeAsync(ms);
+  while (sync.getSyncTopicState('profiles').status === 'pending') {
+    await new Promise((resolve) => void realTimeout(resolve, 1)); // The database keeps real time.
+    await vi.advanceTimersByTimeAsync(10);
+  }
+}
+function takeAsked() {
+  const before = asked;
+  asked = { account: [], hinted: [] };
+  return before;
+}
+
+async function openPage() {
+  stop();
+  vi.resetModules();
+  profiles = await import('./profile-sync.ts');
+  sync = await import('../sync/sync-scheduler.ts');
+  (await import('../sync/boot-settled.ts')).markBootSettled();
+  queryClient = new QueryClient();
+  const releases = [sync.startSync(), profiles.startProfiles()];
+  stop = () => {
+    for (const release of releases) release();
+  };
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], now: 1_000_000_000 });
+  held = { account: [], hinted: [] };
+  takeAsked();
+  await openPage();
+});
+afterEach(async () => {
+  stop();
+  await (await import('../store/local-db.ts')).wipeLocalDatabases();
+  vi.useRealTimers();
+});
+
+test('one run serves everyone who is wanted, and the newest profile holds', async () => {
+  held = {
+    account: [profileOf(ana, 'Ana', 2), profileOf(ben, 'Ben')],
+    hinted: [profileOf(ana, 'Old'), profileOf(cho, 'Cho')],
+  };
+  profiles.wantProfileRelayHints([HINTED, `${HINTED}/`, 'https://no-relay.example']);
+  want(ana, ben);
+  want(cho, ana, '');
+  await pass(0);
+  expect([nameOf(ana), nameOf(ben), nameOf(cho)]).toEqual(['Ana', 'Ben', 'Cho']);
+  expect(takeAsked()).toEqual({ account: [ana, ben, cho], hinted: [ana, ben, cho] });
+
+  // The device has them now, without a relay.
+  await openPage();
+  want(ana, cho);
+  await pass(0);
+  expect([nameOf(ana), nameOf(cho), takeAsked().account]).toEqual(['Ana', 'Cho', []]);
+});
+
+test.each([
+  ['10 minutes ago is not looked up again', 10 * MINUTE_MS, []],
+  ['20 minutes ago is', 20 * MINUTE_MS, [ana]],
+  ['tomorrow, by a clock that was ahead, is', -1_440 * MINUTE_MS, [ana]],
+])('a profile found %s', async (_, agoMs, expected) => {
+  held.account = [profileOf(ana, 'Ana')];
+  const release = want(ana);
+  await pass(0);
+  release();
+  await pass(5_000); // The job pauses that long however much it is wanted.
+  takeAsked();
+  vi.setSystemTime(Date.now() + agoMs);
+  want(ana);
+  await pass(0);
+  expect(takeAsked().account).toEqual(expected);
+});
+
+test('who has no profile is asked for every minute while wanted, and otherwise less and less often', async () => {
+  held.account = [profileOf(ben, 'Ben')];
+  want(ben);
+  const release = want(ana);
+  await pass(0);
+  await pass(MINUTE_MS);
+  await pass(MINUTE_MS);
+  expect(takeAsked().account).toEqual([ben, ana, ana, ana]);
+  release();
+
+  // Somebody else keeps the job busy, so only a new want can make it run at once.
+  const rewant = async () => {
+    const releaseAgain = want(ana);
+    await pass(0);
+    releaseAgain();
+    return takeAsked().account;
+  };
+  const passTwoMinutes = async () => {
+    for (const ms of [MINUTE_MS, MINUTE_MS, 10_000]) await pass(ms);
+  };
+  await passTwoMinutes();
+  expect(await rewant()).toEqual([]);
+  await passTwoMinutes();
+  expect(await rewant()).toEqual([ana]);
+});
+
+test('a relay that was not asked before is asked at once for those whom the others don’t know', async () => {
+  held = { account: [profileOf(ben, 'Ben')], hinted: [profileOf(ana, 'Ana')] };
+  want(ana, ben);
+  await pass(0);
+  await pass(5_000);
+  takeAsked();
+  profiles.wantProfileRelayHints([HINTED]);
+  await pass(0);
+  expect(takeAsked()).toEqual({ account: [ana], hinted: [ana] });
+  expect(nameOf(ana)).toBe('Ana');
+});

@@ -1,0 +1,219 @@
+// Keeps the profiles of everyone on the screen current, with one job for all of them.
+import type { QueryClient } from '@tanstack/react-query';
+import { isUserBlocked } from '../blocklist/blocklist.ts';
+import { deviceMs, sleep } from '../clock.ts';
+import { normalizeRelayList } from '../config/relay-url.ts';
+import type { NostrFilter, Rumor } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { RelayClient, RelayPool } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import { perfSample } from '../debug/performance-timeline.ts';
+import { registerExitReset } from '../exit-resets.ts';
+import { PROFILE_FRESH_PREFIX } from '../names/kv-prefixes.ts';
+import { authorQueryKey } from '../names/query-keys.ts';
+import { getEventStore } from '../store/event-store.ts';
+import { KvPrefixMap } from '../store/kv-prefix-map.ts';
+import { forceSyncTopic, registerSyncTopic, wantSyncTopic } from '../sync/sync-scheduler.ts';
+import type { SyncRun } from '../sync/types.ts';
+import { parseAuthorEvent, type AuthorProfile } from './author-profile.ts';
+import { markProfileSettled, resetProfilesPending } from './profile-pending.ts';
+
+interface ProfileSource {
+  readonly nostr: RelayPool;
+  readonly queryClient: QueryClient;
+}
+
+/** What this page has learned from looking a person up. */
+interface Lookup {
+  readonly isFound: boolean;
+  /** Lookups in a row that found nothing. */
+  readonly misses: number;
+  /** Which hint relays there were. */
+  readonly hintGeneration: number;
+}
+
+const TOPIC = 'profiles';
+const FOUND_FRESH_MS = 900_000;
+const MISSING_FRESH_MS = 60_000;
+const MAX_MISSING_FRESH_MS = 1_800_000;
+const MAX_LOOKUPS = 10_000;
+const MAX_HINT_RELAYS = 6;
+const AUTHORS_A_REQUEST = 50;
+/** A list that is just being drawn asks for its people one after another. */
+const GATHER_MS = 50;
+const REQUEST_TIMEOUT_MS = 15_000;
+
+const NEVER: Lookup = { isFound: false, misses: 0, hintGeneration: 0 };
+
+/** How often each is wanted. */
+const wanted = new Map<string, number>();
+const hints = new Map<RelayUrl, number>();
+/** Raised when a relay comes that was not asked before: it may know those whom the others don't. */
+let hintGeneration = 0;
+const lookups = new Map<string, Lookup>();
+/** When each person was last looked up, also before this page was opened. */
+const freshness = new KvPrefixMap<number>({ prefix: PROFILE_FRESH_PREFIX });
+let source: ProfileSource | undefined;
+let releaseTopic: Release | undefined;
+
+export function startProfiles(): Release {
+  registerSyncTopic(TOPIC, { minIntervalMs: 5_000, staleAfterMs: 60_000, handler: syncProfiles });
+  return registerExitReset('profiles', resetProfileFreshness);
+}
+
+/** Keeps these profiles current until released; they arrive in the query cache. */
+export function wantProfiles(pubkeys: readonly string[], from: ProfileSource): Release {
+  const keys = [...new Set(pubkeys)].filter(Boolean);
+  if (keys.length === 0) return () => {};
+  source = from;
+  for (const key of keys) countUp(wanted, key);
+  releaseTopic ??= wantSyncTopic(TOPIC);
+  if (keys.some(isWorthForcing)) forceSyncTopic(TOPIC);
+  return () => {
+    for (const key of keys.splice(0)) countDown(wanted, key);
+    if (wanted.size > 0) return;
+    releaseTopic?.();
+    releaseTopic = undefined;
+  };
+}
+
+/** Also asks these relays for profiles, until released. */
+export function wantProfileRelayHints(relays: readonly string[]): Release {
+  const urls = normalizeRelayList(relays);
+  if (urls.some((url) => !hints.has(url))) {
+    hintGeneration++;
+    forceSyncTopic(TOPIC);
+  }
+  for (const url of urls) countUp(hints, url);
+  return () => {
+    for (const url of urls.splice(0)) countDown(hints, url);
+  };
+}
+
+/** Puts a profile into the query cache, unless a newer one is there. */
+export function seedAuthorProfile(queryClient: QueryClient, pubkey: string, event: Rumor): void {
+  if (isUserBlocked(pubkey)) return;
+  const known = queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey))?.event;
+  if (!known || known.created_at < event.created_at) {
+    queryClient.setQueryData<AuthorProfile>(authorQueryKey(pubkey), parseAuthorEvent(event));
+  }
+  markProfileSettled(pubkey);
+}
+
+/** Whether this device has ever asked the relays for the profile. */
+export async function wasLookedUp(pubkey: string): Promise<boolean> {
+  await freshness.ready();
+  return lastLookupMs(pubkey) !== undefined;
+}
+
+export function resetProfileFreshness(): void {
+  lookups.clear();
+  resetProfilesPending();
+}
+
+async function syncProfiles({ signal }: SyncRun): Promise<void> {
+  if (!source || wanted.size === 0) return;
+  const { nostr, queryClient } = source;
+  await freshness.ready();
+  await sleep(GATHER_MS, signal);
+  if (signal.aborted) return;
+  const store = await getEventStore();
+  const authors = [...wanted.keys()];
+  for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors }]))) {
+    noteLookup(pubkey, { ...lookupOf(pubkey), isFound: true });
+    seedAuthorProfile(queryClient, pubkey, event);
+  }
+  const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
+  if (asked.length === 0 || signal.aborted) return;
+
+  const startMs = performance.now();
+  const generation = hintGeneration;
+  const answers = newestByAuthor(await requestProfiles(nostr, asked, signal));
+  perfSample(
+    signal.aborted ? 'profiles.run (torn down)' : 'profiles.run',
+    performance.now() - startMs,
+    asked.length,
+    'pubkeys',
+  );
+  for (const [pubkey, event] of answers) {
+    store.event(event).catch(() => {}); // The next start asks for it again.
+    freshness.set(pubkey, deviceMs());
+    noteLookup(pubkey, { isFound: true, misses: 0, hintGeneration: generation });
+    seedAuthorProfile(queryClient, pubkey, event);
+  }
+  // Who was cut off in the middle has not heard everyone.
+  if (signal.aborted) return;
+  for (const pubkey of asked.filter((key) => !answers.has(key))) {
+    const known = lookupOf(pubkey);
+    freshness.set(pubkey, deviceMs());
+    noteLookup(pubkey, { ...known, misses: known.misses + 1, hintGeneration: generation });
+    markProfileSettled(pubkey);
+  }
+}
+
+/** From the account's relays person by person, which the pool merges, and from hinted ones in large requests. */
+async function requestProfiles(nostr: RelayPool, pubkeys: readonly string[], signal: AbortSignal): Promise<Rumor[]> {
+  const limited = AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]);
+  const ask = async (relays: Pick<RelayClient, 'query'>, authors: readonly string[]) => {
+    const filter: NostrFilter = { kinds: [0], authors, limit: authors.length };
+    return relays.query([filter], { signal: limited }).catch(() => []);
+  };
+  const chunks = chunksOf(pubkeys);
+  const hinted = [...hints.keys()].slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
+  const answers = await Promise.all([
+    ...pubkeys.map((pubkey) => ask(nostr, [pubkey])),
+    ...hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))),
+  ]);
+  return answers.flat();
+}
+
+/** A new want runs the job at once for these. Who has no profile is worth it less and less often. */
+function isWorthForcing(pubkey: string): boolean {
+  const { misses } = lookupOf(pubkey);
+  return isStale(pubkey, Math.min(MISSING_FRESH_MS * 2 ** (Math.max(1, misses) - 1), MAX_MISSING_FRESH_MS));
+}
+
+function isStale(pubkey: string, missingFreshMs: number): boolean {
+  const lastMs = lastLookupMs(pubkey);
+  const lookup = lookupOf(pubkey);
+  if (lastMs === undefined || (!lookup.isFound && lookup.hintGeneration !== hintGeneration)) return true;
+  return deviceMs() - lastMs > (lookup.isFound ? FOUND_FRESH_MS : missingFreshMs);
+}
+
+/** A lookup ahead of the clock is from before the clock was set back. */
+function lastLookupMs(pubkey: string): number | undefined {
+  const ms = freshness.get(pubkey);
+  return ms !== undefined && ms <= deviceMs() ? ms : undefined;
+}
+
+const lookupOf = (pubkey: string): Lookup => lookups.get(pubkey) ?? NEVER;
+
+function noteLookup(pubkey: string, lookup: Lookup): void {
+  const [oldest] = lookups.keys();
+  if (oldest !== undefined && lookups.size >= MAX_LOOKUPS && !lookups.has(pubkey)) lookups.delete(oldest);
+  lookups.set(pubkey, lookup);
+}
+
+function newestByAuthor(events: readonly Rumor[]): Map<string, Rumor> {
+  const newest = new Map<string, Rumor>();
+  for (const event of events) {
+    const known = newest.get(event.pubkey);
+    if (!known || known.created_at < event.created_at) newest.set(event.pubkey, event);
+  }
+  return newest;
+}
+
+const chunksOf = (pubkeys: readonly string[]): string[][] =>
+  Array.from({ length: Math.ceil(pubkeys.length / AUTHORS_A_REQUEST) }, (_, index) =>
+    pubkeys.slice(index * AUTHORS_A_REQUEST, (index + 1) * AUTHORS_A_REQUEST),
+  );
+
+function countUp<Key>(counts: Map<Key, number>, key: Key): void {
+  counts.set(key, (counts.get(key) ?? 0) + 1);
+}
+
+function countDown<Key>(counts: Map<Key, number>, key: Key): void {
+  const count = (counts.get(key) ?? 0) - 1;
+  if (count > 0) counts.set(key, count);
+  else counts.delete(key);
+}

@@ -1,0 +1,152 @@
+import 'fake-indexeddb/auto';
+import { onlineManager, QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, type ReactNode } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { CurrentUser } from '../contracts/account.ts';
+import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
+import { parsePubkey } from '../contracts/ids.ts';
+import { CurrentUserContext } from '../publish/current-user-context.ts';
+import { listOutbox } from '../publish/outbox.ts';
+import { NostrProvider } from '../relay/nostr-provider.tsx';
+import { getEventStore } from '../store/event-store.ts';
+import { wipeLocalDatabases } from '../store/local-db.ts';
+import { EventStoreProvider } from '../store/use-event-store.tsx';
+import { MuteListContext } from './mute-list-context.ts';
+import { useCurrentUserProfile, useKnownAuthor } from './use-author.ts';
+import { useSetUserStatus, useUserStatus } from './use-user-status.ts';
+
+const ana = parsePubkey('a'.repeat(64))!;
+const user: CurrentUser['user'] = {
+  method: 'nsec',
+  pubkey: ana,
+  signer: {
+    getPublicKey: async () => ana,
+    signEvent: async (template: EventTemplate) => ({
+      ...template,
+      pubkey: ana,
+      id: `${template.content}-id`,
+      sig: 's',
+    }),
+  },
+};
+const event = (fields: Partial<NostrEvent>): NostrEvent => ({
+  id: 'id',
+  pubkey: ana,
+  kind: 0,
+  created_at: 1,
+  tags: [],
+  content: '',
+  sig: 's',
+  ...fields,
+});
+
+let root: Root;
+let queryClient: QueryClient;
+
+async function render(screen: ReactNode, muted: readonly string[] = []) {
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const mutes = { mutedPubkeys: new Set(muted), ready: true, wireReady: true, configReady: true };
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <EventStoreProvider>
+          <CurrentUserContext value={{ user, users: [] }}>
+            <MuteListContext value={mutes}>
+              <NostrProvider relaySets={relaySets}>{screen}</NostrProvider>
+            </MuteListContext>
+          </CurrentUserContext>
+        </EventStoreProvider>
+      </QueryClientProvider>,
+    ),
+  );
+}
+
+async function until(check: () => void) {
+  for (let tries = 0; ; tries++) {
+    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
+    try {
+      return check();
+    } catch (error) {
+      if (tries > 200) throw error;
+    }
+  }
+}
+
+beforeEach(() => {
+  root = createRoot(document.createElement('div'));
+  queryClient = new QueryClient();
+  // Nothing here needs a network.
+  onlineManager.setOnline(false);
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  onlineManager.setOnline(true);
+  await wipeLocalDatabases();
+});
+
+describe('a profile that the device has', () => {
+  const seen: ReturnType<typeof useCurrentUserProfile>[] = [];
+  function Screen() {
+    seen.push(useCurrentUserProfile());
+    return null;
+  }
+  beforeEach(async () => {
+    const content = JSON.stringify({ name: 'Ana', picture: 'https://pictures.example/ana.png', nip05: 'nobody@host' });
+    await (await getEventStore()).event(event({ content }));
+  });
+
+  test('shows its person without a network', async () => {
+    await render(<Screen />);
+    await until(() => expect(seen.at(-1)?.metadata).toMatchObject({ name: 'Ana', nip05: undefined }));
+    expect(seen.at(-1)?.metadata?.picture).toContain('ana.png');
+  });
+
+  test('shows no picture of someone muted', async () => {
+    await render(<Screen />, [ana]);
+    await until(() => expect(seen.at(-1)?.metadata).toMatchObject({ name: 'Ana', picture: undefined }));
+  });
+});
+
+test('a name is waited for for twenty seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const pending: boolean[] = [];
+  function Screen() {
+    pending.push(useKnownAuthor('b'.repeat(64)).pending);
+    return null;
+  }
+  await render(<Screen />);
+  await act(() => vi.advanceTimersByTimeAsync(19_999));
+  expect(pending.at(-1)).toBe(true);
+  await act(() => vi.advanceTimersByTimeAsync(1));
+  expect(pending.at(-1)).toBe(false);
+  vi.useRealTimers();
+});
+
+describe('a status', () => {
+  let status: ReturnType<typeof useUserStatus>['data'];
+  let setStatus: ReturnType<typeof useSetUserStatus>['mutateAsync'];
+  function Screen() {
+    status = useUserStatus(ana).data;
+    setStatus = useSetUserStatus().mutateAsync;
+    return null;
+  }
+
+  test('that is set offline waits in the outbox', async () => {
+    await render(<Screen />);
+    await act(async () => {
+      await expect(setStatus({ content: ' Away ', link: ' https://a.example ' })).rejects.toMatchObject({
+        name: 'PublishQueuedError',
+      });
+    });
+    const [queued] = (await act(listOutbox)).map(({ event: { content, tags } }) => [content, ...tags.slice(0, 2)]);
+    expect(queued).toEqual(['Away', ['d', 'general'], ['r', 'https://a.example']]);
+  });
+
+  test('that the device has shows without a network', async () => {
+    const tags = [['d', 'general']];
+    await (await getEventStore()).event(event({ kind: 30_315, content: 'Reading', tags }));
+    await render(<Screen />);
+    await until(() => expect(status?.status?.content).toBe('Reading'));
+  });
+});

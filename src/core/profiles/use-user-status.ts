@@ -1,0 +1,72 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useContext } from 'react';
+import type { NostrFilter, Rumor } from '../contracts/events.ts';
+import { userStatusQueryKey } from '../names/query-keys.ts';
+import { CurrentUserContext } from '../publish/current-user-context.ts';
+import { useNostrPublish } from '../publish/use-nostr-publish.ts';
+import { newerFirst } from '../relay/newest-editions.ts';
+import { useNostr } from '../relay/nostr-provider.tsx';
+import { useEventStore } from '../store/use-event-store.tsx';
+import { useLocalStoreSeed } from './use-local-store-seed.ts';
+import { parseUserStatus, USER_STATUS_KIND, type UserStatus } from './user-status.ts';
+
+type StatusData = { readonly status?: UserStatus };
+
+const GENERAL = 'general';
+const KEPT_MS = 600_000;
+
+const eventOf = ({ status }: StatusData): Rumor | undefined => status?.event;
+
+export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const queryKey = userStatusQueryKey(type, pubkey);
+  const filter: NostrFilter = { kinds: [USER_STATUS_KIND], authors: pubkey ? [pubkey] : [], '#d': [type] };
+
+  useLocalStoreSeed({ queryKey: pubkey ? queryKey : undefined, filter, toData: parseUserStatus, getEvent: eventOf });
+  return useQuery<StatusData>({
+    queryKey,
+    queryFn: async ({ signal }) => {
+      const [found] = await nostr.query([{ ...filter, limit: 1 }], { signal });
+      const cached = queryClient.getQueryData<StatusData>(queryKey);
+      if (!found && cached?.status) return cached;
+      const store = await eventStore;
+      if (found) store.event(found).catch(() => {}); // The relays have it.
+      // The device may know a newer one that has not reached the relays yet.
+      const stored = await store.query([filter]).catch(() => []);
+      const [newest] = [...(found ? [found] : []), ...stored].toSorted(newerFirst);
+      return newest ? parseUserStatus(newest) : {};
+    },
+    enabled: Boolean(pubkey),
+    staleTime: Infinity,
+    gcTime: KEPT_MS,
+    refetchOnWindowFocus: false,
+    retry: 1,
+  });
+}
+
+export interface StatusChange {
+  /** Nothing clears the status. */
+  readonly content: string;
+  readonly link?: string;
+  readonly type?: string;
+  readonly emojiTags?: readonly (readonly string[])[];
+}
+
+/** Publishes the signed-in account's status. */
+export function useSetUserStatus() {
+  const queryClient = useQueryClient();
+  const { user } = useContext(CurrentUserContext);
+  const { mutateAsync: publish } = useNostrPublish();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ content, link = '', type = GENERAL, emojiTags = [] }: StatusChange) => {
+      const text = content.trim();
+      const details = text ? [...(link.trim() ? [['r', link.trim()]] : []), ...emojiTags] : [];
+      const event = await publish({ kind: USER_STATUS_KIND, content: text, tags: [['d', type], ...details] });
+      if (user) queryClient.setQueryData<StatusData>(userStatusQueryKey(type, user.pubkey), parseUserStatus(event));
+      return event;
+    },
+  });
+}

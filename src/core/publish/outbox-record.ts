@@ -1,0 +1,63 @@
+import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
+import type { NostrEvent, Rumor } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+
+/** A signed event that still has to reach a relay: one relay, each of a set, or any of those the pool publishes to. */
+export interface OutboxRecord {
+  readonly id: string;
+  readonly event: NostrEvent;
+  readonly relay?: string;
+  /** Those that have not taken it yet. Never empty, and never beside `relay`. */
+  readonly relays?: readonly RelayUrl[];
+  /** All times are milliseconds of this device's clock. */
+  readonly enqueuedAt: number;
+  readonly attempts: number;
+  /** Then it is dropped unsent. */
+  readonly expiresAt?: number;
+  readonly nextAttemptAt?: number;
+  readonly lastError?: string;
+}
+
+const MAX_DELAY_EXPONENT = 8;
+
+export const retryDelayMs = (failures: number): number => 2 ** Math.min(failures, MAX_DELAY_EXPONENT) * 1000;
+
+/** A next attempt further away than any delay was set by a clock that ran ahead. */
+export const isDue = ({ nextAttemptAt = 0 }: OutboxRecord, nowMs: number): boolean =>
+  nextAttemptAt <= nowMs || nextAttemptAt > nowMs + retryDelayMs(MAX_DELAY_EXPONENT);
+
+export const hasSignature = ({ sig }: Partial<NostrEvent>): boolean => typeof sig === 'string' && sig !== '';
+
+export const isReplaceableOrAddressableKind = (kind: number): boolean =>
+  isReplaceableKind(kind) || isAddressableKind(kind);
+
+/** Shared by the editions of one event that go to the same kind of target; of these only the newest is sent. */
+export function outboxSupersedeKey(
+  { kind, pubkey, tags }: Rumor,
+  relay?: string,
+  relays?: readonly string[],
+): string | undefined {
+  if (!isReplaceableOrAddressableKind(kind)) return undefined;
+  const edition = `${relay ?? (relays ? '@explicit' : '*')}:${kind}:${pubkey}`;
+  return isAddressableKind(kind) ? `${edition}:${tags.find(([name]) => name === 'd')?.[1] ?? ''}` : edition;
+}
+
+export function isOutboxRecord(value: unknown): value is OutboxRecord {
+  const { id, event, relay, relays } = asFields<OutboxRecord>(value);
+  const { id: eventId, pubkey, kind, tags, sig } = asFields<NostrEvent>(event);
+  return (
+    isFilledText(id) &&
+    typeof eventId === 'string' &&
+    typeof pubkey === 'string' &&
+    typeof kind === 'number' &&
+    Array.isArray(tags) &&
+    isFilledText(sig) &&
+    (relays === undefined || (relay === undefined && isFilledTextList(relays)))
+  );
+}
+
+const asFields = <Type>(value: unknown): { readonly [Key in keyof Type]?: unknown } =>
+  typeof value === 'object' && value !== null ? value : {};
+const isFilledText = (value: unknown): boolean => typeof value === 'string' && value !== '';
+const isFilledTextList = (value: unknown): boolean =>
+  Array.isArray(value) && value.length > 0 && value.every((item) => typeof item === 'string');

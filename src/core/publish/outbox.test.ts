@@ -1,0 +1,177 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { NostrEvent } from '../contracts/events.ts';
+import { outboxKey } from '../names/kv-prefixes.ts';
+import { getLocalDb } from '../store/local-db.ts';
+import { isDue } from './outbox-record.ts';
+import {
+  deleteOutboxRecord,
+  dropAcceptedOutboxTargets,
+  enqueueOutbox,
+  listOutbox,
+  markOutboxAttemptFailed,
+  signedCopyForRetry,
+} from './outbox.ts';
+
+const { kv } = getLocalDb();
+const [A, B, C] = ['wss://a.example', 'wss://b.example', 'wss://c.example'];
+
+const event = (fields: Partial<NostrEvent>): NostrEvent => ({
+  id: 'e',
+  pubkey: 'ana',
+  kind: 10_002,
+  created_at: 100,
+  tags: [],
+  content: '',
+  sig: 'signed',
+  ...fields,
+});
+/** Who still has to get what. */
+const waiting = async () => (await listOutbox()).map(({ id, relay, relays }) => [id, relay ?? relays ?? 'any']);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  for (const { key } of await kv.list({ prefix: '' })) await kv.delete(key);
+});
+
+describe('of the editions of one list only the newest waits', () => {
+  const older = event({ id: 'old', created_at: 100 });
+  const newer = event({ id: 'new', created_at: 101 });
+
+  test('it inherits the relays that earlier ones still had to reach', async () => {
+    await enqueueOutbox(older, undefined, [A, B]);
+    await enqueueOutbox(newer, undefined, [B, C]);
+    expect(await waiting()).toEqual([['new', [B, C, A]]]);
+  });
+
+  test('an older one that comes late only adds its relays', async () => {
+    await enqueueOutbox(newer, undefined, [A]);
+    await enqueueOutbox(older, undefined, [A, `${B}/`]);
+    expect(await waiting()).toEqual([['new', [A, B]]]);
+  });
+
+  test('without inheritance the older one keeps the relays that only it goes to, or is refused', async () => {
+    const alone = { inheritPendingTargets: false };
+    await enqueueOutbox(older, undefined, [B, C], alone);
+    await enqueueOutbox(newer, undefined, [A, B], alone);
+    expect(await waiting()).toEqual([
+      ['new', [A, B]],
+      ['old', [C]],
+    ]);
+    await expect(enqueueOutbox(event({ id: 'oldest', created_at: 99 }), undefined, [A], alone)).rejects.toMatchObject({
+      name: 'PublishOutboxConflictError',
+    });
+  });
+
+  test.each([
+    ['in one second the lower id wins', { id: 'b' }, { id: 'a' }, ['a']],
+    ['in one second the higher id loses', { id: 'a' }, { id: 'b' }, ['a']],
+    [
+      'documents with other names',
+      { id: 'a', kind: 30_078, tags: [['d', 'a']] },
+      { id: 'b', kind: 30_078 },
+      ['a', 'b'],
+    ],
+    ['other authors', { id: 'a', pubkey: 'ben' }, { id: 'b' }, ['a', 'b']],
+    ['notes are no editions', { id: 'a', kind: 1 }, { id: 'b', kind: 1 }, ['a', 'b']],
+  ])('%s', async (_, first, second, expected) => {
+    await enqueueOutbox(event(first));
+    await enqueueOutbox(event(second));
+    expect((await listOutbox()).map(({ id }) => id)).toEqual(expected);
+  });
+
+  test('what is for one relay and what is for any don’t replace each other', async () => {
+    await enqueueOutbox(older, A);
+    await enqueueOutbox(newer);
+    expect(await waiting()).toEqual([
+      ['new', 'any'],
+      ['old', A],
+    ]);
+  });
+});
+
+test('the same event queued again reaches all relays named for it', async () => {
+  await enqueueOutbox(event({}), A);
+  await enqueueOutbox(event({}), undefined, [B]);
+  await enqueueOutbox(event({}), undefined, [C, B]);
+  expect(await waiting()).toEqual([['e', [A, B, C]]]);
+});
+
+test('a set of relays shrinks as they accept, and goes with the last', async () => {
+  await enqueueOutbox(event({}), undefined, [A, B, C]);
+  await dropAcceptedOutboxTargets('e', [A, B], [B]);
+  expect(await waiting()).toEqual([['e', [B, C]]]);
+  await dropAcceptedOutboxTargets('e', [`${B}/`, C], []);
+  expect(await waiting()).toEqual([]);
+});
+
+test('each failure doubles the pause up to 256 seconds', async () => {
+  await enqueueOutbox(event({}));
+  const pausesSecs: number[] = [];
+  for (let failures = 0; failures < 10; failures++) {
+    await markOutboxAttemptFailed('e', new Error('blocked: not you'));
+    const [record] = await listOutbox();
+    pausesSecs.push((record!.nextAttemptAt! - Date.now()) / 1000);
+  }
+  expect(pausesSecs).toEqual([2, 4, 8, 16, 32, 64, 128, 256, 256, 256]);
+  expect(await listOutbox()).toMatchObject([{ attempts: 10, lastError: 'blocked: not you' }]);
+});
+
+test.each([
+  ['without a failure', undefined, true],
+  ['whose pause is over', 1_000, true],
+  ['that pauses', 1_001, false],
+  ['that pauses longer than any, since the clock was ahead', 300_000, true],
+])('whether a record is due: one %s', (_, nextAttemptAt, expected) => {
+  const record = { id: 'e', event: event({}), enqueuedAt: 0, attempts: 1, nextAttemptAt };
+  expect(isDue(record, 1_000)).toBe(expected);
+});
+
+test('what has expired is gone, unless it is queued anew', async () => {
+  const soon = { expiresAt: Date.now() + 1_000 };
+  await enqueueOutbox(event({ id: 'a', kind: 1 }), undefined, undefined, soon);
+  await enqueueOutbox(event({ id: 'b', kind: 1 }), undefined, undefined, soon);
+  vi.setSystemTime(Date.now() + 1_000);
+  const listing = listOutbox();
+  await enqueueOutbox(event({ id: 'b', kind: 1 }));
+  expect(await listing).toEqual([]);
+  await vi.waitFor(async () => expect(await kv.get(outboxKey('a'))).toBeUndefined());
+  expect(await waiting()).toEqual([['b', 'any']]);
+});
+
+test.each([
+  ['one relay beside a set', [A, [B]], 'Specify either one relay or an explicit relay set'],
+  ['a set without a relay', [undefined, ['https://no-relay.example']], 'without a relay destination'],
+] as const)('%s is refused', async (_, [relay, relays], message) => {
+  await expect(enqueueOutbox(event({}), relay, relays)).rejects.toThrow(message);
+});
+
+test('a store that loses the write is found out, and the jobs behind go on', async () => {
+  vi.spyOn(kv, 'set').mockResolvedValueOnce();
+  const lost = enqueueOutbox(event({ id: 'lost', kind: 1 }));
+  const kept = enqueueOutbox(event({ id: 'kept', kind: 1 }));
+  await expect(lost).rejects.toThrow('Publish outbox write could not be verified');
+  await kept;
+  expect(await waiting()).toEqual([['kept', 'any']]);
+});
+
+test('foreign values under the prefix are neither sent nor deleted', async () => {
+  const unsigned = { id: 'x', event: event({ sig: '' }), enqueuedAt: 1, attempts: 0 };
+  await kv.set(outboxKey('x'), unsigned);
+  await enqueueOutbox(event({ sig: '' }));
+  expect(await listOutbox()).toEqual([]);
+  expect(await kv.get(outboxKey('x'))).toEqual(unsigned);
+});
+
+test('a message without its signature is sent again from the outbox, or not at all', async () => {
+  const { sig, ...rumor } = event({});
+  await expect(signedCopyForRetry(rumor)).rejects.toThrow('its signature was not kept');
+  await enqueueOutbox(event({}));
+  expect(await signedCopyForRetry(rumor)).toMatchObject({ id: 'e', sig });
+  await deleteOutboxRecord('e');
+  expect(await signedCopyForRetry(event({}))).toEqual(event({}));
+});

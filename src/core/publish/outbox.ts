@@ -1,0 +1,160 @@
+// Signed events that still have to reach a relay. They outlive the page, so that neither a dead network nor a reload
+// loses what somebody has written. All tabs share them, and every change is made under one lock.
+import { deviceMs } from '../clock.ts';
+import { normalizeRelayList } from '../config/relay-url.ts';
+import { PublishOutboxConflictError } from '../contracts/errors.ts';
+import type { NostrEvent } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { KvStore } from '../contracts/store.ts';
+import { OUTBOX_KEY_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
+import { OUTBOX_LOCK } from '../names/locks.ts';
+import { newerFirst } from '../relay/newest-editions.ts';
+import { getLocalDb } from '../store/local-db.ts';
+import { hasSignature, isOutboxRecord, outboxSupersedeKey, retryDelayMs, type OutboxRecord } from './outbox-record.ts';
+import { withTabLock } from './tab-locks.ts';
+
+export interface OutboxEnqueueOptions {
+  /**
+   * Whether this edition also goes where earlier ones still had to go, and a newer one that waits already goes where
+   * this one should. Without it a newer one that waits is a `PublishOutboxConflictError`. True unless said otherwise.
+   */
+  readonly inheritPendingTargets?: boolean;
+  /** By this device's clock, in milliseconds. */
+  readonly expiresAt?: number;
+}
+
+/** Resolves once the event is kept for one relay, for each of a set, or for those that the pool publishes to. */
+export async function enqueueOutbox(
+  event: NostrEvent,
+  relay?: string,
+  relays?: readonly string[],
+  options: OutboxEnqueueOptions = {},
+): Promise<void> {
+  if (!hasSignature(event)) return;
+  if (relay && relays) throw new Error('Specify either one relay or an explicit relay set');
+  const targets = relays && normalizeRelayList(relays);
+  if (targets?.length === 0) throw new Error('Cannot queue an explicit publish without a relay destination');
+  await withOutboxLock(async () => {
+    const own = await readOutboxRecord(event.id);
+    if (own && !isExpired(own)) await addTargets(own, relay, targets);
+    else await addRecord({ id: event.id, event, relay, relays: targets, enqueuedAt: deviceMs(), attempts: 0 }, options);
+  });
+}
+
+/** The oldest first. What has expired goes. */
+export async function listOutbox(): Promise<OutboxRecord[]> {
+  const records = await readOutboxRecords();
+  const expired = records.filter(isExpired);
+  // Not waited for: whoever lists may hold the lock.
+  if (expired.length > 0) void withOutboxLock(() => deleteExpired(expired)).catch(() => {});
+  return records
+    .filter((record) => !isExpired(record))
+    .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
+}
+
+/** What waits for this event, also when it has just been changed in another tab. */
+export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undefined> => {
+  const value = await kv().get(outboxKey(id));
+  return isOutboxRecord(value) ? value : undefined;
+};
+
+/** Of a set of relays only those remain that were not asked or have refused. */
+export const dropAcceptedOutboxTargets = (
+  id: string,
+  attempted: readonly string[],
+  rejected: readonly string[],
+): Promise<void> =>
+  withOutboxLock(async () => {
+    const record = await readOutboxRecord(id);
+    if (!record?.relays) return;
+    const refused = new Set(normalizeRelayList(rejected));
+    const accepted = new Set(normalizeRelayList(attempted).filter((url) => !refused.has(url)));
+    await keepTargets(record, (url) => !accepted.has(url));
+  });
+
+export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<void> =>
+  withOutboxLock(async () => {
+    const record = await readOutboxRecord(id);
+    if (!record) return;
+    const attempts = record.attempts + 1;
+    const lastError = error instanceof Error ? error.message : String(error);
+    await writeRecord({ ...record, attempts, lastError, nextAttemptAt: deviceMs() + retryDelayMs(attempts) });
+  });
+
+export const deleteOutboxRecord = (id: string): Promise<void> => withOutboxLock(() => kv().delete(outboxKey(id)));
+
+/** The event in a form that relays take: the device database keeps no signatures, but the outbox does. */
+export async function signedCopyForRetry(event: Omit<NostrEvent, 'sig'> & { readonly sig?: string }) {
+  if (hasSignature(event)) return event as NostrEvent;
+  const record = await readOutboxRecord(event.id);
+  if (!record) throw new Error('This message can no longer be sent: its signature was not kept.');
+  return record.event;
+}
+
+const kv = (): KvStore => getLocalDb().kv;
+const withOutboxLock = <Result>(job: () => Promise<Result>): Promise<Result> => withTabLock(OUTBOX_LOCK, job);
+const writeRecord = (record: OutboxRecord): Promise<void> => kv().set(outboxKey(record.id), record);
+const isExpired = ({ expiresAt = Infinity }: OutboxRecord): boolean => expiresAt <= deviceMs();
+
+async function readOutboxRecords(): Promise<OutboxRecord[]> {
+  const entries = await kv().list({ prefix: OUTBOX_KEY_PREFIX });
+  return entries.map(({ value }) => value).filter(isOutboxRecord);
+}
+
+/** Some may have been queued anew since they were listed. */
+async function deleteExpired(records: readonly OutboxRecord[]): Promise<void> {
+  for (const { id } of records) {
+    const record = await readOutboxRecord(id);
+    if (record && isExpired(record)) await kv().delete(outboxKey(id));
+  }
+}
+
+/** Keeps a new event and settles what it supersedes. */
+async function addRecord(record: OutboxRecord, options: OutboxEnqueueOptions): Promise<void> {
+  const { event, relay, relays } = record;
+  const { inheritPendingTargets: inherits = true, expiresAt } = options;
+  const key = outboxSupersedeKey(event, relay, relays);
+  const siblings = key === undefined ? [] : (await listOutbox()).filter((other) => keyOf(other) === key);
+  const [newest] = siblings.toSorted((a, b) => newerFirst(a.event, b.event));
+  if (newest && newerFirst(newest.event, event) < 0) {
+    if (!inherits) throw new PublishOutboxConflictError();
+    await addTargets(newest, relay, relays);
+    return;
+  }
+  const inherited = inherits ? siblings.flatMap((sibling) => sibling.relays ?? []) : [];
+  const targets = relays && normalizeRelayList([...relays, ...inherited]);
+  await writeRecord({ ...record, relays: targets, expiresAt });
+  await verifyRecord(record.id, relay, targets);
+  try {
+    for (const sibling of siblings) await keepTargets(sibling, (url) => !inherits && !relays?.includes(url));
+  } catch {
+    // An old edition that stays is refused by the relays that have the new one.
+  }
+}
+
+const keyOf = ({ event, relay, relays }: OutboxRecord): string | undefined => outboxSupersedeKey(event, relay, relays);
+
+async function addTargets(record: OutboxRecord, relay?: string, relays?: readonly RelayUrl[]): Promise<void> {
+  if (relays) {
+    const known = record.relay ? [record.relay] : (record.relays ?? []);
+    await writeRecord({ ...record, relay: undefined, relays: normalizeRelayList([...known, ...relays]) });
+  }
+  await verifyRecord(record.id, relay, relays);
+}
+
+/** A record without a set, or with nothing left of it, is deleted. */
+async function keepTargets(record: OutboxRecord, isKept: (url: RelayUrl) => boolean): Promise<void> {
+  const relays = normalizeRelayList(record.relays ?? []).filter(isKept);
+  if (relays.length > 0) await writeRecord({ ...record, relay: undefined, relays });
+  else await kv().delete(outboxKey(record.id));
+}
+
+/** Stores may lose writes without a word, and callers tell people that their event is safe. */
+async function verifyRecord(id: string, relay?: string, relays: readonly RelayUrl[] = []): Promise<void> {
+  const stored = await readOutboxRecord(id);
+  const targets = new Set<string>(stored?.relays ?? (stored?.relay ? [stored.relay] : []));
+  const expected = relay ? [relay] : relays;
+  if (!stored || !expected.every((url) => targets.has(url))) {
+    throw new Error('Publish outbox write could not be verified');
+  }
+}

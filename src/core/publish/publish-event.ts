@@ -1,0 +1,158 @@
+// How the signed-in account publishes: the event is signed, kept on the device, and only then sent.
+import { nowSeconds } from '../clock.ts';
+import { APP_NAME } from '../config/build-config.ts';
+import { normalizeRelayList } from '../config/relay-url.ts';
+import type { SignedInUser } from '../contracts/account.ts';
+import { isPublishOutboxConflictError, PublishQueuedError } from '../contracts/errors.ts';
+import type { EventTemplate, NostrEvent, Rumor } from '../contracts/events.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import type { EventStore } from '../contracts/store.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { deliveryLock } from '../names/locks.ts';
+import { recordOwnEventId } from '../store/push-state.ts';
+import { deliverEvent, type PublishTargets } from './deliver-event.ts';
+import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
+import { enqueueOutbox } from './outbox.ts';
+import { publishTimeoutFor } from './publish-to-relay-set.ts';
+import { holdTabLock } from './tab-locks.ts';
+
+const NOT_LOGGED_IN = { id: 'useNostrPublish.notLoggedIn', defaultMessage: 'User is not logged in' };
+const NO_RELAYS = {
+  id: 'useNostrPublish.noRelays',
+  defaultMessage: 'Add at least one relay before publishing this account state',
+};
+const PUBKEY_MISMATCH = {
+  id: 'useNostrPublish.pubkeyMismatch',
+  defaultMessage:
+    'Signed event pubkey does not match the currently selected account. Please check your signer configuration.',
+};
+const PARTIALLY_QUEUED = {
+  id: 'useNostrPublish.partiallyQueued',
+  defaultMessage: 'Queued for {count, plural, one {# relay} other {# relays}} that did not accept it',
+};
+const NONE_ACCEPTED = {
+  id: 'useNostrPublish.noneAccepted',
+  defaultMessage: 'No requested relay accepted the event',
+};
+const UNSIGNED = {
+  id: 'useNostrPublish.unsigned',
+  defaultMessage: 'Cannot re-publish an unsigned event (its signature was not preserved).',
+};
+
+export interface PublishRequest {
+  readonly kind: number;
+  readonly content?: string;
+  /** The program adds its own "client" tag in the place of any other. */
+  readonly tags?: readonly (readonly string[])[];
+  /** In relay time; now, unless given. */
+  readonly created_at?: number;
+  /** The edition that this one replaces. */
+  readonly prev?: Pick<Rumor, 'tags'>;
+  /** The one relay that the event is for. */
+  readonly relay?: string;
+  /** Each of these is to get the event. With neither, the relays of the account's choice. */
+  readonly relays?: readonly string[];
+  /** See `OutboxEnqueueOptions`. */
+  readonly inheritPendingTargets?: boolean;
+  readonly onSigned?: (event: NostrEvent) => void;
+  /** The event is safe: it will go out, even if not now. */
+  readonly onQueued?: (event: NostrEvent) => void;
+}
+
+export interface Publisher {
+  readonly nostr: RelayPool;
+  readonly eventStore: Promise<EventStore>;
+  readonly user: SignedInUser | undefined;
+}
+
+/** Resolves when the relays have the event. A `PublishQueuedError` says that it waits for them in the outbox. */
+export async function publishEvent(publisher: Publisher, request: PublishRequest): Promise<NostrEvent> {
+  const { user } = publisher;
+  if (!user) throw new Error(translate(NOT_LOGGED_IN));
+  const targets = parseTargets(request);
+  const event = await user.signer.signEvent(completeTemplate(request, nowSeconds()));
+  if (event.pubkey !== user.pubkey) throw new Error(translate(PUBKEY_MISMATCH));
+  const publishing = keepAndSend({ ...publisher, user }, event, targets, request);
+  holdTabLock(deliveryLock(event.id), publishing);
+  await publishing;
+  return event;
+}
+
+/** Sends a signed event again, as it is. */
+export async function republishEvent(
+  { nostr, user }: Pick<Publisher, 'nostr' | 'user'>,
+  { event, relay }: { readonly event: NostrEvent; readonly relay?: string },
+): Promise<NostrEvent> {
+  if (!hasSignature(event)) throw new Error(translate(UNSIGNED));
+  await recordOwnEventId(event.id);
+  const signal = AbortSignal.timeout(publishTimeoutFor(user?.method));
+  await (relay ? nostr.relay(relay) : nostr).event(event, { signal });
+  return event;
+}
+
+export function completeTemplate(
+  { kind, content = '', tags = [], created_at, prev }: PublishRequest,
+  nowSecs: number,
+): EventTemplate {
+  const createdAtSecs = created_at ?? nowSecs;
+  const complete = tags.filter(([name]) => name !== 'client').map((tag) => [...tag]);
+  complete.push(['client', APP_NAME]);
+  if (isReplaceableOrAddressableKind(kind) && publishedAt(complete) === undefined) {
+    const first = prev ? publishedAt(prev.tags) : String(createdAtSecs);
+    if (first !== undefined) complete.push(['published_at', first]);
+  }
+  return { kind, content, tags: complete, created_at: createdAtSecs };
+}
+
+const publishedAt = (tags: readonly (readonly string[])[]): string | undefined =>
+  tags.find(([name]) => name === 'published_at')?.[1];
+
+/** An address that is none would wait in the outbox for ever, so it is refused before anybody signs. */
+function parseTargets({ relay, relays }: PublishRequest): PublishTargets {
+  if (relay && relays) throw new Error('Specify either relay or relays, not both');
+  if (!relay && !relays) return {};
+  const urls = normalizeRelayList(relays ?? [relay ?? '']);
+  if (urls.length === 0) throw new Error(translate(NO_RELAYS));
+  return relays ? { relays: urls } : { relay: urls[0] };
+}
+
+async function keepAndSend(
+  { nostr, eventStore, user }: Publisher & { readonly user: SignedInUser },
+  event: NostrEvent,
+  targets: PublishTargets,
+  { inheritPendingTargets, onSigned, onQueued }: PublishRequest,
+): Promise<void> {
+  await recordOwnEventId(event.id);
+  eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {}); // The relays will have it.
+  const isQueued = await enqueue(event, targets, inheritPendingTargets);
+  onSigned?.(event);
+  if (isQueued) onQueued?.(event);
+  try {
+    await send(nostr, event, targets, publishTimeoutFor(user.method));
+  } catch (error) {
+    throw isQueued ? new PublishQueuedError(event, error) : error;
+  }
+}
+
+/** Whether the outbox has the event. Without it there is still the one try that follows. */
+async function enqueue(
+  event: NostrEvent,
+  { relay, relays }: PublishTargets,
+  inheritPendingTargets: boolean | undefined,
+): Promise<boolean> {
+  try {
+    await enqueueOutbox(event, relay, relays, { inheritPendingTargets });
+    return true;
+  } catch (error) {
+    if (isPublishOutboxConflictError(error)) throw error;
+    return false;
+  }
+}
+
+async function send(nostr: RelayPool, event: NostrEvent, targets: PublishTargets, timeoutMs: number): Promise<void> {
+  const { accepted, rejected } = await deliverEvent(nostr, event, targets, timeoutMs);
+  if (rejected.length === 0) return;
+  throw new Error(
+    accepted.length > 0 ? translate(PARTIALLY_QUEUED, { count: rejected.length }) : translate(NONE_ACCEPTED),
+  );
+}

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import type { NostrEvent } from '../contracts/events.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+
+interface TabWindow extends Window {
+  outbox: typeof import('./outbox.ts');
+  retry: typeof import('./outbox-retry.ts');
+}
+
+/** A frame has modules and a memory of its own and shares the storage and the locks, as another tab does. */
+async function openTab(): Promise<TabWindow> {
+  const frame = document.createElement('iframe');
+  const urlOf = (file: string) => `${window.location.origin}/src/core/publish/${file}.ts`;
+  frame.srcdoc = `<script type="module">
+    window.outbox = await import('${urlOf('outbox')}');
+    window.retry = await import('${urlOf('outbox-retry')}');
+  </script>`;
+  document.body.append(frame);
+  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('retry'), 5_000);
+  return frame.contentWindow as TabWindow;
+}
+
+const note = (n: number): NostrEvent => ({
+  id: `note-${n}`,
+  pubkey: 'ana',
+  kind: 1,
+  created_at: n,
+  tags: [],
+  content: '',
+  sig: 'signed',
+});
+
+test('two tabs lose nothing of what they queue at the same time, and send it once', async () => {
+  const tabs = [await openTab(), await openTab()];
+  const relays = Array.from({ length: 20 }, (_, n) => `wss://relay-${n}.example`);
+  await Promise.all(relays.map((url, n) => tabs[n % 2]!.outbox.enqueueOutbox(note(0), undefined, [url])));
+  const [record] = await tabs[0]!.outbox.listOutbox();
+  expect(record?.relays?.toSorted()).toEqual(relays.toSorted());
+  await tabs[0]!.outbox.deleteOutboxRecord(note(0).id);
+
+  const notes = Array.from({ length: 10 }, (_, n) => note(n));
+  await Promise.all(notes.map((event, n) => tabs[n % 2]!.outbox.enqueueOutbox(event)));
+  const sent: string[] = [];
+  const pool = {
+    event: async ({ id }: NostrEvent) => {
+      sent.push(id);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    },
+  } as unknown as RelayPool;
+  const stops = tabs.map(({ retry }) => retry.startOutboxRetry(pool, 8_000));
+  await vi.waitFor(async () => expect(await tabs[0]!.outbox.listOutbox()).toEqual([]), 5_000);
+  for (const stop of stops) stop();
+  expect(sent.toSorted()).toEqual(notes.map(({ id }) => id));
+});

@@ -1,0 +1,18 @@
+import { useContext, useEffect } from 'react';
+import { useNostr } from '../relay/nostr-provider.tsx';
+import { CurrentUserContext } from './current-user-context.ts';
+import { startOutboxRetry } from './outbox-retry.ts';
+import { publishTimeoutFor } from './publish-to-relay-set.ts';
+
+/** Sends what waits in the outbox for as long as it is mounted. */
+export function OutboxRetry(): null {
+  useOutboxRetry();
+  return null;
+}
+
+export function useOutboxRetry(): void {
+  const { nostr } = useNostr();
+  const { user } = useContext(CurrentUserContext);
+  const timeoutMs = publishTimeoutFor(user?.method);
+  useEffect(() => startOutboxRetry(nostr, timeoutMs), [nostr, timeoutMs]);
+}

@@ -1,0 +1,56 @@
+// The phone app behind other apps. After a moment it rests, when the phone's own service watches the relays for it.
+import type { Release } from '../contracts/release.ts';
+import { Listeners } from '../store/listeners.ts';
+import { onAppStateChange } from './app-state.ts';
+
+const IDLE_DELAY_MS = 15_000;
+
+let idle = false;
+let enabled = false;
+const holds = new Set<symbol>();
+const changes = new Listeners();
+
+export const isIdle = (): boolean => idle;
+export const onIdleChange = (listener: () => void): Release => changes.subscribe(listener);
+
+/** Whether something else brings messages while the app rests; without it the app never does. */
+export function setIdleEnabled(next: boolean): void {
+  enabled = next;
+  if (!next) setIdle(false);
+}
+
+/** Keeps the app awake, as a call does. */
+export function holdAwake(): Release {
+  const hold = Symbol('hold');
+  holds.add(hold);
+  setIdle(false);
+  return () => void holds.delete(hold);
+}
+
+/** Follows the phone shell; elsewhere the app is never idle. */
+export function watchIdle(): Release {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const wake = () => setIdle(false);
+  const stopListening = onAppStateChange((isActive) => {
+    clearTimeout(timer);
+    if (isActive) wake();
+    else timer = setTimeout(() => setIdle(enabled && holds.size === 0 && !isMediaPlaying()), IDLE_DELAY_MS);
+  });
+  // Media events don't bubble, but they can be caught on their way down.
+  globalThis.document?.addEventListener('play', wake, true);
+  return () => {
+    clearTimeout(timer);
+    stopListening();
+    globalThis.document?.removeEventListener('play', wake, true);
+    wake();
+  };
+}
+
+const isMediaPlaying = (): boolean =>
+  [...document.querySelectorAll<HTMLMediaElement>('audio, video')].some(({ paused, ended }) => !paused && !ended);
+
+function setIdle(next: boolean): void {
+  if (next === idle) return;
+  idle = next;
+  changes.notify();
+}

@@ -1,0 +1,46 @@
+import type { NostrFilter } from '../contracts/events.ts';
+import { bootTagOf } from './boot-record.ts';
+
+/** Events may reach a relay a moment after they were dated. */
+const OVERLAP_SECS = 60;
+/** What is older is the business of those who read whole histories. */
+const MAX_BACK_SECS = 604_800;
+const FIRST_BACK_SECS = 300;
+/** Gift wraps are dated up to two days back, so that their dates tell nothing (NIP-59). */
+const WRAP_BACK_SECS = 172_800 + 3_600;
+const GIFT_WRAP_KIND = 1059;
+const FIRST_WRAP_LIMIT = 100;
+const WRAP_LIMIT = 10;
+const THREAD_LIMIT = 100;
+
+/** From when on a round asks a relay, in unix seconds. `cursorSecs` is the newest event that came from it before. */
+export const roundSince = (cursorSecs: number | undefined, nowSecs: number): number =>
+  cursorSecs === undefined ? nowSecs - FIRST_BACK_SECS : Math.max(cursorSecs - OVERLAP_SECS, nowSecs - MAX_BACK_SECS);
+
+/** `warm`: the relay has answered before, so that little can be missing. */
+export function shapeRoundFilters(
+  filters: readonly NostrFilter[],
+  sinceSecs: number,
+  nowSecs: number,
+  keepOwnSince: boolean,
+  warm: boolean,
+): NostrFilter[] {
+  return filters.map((filter) => {
+    if (isGiftWrapFilter(filter)) {
+      const since = Math.min(sinceSecs, nowSecs - WRAP_BACK_SECS);
+      return { ...filter, since, limit: warm ? WRAP_LIMIT : FIRST_WRAP_LIMIT };
+    }
+    const since = keepOwnSince ? (filter.since ?? sinceSecs) : sinceSecs;
+    const isLongThread = warm && !keepOwnSince && isThreadFilter(filter) && (filter.limit ?? 0) > THREAD_LIMIT;
+    return { ...filter, since, ...(isLongThread && { limit: THREAD_LIMIT }) };
+  });
+}
+
+const isGiftWrapFilter = ({ authors, kinds, '#p': recipients }: NostrFilter): boolean =>
+  !authors && kinds?.length === 1 && kinds[0] === GIFT_WRAP_KIND && !!recipients?.length;
+
+/** Comments or states of tickets. */
+const isThreadFilter = (filter: NostrFilter): boolean => {
+  const tag = bootTagOf(filter)?.tag;
+  return tag === '#E' || tag === '#e';
+};

@@ -1,0 +1,197 @@
+import 'fake-indexeddb/auto';
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
+import type { EventStore } from '../contracts/store.ts';
+import type { Release } from '../contracts/release.ts';
+import { runExitResets } from '../exit-resets.ts';
+import { CachingQueryLayer } from '../relay/caching-query-layer.ts';
+import type { OpenSocket } from '../relay/relay-link.ts';
+import { RoutedRelayPool } from '../relay/relay-pool.ts';
+import { getEventStore } from '../store/event-store.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
+import { startWire } from './start-wire.ts';
+import { advanceWireCursor, readWireCursor, wireCursorsReady } from './wire-cursors.ts';
+import { setWireInputs } from './wire-inputs.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const LAST_VISIT = NOW - 3600;
+const author = generateSecretKey();
+const authors = [getPublicKey(author)];
+const sign = (event: Partial<EventTemplate> = {}, key = author): NostrEvent =>
+  finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, key);
+/** One event in each second, the newest first. */
+const history = (count: number, content = 'stored') =>
+  Array.from({ length: count }, (_, age) => sign({ content, created_at: NOW - 20 - age }));
+const sorted = (events: readonly (NostrEvent | string)[]) =>
+  events.map((event) => (typeof event === 'string' ? event : event.id)).toSorted();
+
+let relays: [bad: TestRelay, good: TestRelay];
+let pool: CachingQueryLayer;
+/** The ids of the events that came to the store, each as often as it came. */
+let arrived: string[];
+let refusesToStore: boolean;
+let refusedCount: number;
+let stop: Release = () => {};
+
+function start(): void {
+  const eventStore = getEventStore().then((store): EventStore => ({
+    ...store,
+    async event(event, options) {
+      if (refusesToStore) {
+        refusedCount++;
+        throw new Error('The disk is full');
+      }
+      arrived.push(event.id);
+      return store.event(event, options);
+    },
+  }));
+  stop = startWire({ nostr: pool, eventStore });
+}
+const subscribe = (filter = { kinds: [1], authors }) =>
+  setWireInputs(
+    'test',
+    relays.map(({ url }) => ({ relay: url, filters: [filter] })),
+  );
+const requestsOf = (relay: TestRelay) => relay.received.filter(([type]) => type === 'REQ').length;
+
+beforeEach(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket));
+  arrived = [];
+  refusesToStore = false;
+  refusedCount = 0;
+  await wireCursorsReady();
+  // This device was away for an hour.
+  for (const { url } of relays) advanceWireCursor(url, LAST_VISIT);
+  subscribe();
+});
+afterEach(async () => {
+  stop();
+  setWireInputs('test', []);
+  await runExitResets();
+  vi.useRealTimers();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+describe('a bad relay harms only itself', () => {
+  const forged = { ...sign({ content: 'forged' }), sig: 'ab'.repeat(64) };
+  const altered = { ...sign({ content: 'before' }), content: 'after' };
+  const huge = sign({ content: 'x'.repeat(1_000_000) });
+  const junk = ['{', 'null', '[]', '["EVENT","$ID"]', '["EVENT","$ID",{"id":7}]', '["EOSE"]', '["CLOSED","x","y"]'];
+
+  test.each<[string, RelayScript, NostrEvent[], arrives: boolean]>([
+    ['that refuses connections', { down: true }, [], false],
+    ['that says nothing', { silent: true }, [], false],
+    ['that closes requests', { closeRequests: 'error: busy' }, [], false],
+    ['that sends malformed frames', { junk }, [], true],
+    ['that sends wrong signatures and ids', {}, [forged, altered], true],
+    ['that sends an event of 1 MB', {}, [huge], true],
+  ])('%s', async (_, script, own, arrives) => {
+    const [badEvents, goodEvents] = [history(20, 'bad relay'), history(20, 'good relay')];
+    relays[0].script(script);
+    relays[0].add(...badEvents, ...own);
+    relays[1].add(...goodEvents, ...badEvents.slice(0, 5));
+    start();
+    const expected = sorted([...goodEvents, ...badEvents.slice(0, arrives ? 20 : 5), ...own.filter((e) => e === huge)]);
+    await expect.poll(() => sorted(arrived)).toEqual(expected);
+
+    const late = sign({ content: 'live' });
+    relays[1].add(late);
+    await expect.poll(() => arrived.at(-1)).toBe(late.id);
+    expect(arrived).toHaveLength(expected.length + 1);
+  });
+});
+
+test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
+  const events = history(500);
+  relays[0].script({ cutAfter: 200 });
+  relays[0].add(...events);
+  start();
+  await expect.poll(() => arrived.length, { timeout: 4_500 }).toBe(500);
+  expect(sorted(arrived)).toEqual(sorted(events));
+  await expect.poll(() => readWireCursor(relays[0].url)).toBe(events[0]!.created_at);
+});
+
+test('a catch-up that breaks is begun again where it began', async () => {
+  const events = history(500);
+  relays[0].script({ cutAfter: 200 });
+  relays[0].add(...events);
+  start();
+  await expect.poll(() => arrived.length).toBeGreaterThan(100);
+  stop();
+  await expect.poll(() => arrived.length).toBe(200);
+  expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
+
+  relays[0].script();
+  start();
+  await expect.poll(() => arrived.length).toBe(500);
+});
+
+test('what the device could not keep comes again', async () => {
+  const events = history(3);
+  relays[0].add(...events);
+  refusesToStore = true;
+  start();
+  await expect.poll(() => refusedCount).toBe(3);
+  relays[0].add(sign({ content: 'live' }));
+  await expect.poll(() => refusedCount).toBe(4);
+  expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
+
+  refusesToStore = false;
+  stop();
+  start();
+  await expect.poll(() => arrived.length).toBe(4);
+});
+
+describe('as time goes by', () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'setTimeout'], now: Date.now() });
+  });
+
+  test('a relay that swallows the request is asked again after half a minute', async () => {
+    relays[0].script({ silent: true });
+    relays[0].add(...history(3));
+    start();
+    await expect.poll(() => requestsOf(relays[0])).toBe(1);
+    relays[0].script();
+    await vi.advanceTimersByTimeAsync(29_000);
+    expect(requestsOf(relays[0])).toBe(1);
+    await vi.advanceTimersByTimeAsync(7_000);
+    await expect.poll(() => arrived.length).toBe(3);
+  });
+
+  test('a relay that was silent from one moment on is found out by a question', async () => {
+    start();
+    await expect.poll(() => relays.map(requestsOf)).toEqual([1, 1]);
+    await vi.advanceTimersByTimeAsync(100);
+    relays[0].script({ silent: true });
+    await vi.advanceTimersByTimeAsync(51_000);
+    await expect.poll(() => relays.map(requestsOf)).toEqual([2, 2]);
+    relays[0].script();
+    relays[0].add(...history(1));
+    await vi.advanceTimersByTimeAsync(22_000);
+    await expect.poll(() => relays.map(requestsOf)).toEqual([3, 2]);
+  });
+
+  test('changes of the plan wait for each other, unless they only add something', async () => {
+    start();
+    await expect.poll(() => relays.map(requestsOf)).toEqual([1, 1]);
+    for (const kind of [2, 3, 4]) {
+      subscribe({ kinds: [kind], authors });
+      await vi.advanceTimersByTimeAsync(1_000);
+    }
+    expect(relays.map(requestsOf)).toEqual([1, 1]);
+    await vi.advanceTimersByTimeAsync(600);
+    await expect.poll(() => relays.map(requestsOf)).toEqual([2, 2]);
+
+    subscribe({ kinds: [1, 4], authors });
+    await vi.advanceTimersByTimeAsync(200);
+    await expect.poll(() => relays.map(requestsOf)).toEqual([3, 3]);
+    relays[0].add(sign());
+    await expect.poll(() => arrived.length).toBe(1);
+  });
+});

@@ -1,0 +1,104 @@
+// The live subscription: one request a relay, for everything that the features want to hear of at once.
+import { deviceMs } from '../clock.ts';
+import type { NostrEvent } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import type { EventStore } from '../contracts/store.ts';
+import { perfMark } from '../debug/performance-timeline.ts';
+import { registerExitReset } from '../exit-resets.ts';
+import { isRelayCoolingDown, onRelayCooldownChange } from '../relay/relay-cooldown.ts';
+import { onRelaySocketOpen } from '../relay/relay-pool.ts';
+import { isIdle, onIdleChange } from '../sync/idle.ts';
+import { watchHandedOverEvents } from './handed-over-events.ts';
+import { resetRoutedWraps } from './notify-candidates.ts';
+import { resetPlainEvents } from './plain-events.ts';
+import { filtersWiden, type PendingChange, wireApplyDeadline } from './plan-change.ts';
+import { RelaySubscription, WireMemory } from './relay-subscription.ts';
+import { routeWireEvents } from './router.ts';
+import type { WireSource, WireSpec } from './types.ts';
+import { getWireSpec, onWireSpecChange } from './wire-inputs.ts';
+
+interface WireSetup {
+  readonly nostr: Pick<RelayPool, 'relay'>;
+  readonly eventStore: Promise<EventStore>;
+}
+
+/** Runs until it is released. Another account, or another pool, needs a new start. */
+export function startWire({ nostr, eventStore }: WireSetup): Release {
+  perfMark('wire.mount');
+  const memory = new WireMemory();
+  const subscriptions = new Map<RelayUrl, RelaySubscription>();
+  let pending: PendingChange | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const route = (events: readonly NostrEvent[], source: WireSource) => routeWireEvents(eventStore, events, source);
+
+  const stop = (relay: RelayUrl) => {
+    subscriptions.get(relay)?.stop();
+    subscriptions.delete(relay);
+  };
+
+  const applyPlan = () => {
+    const wanted = new Map(isIdle() ? [] : reachable(getWireSpec().subs).map(({ relay, filters }) => [relay, filters]));
+    for (const relay of subscriptions.keys()) if (!wanted.has(relay)) stop(relay);
+
+    const changed = [...subscriptions].filter(([relay, { sig }]) => JSON.stringify(wanted.get(relay)) !== sig);
+    clearTimeout(timer);
+    if (changed.length > 0) {
+      const nowMs = deviceMs();
+      const widening = changed.every(([relay, { filters }]) => filtersWiden(filters, wanted.get(relay) ?? []));
+      pending = wireApplyDeadline(pending, nowMs, widening);
+      if (pending.dueMs > nowMs) timer = setTimeout(applyDue, pending.dueMs - nowMs);
+      else for (const [relay] of changed) stop(relay);
+    }
+    if (!changed.some(([relay]) => subscriptions.has(relay))) pending = undefined;
+
+    for (const [relay, filters] of wanted) {
+      if (subscriptions.has(relay)) continue;
+      subscriptions.set(relay, new RelaySubscription({ relay, filters, nostr, memory, route }));
+    }
+  };
+
+  // Timers can be early by a moment, and the change would wait again.
+  const applyDue = () => {
+    if (pending) pending = { ...pending, dueMs: 0 };
+    applyPlan();
+  };
+
+  registerExitReset('wire', () => {
+    resetPlainEvents();
+    resetRoutedWraps();
+  });
+  const releases = [
+    onWireSpecChange(applyPlan),
+    onIdleChange(applyPlan),
+    onRelayCooldownChange(applyPlan),
+    onRelaySocketOpen((url) => subscriptions.get(url as RelayUrl)?.socketOpened()),
+    onPageVisible(() => {
+      for (const subscription of subscriptions.values()) subscription.restart();
+    }),
+    watchHandedOverEvents(route),
+  ];
+  applyPlan();
+  return () => {
+    clearTimeout(timer);
+    for (const release of releases.splice(0)) release();
+    for (const relay of subscriptions.keys()) stop(relay);
+  };
+}
+
+/** Relays on a pause are left alone. When all of them are, it is the device that was cut off, and each is worth a try. */
+function reachable(subs: WireSpec['subs']): WireSpec['subs'] {
+  const awake = subs.filter(({ relay }) => !isRelayCoolingDown(relay));
+  return awake.length > 0 ? awake : subs;
+}
+
+function onPageVisible(action: () => void): Release {
+  const page = globalThis.document;
+  if (!page) return () => {};
+  const listener = () => {
+    if (page.visibilityState === 'visible') action();
+  };
+  page.addEventListener('visibilitychange', listener);
+  return () => page.removeEventListener('visibilitychange', listener);
+}

@@ -1,0 +1,26 @@
+// How far each relay has been read. It belongs to the device, whoever is signed in, and outlives the page.
+import { nowSeconds } from '../clock.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX } from '../names/kv-prefixes.ts';
+import { KvPrefixMap } from '../store/kv-prefix-map.ts';
+import type { BootRecord } from './types.ts';
+
+const cursors = new KvPrefixMap<unknown>({ prefix: WIRE_CURSOR_PREFIX });
+export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX });
+
+/** Resolves when the stored values are known; before that every relay looks like a new one. */
+export async function wireCursorsReady(): Promise<void> {
+  await Promise.all([cursors.ready(), wireBootRecords.ready()]);
+}
+
+/** The date of the newest event up to which the relay has sent everything, in unix seconds. */
+export function readWireCursor(relay: RelayUrl): number | undefined {
+  const secs = cursors.get(relay);
+  return typeof secs === 'number' && Number.isFinite(secs) && secs > 0 ? secs : undefined;
+}
+
+/** Only forward, and never beyond now: events can be dated ahead. */
+export function advanceWireCursor(relay: RelayUrl, createdAt: number): void {
+  const next = Math.min(createdAt, nowSeconds());
+  if (next > (readWireCursor(relay) ?? 0)) cursors.set(relay, next);
+}

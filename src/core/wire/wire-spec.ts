@@ -1,0 +1,33 @@
+import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
+import type { NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { WireInput, WireSpec } from './types.ts';
+
+/** Joins what the features want from each relay. What is no relay address is left out. */
+export function compileWireSpec(inputs: Iterable<WireInput>): WireSpec {
+  const byRelay = new Map<RelayUrl, NostrFilter[]>();
+  for (const { relay, filters } of inputs) {
+    const url = normalizeRelayUrl(relay);
+    if (url && filters.length > 0) byRelay.set(url, [...(byRelay.get(url) ?? []), ...filters]);
+  }
+  const subs = [...byRelay]
+    .map(([relay, filters]) => ({ relay, filters }))
+    .toSorted((a, b) => (a.relay < b.relay ? -1 : 1));
+  return { subs, sig: JSON.stringify(subs) };
+}
+
+/** Many rooms of one relay fit into one filter: collects their ids or addresses by relay, distinct and sorted. */
+export function collectByRelay(
+  rooms: Iterable<{ readonly relays: readonly string[]; readonly values: readonly string[] }>,
+): Map<RelayUrl, string[]> {
+  const byRelay = new Map<RelayUrl, Set<string>>();
+  for (const { relays, values } of rooms) {
+    if (values.length === 0) continue;
+    for (const relay of normalizeRelayList(relays)) {
+      const collected = byRelay.get(relay) ?? new Set();
+      byRelay.set(relay, collected);
+      for (const value of values) collected.add(value);
+    }
+  }
+  return new Map([...byRelay].map(([relay, values]) => [relay, [...values].toSorted()]));
+}

@@ -1,0 +1,56 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { AccountExitGate } from '#src/accounts/login/account-exit-gate.tsx';
+import { useCurrentUser, useRelayAccount } from '#src/accounts/login/current-user.ts';
+import { LoginProvider } from '#src/accounts/login/login-provider.tsx';
+import { setPowDifficultyOverride } from '#src/accounts/signers/proof-of-work.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
+import { useKnownAuthor } from '#src/core/profiles/use-author.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { planRelaySets } from '#src/core/relay/relay-sets.ts';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { LocaleProvider } from '#src/i18n/locale-provider.tsx';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
+import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
+import { AppRouter } from './app-router.tsx';
+import { LateParts } from './late-parts.tsx';
+import { QUERY_CLIENT } from './query-client.ts';
+import { SignedInServicesGate } from './signed-in-gates.tsx';
+
+/** Everything that the whole program shares; each provider may use those around it. */
+export function AppRoot() {
+  return (
+    <LocaleProvider>
+      <AppProvider storageKey={APP_CONFIG_STORAGE_KEY} onPowDifficulty={setPowDifficultyOverride}>
+        <EventStoreProvider>
+          <QueryClientProvider client={QUERY_CLIENT}>
+            <LoginProvider fallback={<BootSplash />}>
+              <AccountExitGate />
+              <AccountRelays>
+                <SignedInServicesGate variant="core" />
+                <SignedInServicesGate variant="push" />
+                <AppRouter />
+                <LateParts />
+              </AccountRelays>
+            </LoginProvider>
+          </QueryClientProvider>
+        </EventStoreProvider>
+      </AppProvider>
+    </LocaleProvider>
+  );
+}
+
+function AccountRelays({ children }: { readonly children: ReactNode }) {
+  const { config } = useAppContext();
+  const account = useRelayAccount();
+  return (
+    <NostrProvider relaySets={planRelaySets(config, account?.pubkey)} account={account}>
+      <CurrentUserContext value={useCurrentUser()}>
+        <ProfileHookContext value={useKnownAuthor}>{children}</ProfileHookContext>
+      </CurrentUserContext>
+    </NostrProvider>
+  );
+}

@@ -1,0 +1,109 @@
+import { BrowserRouter, useLocation, useNavigate } from 'react-router';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { cleanup, render } from 'vitest-browser-react';
+import { newLogin } from '#src/accounts/login/login-record.ts';
+import { loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { clearPendingSignupInvitation, getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
+import '#src/styles/styles.css';
+import { AppRoutes } from './app-routes.tsx';
+
+const ALICE = 'a'.repeat(64) as Pubkey;
+const HOME = `/c/${CONFIGURED_COMMUNITY_ID}`;
+const CHAT = `${HOME}/${MAIN_CHANNEL_ID}`;
+const FIRST = location.pathname + location.search;
+
+const signIn = async (isSignedIn: boolean) => {
+  await storeLogins(isSignedIn ? [newLogin({ type: 'extension', pubkey: ALICE, data: null })] : []);
+  await loadLogins();
+};
+const address = () => location.pathname + location.search + location.hash;
+
+function open(path: string, { dmsDisabled = false, children = <></> } = {}) {
+  history.pushState(null, '', path);
+  const config = { ...DEFAULT_APP_CONFIG, dmsDisabled };
+  return render(
+    <AppContext value={{ config, updateConfig: () => {} }}>
+      <BrowserRouter useTransitions={false}>
+        <AppRoutes />
+        {children}
+      </BrowserRouter>
+    </AppContext>,
+  );
+}
+
+beforeEach(() => signIn(true));
+afterEach(async () => {
+  await cleanup();
+  history.pushState(null, '', FIRST);
+  localStorage.clear();
+});
+
+describe('addresses of somebody signed in', () => {
+  test.each([
+    ['/', CHAT],
+    [`${HOME}/all`, `${HOME}/all`],
+    [`${HOME}/history`, `${HOME}/history`],
+    [`/c/${ALICE}/all`, CHAT],
+    ['/welcome', CHAT],
+    ['/s/relay.example/group/t/root/m/message', CHAT],
+    ['/import/discord', CHAT],
+    ['/dms/abc?x=1#y', '/dm/abc?x=1#y'],
+    ['/dms', '/dm'],
+    ['/invite/foo', CHAT],
+    ['/invite/NADDR1foo', '/invite/NADDR1foo'],
+    ['/join?relay=relay.example', CHAT],
+  ])('%s leads to %s', async (path, target) => {
+    await open(path);
+    await vi.waitFor(() => expect(address()).toBe(target));
+    expect(getPendingSignupInvitation()).toBeUndefined();
+  });
+
+  test('direct messages that are switched off lead to the start', async () => {
+    await open('/dm', { dmsDisabled: true });
+    await vi.waitFor(() => expect(address()).toBe(CHAT));
+  });
+
+  test('nothing is where no route leads', async () => {
+    const screen = await open('/a/b');
+    await expect.element(screen.getByText('404')).toBeVisible();
+  });
+});
+
+describe('somebody signed out', () => {
+  beforeEach(() => signIn(false));
+
+  test.each([`${HOME}/all`, '/dm', '/settings', '/notifications'])('%s leads to the landing page', async (path) => {
+    const screen = await open(path);
+    await expect.element(screen.getByRole('button', { name: 'Sign in' })).toBeVisible();
+    expect(address()).toBe('/');
+  });
+
+  test('an invitation leads to the sign-up', async () => {
+    const screen = await open('/join?relay=relay.example&name=Ana');
+    await expect.element(screen.getByRole('link', { name: 'Go to the start' })).toBeVisible();
+    expect(getPendingSignupInvitation()).toEqual({ relays: ['wss://relay.example'], name: 'Ana' });
+    clearPendingSignupInvitation();
+  });
+});
+
+test('a profile opens over the page that was there, and Back closes it', async () => {
+  let openProfile = () => {};
+  function Opener() {
+    const navigate = useNavigate();
+    const backgroundLocation = useLocation();
+    openProfile = () => void navigate(`/${ALICE}`, { state: { backgroundLocation } });
+    return null;
+  }
+  const screen = await open('/discover', { children: <Opener /> });
+  const page = screen.getByRole('main').element();
+  openProfile();
+  await expect.element(screen.getByRole('dialog')).toBeVisible();
+  expect([address(), page.isConnected]).toEqual([`/${ALICE}`, true]);
+  history.back();
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+  expect([address(), page.isConnected]).toEqual(['/discover', true]);
+});

@@ -1,0 +1,31 @@
+// A mini-app or a film in full screen hides the desktop window's own buttons: a notice tells the way back.
+import type { Release } from '#src/core/contracts/release.ts';
+import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { getFullscreenHintElement } from '#src/shell/ui/fullscreen-hint.ts';
+
+const EXIT = { id: 'fullscreenHint.exit', defaultMessage: 'Press Esc to exit full screen' };
+const SHOWN_MS = 4_000;
+
+export function watchFullscreen(): Release {
+  if (!isDesktopShell() || !('popover' in HTMLElement.prototype)) return () => {};
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const hide = () => {
+    clearTimeout(timer);
+    const hint = getFullscreenHintElement();
+    if (hint.matches(':popover-open')) hint.hidePopover();
+  };
+  const onChange = () => {
+    hide();
+    if (!(document.fullscreenElement instanceof HTMLIFrameElement)) return;
+    const hint = getFullscreenHintElement();
+    hint.textContent = translate(EXIT);
+    hint.showPopover();
+    timer = setTimeout(hide, SHOWN_MS);
+  };
+  document.addEventListener('fullscreenchange', onChange);
+  return () => {
+    document.removeEventListener('fullscreenchange', onChange);
+    hide();
+  };
+}

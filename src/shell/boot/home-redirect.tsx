@@ -1,0 +1,36 @@
+import { Suspense } from 'react';
+import { Navigate, useLocation } from 'react-router';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { useOnline } from '#src/shell/routes/online.ts';
+import { routeStateOf } from '#src/shell/routes/overlays.ts';
+import { useSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
+import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
+import { BlankSplash, BootSplash } from '#src/shell/ui/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { planHome } from './plan-home.ts';
+
+export const SignedOutScreen = lazyPart(async () => (await import('./signed-out-screen.tsx')).SignedOutScreen);
+
+/** What "/" shows, or where it leads. */
+export function HomeRedirect() {
+  const { user } = useCurrentUser();
+  const { homeSkipped } = routeStateOf(useLocation());
+  const { dmsDisabled } = useAppContext().config;
+  const isProfilePending = useSignupProfilePending(user?.pubkey);
+  const isSigningUp = useSignupInProgress() || isProfilePending;
+  const isOnline = useOnline();
+
+  const mainChat = CONFIGURED_COMMUNITY_ID && MAIN_CHAT_ROUTE;
+  const plan = planHome({ mainChat, isSignedIn: user !== undefined, isSigningUp, isOnline, dmsDisabled, homeSkipped });
+  if ('to' in plan) return <Navigate replace {...plan} />;
+  if (plan.show === 'splash') return <BootSplash />;
+  if (plan.show === 'blank') return <BlankSplash />;
+  return (
+    <Suspense fallback={<BlankSplash />}>
+      <SignedOutScreen resumeSignup={isProfilePending} />
+    </Suspense>
+  );
+}

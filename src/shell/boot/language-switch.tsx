@@ -1,0 +1,28 @@
+import { setStoredLocale, useEffectiveLocale } from '#src/i18n/locale-choice.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+
+const LABEL = { id: 'languageSwitch.label', defaultMessage: 'Language' };
+
+/** The two languages of the signed-out screen; the settings have them all. */
+const CODES = ['ru', 'en'];
+
+export function LanguageSwitch() {
+  const { formatMessage } = useAppIntl();
+  const current = useEffectiveLocale();
+  return (
+    <div role="group" aria-label={formatMessage(LABEL)} className="flex">
+      {CODES.map((code) => (
+        <button
+          key={code}
+          type="button"
+          lang={code}
+          aria-pressed={code === current}
+          className="cut h-8 w-9 font-mono text-xs font-semibold text-muted-foreground uppercase aria-pressed:bg-wash-2 aria-pressed:text-foreground touch:h-11 touch:w-11"
+          onClick={() => setStoredLocale(code)}
+        >
+          {code}
+        </button>
+      ))}
+    </div>
+  );
+}

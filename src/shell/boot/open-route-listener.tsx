@@ -1,0 +1,39 @@
+// Pages that something outside the program asks for: a link that the desktop shell got, a tap on a notification.
+import { useEffect } from 'react';
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { onDesktopDeepLink } from '#src/core/desktop/desktop-window.ts';
+import { isInAppPath } from '#src/core/native/in-app-path.ts';
+import { markDeepLinkConsumed } from '#src/shell/routes/deep-link-moment.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+
+type OpenPath = (path: string) => void;
+
+export function OpenRouteListener() {
+  const navigate = useStableNavigate();
+  useEffect(() => {
+    const open: OpenPath = (path) => {
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      if (path === location.pathname + location.search + location.hash) return;
+      markDeepLinkConsumed();
+      void navigate(path);
+    };
+    if (isDesktopShell()) return onDesktopDeepLink((path) => isInAppPath(path) && open(path));
+    return isNativePlatform() ? undefined : onNotificationTap(open);
+  }, [navigate]);
+  return null;
+}
+
+/** The service worker waits for an answer: without one it opens a window of its own. */
+function onNotificationTap(open: OpenPath): Release {
+  const container = navigator.serviceWorker;
+  if (!container) return () => {};
+  const onMessage = ({ data, ports: [reply] }: MessageEvent<{ type?: unknown; path?: unknown } | null>) => {
+    if (data?.type !== 'sarvik-open-route' || !isInAppPath(data.path) || !reply) return;
+    open(data.path);
+    reply.postMessage({ routed: data.path });
+  };
+  container.addEventListener('message', onMessage);
+  return () => container.removeEventListener('message', onMessage);
+}

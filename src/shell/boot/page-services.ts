@@ -1,0 +1,45 @@
+// Small things that the page itself needs from its first moment on.
+import { focusManager } from '@tanstack/react-query';
+import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { reloadOnceForStaleChunk } from '#src/shell/ui/stale-build.ts';
+
+/** On phones a page counts as looked at while its app is in front. */
+export const watchPhoneFocus = (): Release => onAppStateChange((isActive) => focusManager.setFocused(isActive));
+
+/** The styles know the phone shell by a class; scripts ask `isNativePlatform`. */
+export function markPhoneShell(): void {
+  if (isNativePlatform()) document.documentElement.classList.add('native');
+}
+
+/** The page of an installed app never scrolls, but a keyboard on the screen can leave it shifted. */
+export function watchKeyboardShift(): Release {
+  if (!document.documentElement.classList.contains('standalone')) return () => {};
+  const reset = () => window.scrollTo(0, 0);
+  window.addEventListener('focusout', reset);
+  return () => window.removeEventListener('focusout', reset);
+}
+
+/** Asks the browser not to clear the device database when it runs short of space. Android apps need no permission. */
+export function keepStorage(): void {
+  if (isAndroid() || !navigator.storage?.persist) return;
+  const ask = async () => (await navigator.storage.persisted()) || navigator.storage.persist();
+  ask().catch(() => {}); // The database works as well without the promise.
+}
+
+/** A part of this build that is gone from the server. */
+export function watchMissingParts(): Release {
+  const onError = (event: Event) => {
+    if (reloadOnceForStaleChunk()) event.preventDefault();
+  };
+  window.addEventListener('vite:preloadError', onError);
+  return () => window.removeEventListener('vite:preloadError', onError);
+}
+
+/** For the developer console: `await __sarvikDbCensus()`. */
+export function exposeStorageCensus(): Release {
+  const page = globalThis as { __sarvikDbCensus?: () => Promise<unknown> };
+  page.__sarvikDbCensus = async () => (await import('#src/core/store/storage-census.ts')).printStorageCensus();
+  return () => delete page.__sarvikDbCensus;
+}

@@ -1,0 +1,65 @@
+// Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
+// is a `ComingPage`; who builds it writes there: lazyPart(async () => (await import('…/dms-page.tsx')).DMsPage).
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { ComingPage } from './coming-page.tsx';
+
+const ComingDialog = lazyPart(async () => (await import('./coming-dialog.tsx')).ComingDialog);
+
+/** Both also lie over other pages. */
+export interface SettingsPageProps {
+  /** Empty for the first page of the settings. */
+  readonly section?: string;
+  readonly onClose?: () => void;
+}
+export interface ProfileDialogProps {
+  readonly pubkey: Pubkey;
+  readonly onClose: () => void;
+}
+
+export interface LoginDialogProps {
+  readonly isOpen: boolean;
+  readonly onClose: () => void;
+  readonly onLogin: () => void;
+  /** The person would rather have a new account. */
+  readonly onSignupClick: () => void;
+}
+export interface SignupWizardProps {
+  readonly onExit: () => void;
+}
+
+export const PAGES = {
+  TavrinePage: ComingPage,
+  /** Panes of that page, for which the rail has entries of their own. */
+  FeedPane: ComingPage,
+  TopicsPane: ComingPage,
+  HistoryAuditPage: ComingPage,
+  DMsPage: ComingPage,
+  DiscoverPage: ComingPage,
+  InvitePage: ComingPage,
+  InvitesPage: ComingPage,
+  NotificationsPage: ComingPage,
+  SettingsPage: ComingPage as LazyPart<SettingsPageProps>,
+  ProfileDialog: ComingDialog as LazyPart<ProfileDialogProps>,
+  SharePage: ComingPage,
+  GiftPage: ComingPage,
+  MeshPage: ComingPage,
+  UserPage: ComingPage,
+  NaddrPage: ComingPage,
+  ChangelogPage: ComingPage,
+  DownloadsPage: ComingPage,
+  PrivacyPolicyPage: ComingPage,
+  TermsPage: ComingPage,
+  SupportPage: ComingPage,
+  RemoteLoginSuccessPage: ComingPage,
+  LoginDialog: ComingDialog as LazyPart<LoginDialogProps>,
+  SignupWizard: ComingPage as LazyPart<SignupWizardProps>,
+};
+
+export type PageName = keyof typeof PAGES;
+
+/** The rail and the menus leave out what leads nowhere. */
+export function isPageBuilt(name: PageName): boolean {
+  const page: unknown = PAGES[name];
+  return page !== ComingPage && page !== ComingDialog;
+}

@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest';
+import { signalAfter, signalOfAny } from './abort-signals.ts';
+import { startAll } from './program-services.ts';
+
+test('a service that fails holds up none of the others, and all end in reverse order', () => {
+  const log: string[] = [];
+  const failure = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const service = (name: string) => () => {
+    log.push(name);
+    return () => void log.push(`-${name}`);
+  };
+  const broken = () => {
+    throw new Error('broken');
+  };
+  startAll([service('first'), broken, () => {}, service('last')])();
+  expect(log).toEqual(['first', 'last', '-last', '-first']);
+  expect(failure).toHaveBeenCalledOnce();
+  failure.mockRestore();
+});
+
+test('the signals that older web views lack', async () => {
+  const [first, second] = [new AbortController(), new AbortController()];
+  const any = signalOfAny([first.signal, second.signal]);
+  expect(any.aborted).toBe(false);
+  second.abort('enough');
+  first.abort('late');
+  expect([any.reason, signalOfAny([new AbortController().signal, any]).reason]).toEqual(['enough', 'enough']);
+  const late = signalAfter(1);
+  await vi.waitFor(() => expect(late.reason).toMatchObject({ name: 'TimeoutError', message: 'signal timed out' }));
+});

@@ -1,0 +1,79 @@
+// What runs for as long as the page is open, whoever is signed in. A new service gets a line here.
+import type { Release } from '#src/core/contracts/release.ts';
+import { exposePerfReport, startLagProbe } from '#src/core/debug/performance-timeline.ts';
+import { exposeRelayReports } from '#src/core/debug/relay-reports.ts';
+import { startAttachmentUrls } from '#src/core/media/attachment-urls.ts';
+import { startMediaCache } from '#src/core/media/media-cache.ts';
+import { startMediaPauseOnHide } from '#src/core/media/media-pause.ts';
+import { startProfiles } from '#src/core/profiles/profile-sync.ts';
+import { initVerifiedIdLog } from '#src/core/relay/verify-events.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { startStore } from '#src/core/store/start-store.ts';
+import { startSync } from '#src/core/sync/sync-scheduler.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+import { restoreGroupKeyMemo } from '#src/community/protocol/keys/group-key-memo.ts';
+import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
+import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
+import { watchFullscreen } from './fullscreen-notice.ts';
+import {
+  exposeStorageCensus,
+  keepStorage,
+  markPhoneShell,
+  watchKeyboardShift,
+  watchMissingParts,
+  watchPhoneFocus,
+} from './page-services.ts';
+import { startServiceWorker } from './service-worker.ts';
+import { watchBack } from './watch-back.ts';
+
+type StartService = () => Release | void;
+
+/** Started in this order, before anything is drawn. */
+const SERVICES: readonly StartService[] = [
+  watchMissingParts,
+  exposeStorageCensus,
+  exposePerfReport,
+  exposeRelayReports,
+  startStore,
+  startMediaCache,
+  startAttachmentUrls,
+  watchReducedEffects,
+  watchWindowResting,
+  watchPhoneFocus,
+  watchBack,
+  startMediaPauseOnHide,
+  watchFullscreen,
+  markPhoneShell,
+  watchKeyboardShift,
+  keepStorage,
+  startLagProbe,
+  startServiceWorker,
+];
+
+/** These open the device database, for which its older form must have moved. */
+const DATABASE_SERVICES: readonly StartService[] = [
+  () => void restoreGroupKeyMemo(secretKv(getLocalDb().kv), window),
+  () => initVerifiedIdLog(() => getLocalDb().kv),
+  startProfiles,
+  () => startSync([{ isActive: isWindowResting, onChange: onWindowRestingChange }]),
+];
+
+/** Returns the one way to end them all. */
+export const startProgramServices = (): Release => startAll(SERVICES);
+export const startDatabaseServices = (): Release => startAll(DATABASE_SERVICES);
+
+/** One that fails costs what it does, never the start of the program. */
+export function startAll(services: readonly StartService[]): Release {
+  const releases: Release[] = [];
+  for (const start of services) {
+    try {
+      const release = start();
+      if (release) releases.push(release);
+    } catch (error) {
+      console.error('A service did not start:', error);
+    }
+  }
+  return () => {
+    for (const release of releases.toReversed()) release();
+  };
+}

@@ -1,0 +1,57 @@
+// What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
+import { useLayoutEffect, type ReactNode } from 'react';
+import { Navigate, useLocation, useParams } from 'react-router';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
+import { PAGES } from './pages.ts';
+
+interface GuardProps {
+  readonly children: ReactNode;
+}
+
+export const ToStart = () => <Navigate to="/" replace />;
+
+export function RequireSignIn({ children }: GuardProps) {
+  return useCurrentUser().user ? children : <ToStart />;
+}
+
+/** This deployment opens one community. */
+export function RequireCommunity({ children }: GuardProps) {
+  const { communityId } = useParams();
+  return isConfiguredCommunity(communityId) ? <RequireSignIn>{children}</RequireSignIn> : <ToStart />;
+}
+
+export function RequireDms({ children }: GuardProps) {
+  const { dmsDisabled } = useAppContext().config;
+  return dmsDisabled ? <ToStart /> : <RequireSignIn>{children}</RequireSignIn>;
+}
+
+const isAddress = (text = ''): boolean => text.toLowerCase().startsWith('naddr1');
+
+export function InviteRoute() {
+  return isAddress(useParams().naddr) ? <PAGES.InvitePage /> : <ToStart />;
+}
+
+/** A path of one word names a person, or something that was published. */
+export function UserRoute() {
+  return isAddress(useParams().user) ? <PAGES.NaddrPage /> : <PAGES.UserPage />;
+}
+
+/** An invitation to sign up waits for the signed-out screen. Who is signed in already has no use for it. */
+export function JoinRoute() {
+  const isSignedIn = useCurrentUser().user !== undefined;
+  const { search } = useLocation();
+  useLayoutEffect(() => {
+    const invitation = isSignedIn ? null : parseSignupInvitation(search);
+    if (invitation) setPendingSignupInvitation(invitation);
+  }, [isSignedIn, search]);
+  return <ToStart />;
+}
+
+/** Older links. */
+export function DmsRedirect() {
+  const { pathname, search, hash } = useLocation();
+  return <Navigate to={pathname.replace(/^\/dms/i, '/dm') + search + hash} replace />;
+}

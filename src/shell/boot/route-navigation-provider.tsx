@@ -1,0 +1,15 @@
+import { useInsertionEffect, useRef, type ReactNode } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { RouteNavigationContext } from '#src/shell/routes/navigation.ts';
+
+export function RouteNavigationProvider({ children }: { readonly children: ReactNode }) {
+  const currentLocation = useLocation();
+  const currentNavigate = useNavigate();
+  const location = useRef(currentLocation);
+  const navigate = useRef(currentNavigate);
+  useInsertionEffect(() => {
+    location.current = currentLocation;
+    navigate.current = currentNavigate;
+  }, [currentLocation, currentNavigate]);
+  return <RouteNavigationContext value={{ location, navigate }}>{children}</RouteNavigationContext>;
+}

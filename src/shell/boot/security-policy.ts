@@ -1,0 +1,42 @@
+// What the page may load and where it may connect. The built page carries the policy itself, since the phone and desktop
+// shells send no headers. A web server sends it as a header too: only that reaches the workers.
+
+/** Players that messages embed. Their scripts run in their own frames, never in this page, which holds keys. */
+const EMBEDDED_PLAYERS = [
+  'https://www.youtube-nocookie.com',
+  'https://open.spotify.com',
+  'https://platform.twitter.com',
+  'https://www.instagram.com',
+  'https://streamable.com',
+  'https://odysee.com',
+];
+const LOOPBACK = ['http://localhost:*', 'http://127.0.0.1:*', 'ws://localhost:*', 'ws://127.0.0.1:*'];
+
+export interface SecurityPolicyOptions {
+  /** Each mini-app runs on a subdomain of it. */
+  readonly miniAppDomain: string;
+  /** For the network on the developer's own machine, which has no certificates. */
+  readonly allowLoopback?: boolean;
+}
+
+export function securityPolicy({ miniAppDomain, allowLoopback = false }: SecurityPolicyOptions): string {
+  const local = allowLoopback ? LOOPBACK : [];
+  const directives: Readonly<Record<string, readonly string[]>> = {
+    'default-src': ["'none'"],
+    'script-src': ["'self'", "'wasm-unsafe-eval'"],
+    'worker-src': ["'self'", 'blob:'],
+    'child-src': ["'self'", 'blob:'],
+    'style-src': ["'self'", "'unsafe-inline'"],
+    'frame-src': ["'self'", ...EMBEDDED_PLAYERS, `https://*.${miniAppDomain}`],
+    'object-src': ["'none'"],
+    'font-src': ["'self'", 'https:', 'data:'],
+    'base-uri': ["'self'"],
+    'manifest-src': ["'self'"],
+    'connect-src': ["'self'", 'blob:', 'https:', 'wss:', ...local],
+    'img-src': ["'self'", 'data:', 'blob:', 'https:', ...local],
+    'media-src': ["'self'", 'blob:', 'https:', ...local],
+  };
+  return Object.entries(directives)
+    .map(([name, sources]) => `${name} ${sources.join(' ')}`)
+    .join('; ');
+}

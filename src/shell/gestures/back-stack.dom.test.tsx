@@ -1,0 +1,37 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { hasBackGuards, runBackGuards, runBackHandlers, useAndroidBack, useOverlayBackHandler } from './back-stack.ts';
+
+interface ProbeProps {
+  readonly onBack: (name: string) => boolean;
+  readonly overlay?: boolean;
+}
+
+function Probe({ onBack, overlay = false }: ProbeProps) {
+  useOverlayBackHandler(() => onBack('overlay'), overlay);
+  useAndroidBack(() => onBack('older screen'));
+  useAndroidBack(() => onBack('newer screen'));
+  return null;
+}
+
+test('Back asks overlays before screens and the newest first; one that fails does not stop it', () => {
+  const root = createRoot(document.createElement('div'));
+  const onBack = vi.fn<(name: string) => boolean>();
+  const asked = () => onBack.mock.calls.splice(0).flat();
+  vi.spyOn(console, 'error').mockReturnValue();
+  act(() => root.render(<Probe overlay onBack={onBack} />));
+
+  expect([runBackHandlers(), asked()]).toEqual([false, ['overlay', 'newer screen', 'older screen']]);
+  onBack.mockImplementation((name) => {
+    if (name === 'overlay') throw new Error('broken');
+    return true;
+  });
+  expect([runBackHandlers(), asked()]).toEqual([true, ['overlay', 'newer screen']]);
+
+  expect([hasBackGuards(), runBackGuards(), asked()]).toEqual([true, false, ['overlay']]);
+  act(() => root.render(<Probe onBack={onBack} />));
+  expect([hasBackGuards(), runBackHandlers(), asked()]).toEqual([false, true, ['newer screen']]);
+  act(() => root.unmount());
+  expect(runBackHandlers()).toBe(false);
+});

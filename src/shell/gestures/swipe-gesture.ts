@@ -1,0 +1,156 @@
+// Recognises one finger that drags an element sideways. Nothing is drawn here; the owner hears the distance.
+import { deviceMs, every } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { cancelOtherGestures, isPointerClaimed, isSyntheticPointerCancel } from './pointer-claims.ts';
+import { addSwipeSample, isSwipeCommitted, planSwipeStart, swipeVelocity, type SwipeSample } from './swipe-rules.ts';
+
+const STALL_MS = 3_000;
+const STALL_CHECK_MS = 500;
+
+export interface SwipeGestureEvents {
+  /** "open" is a drag to the right, "close" one to the left. */
+  readonly direction: 'open' | 'close';
+  isEnabled(): boolean;
+  onDragMove(distance: number): void;
+  onRelease(velocity: number, committed: boolean): void;
+  /** The drag ended without a release: the finger went elsewhere, the page was hidden, nothing moved for too long. */
+  onCancel(): void;
+}
+
+interface Tracking {
+  readonly pointerId: number;
+  readonly startX: number;
+  readonly startY: number;
+  readonly width: number;
+  samples: SwipeSample[];
+  dragging: boolean;
+  distance: number;
+  movedMs: number;
+  end: Release;
+}
+
+/** Ends with the element's owner. `cancel` drops a drag under way. */
+export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { cancel(): void; release: Release } {
+  const sign = events.direction === 'open' ? 1 : -1;
+  let tracking: Tracking | undefined;
+
+  function reset(): Tracking | undefined {
+    const ended = tracking;
+    tracking = undefined;
+    ended?.end();
+    return ended;
+  }
+  function cancel(): void {
+    if (reset()?.dragging) events.onCancel();
+  }
+
+  function onDown(event: PointerEvent): void {
+    reset();
+    if (!events.isEnabled() || event.pointerType === 'mouse') return;
+    const { target } = event;
+    if (!(target instanceof Element) || !element.contains(target)) return;
+    if (events.direction === 'open' && isScrolledSideways(target, element)) return;
+    const nowMs = deviceMs();
+    tracking = {
+      pointerId: event.pointerId,
+      startX: event.clientX,
+      startY: event.clientY,
+      width: element.offsetWidth || 1,
+      samples: [{ atMs: nowMs, dx: 0 }],
+      dragging: false,
+      distance: 0,
+      movedMs: nowMs,
+      end: watchInterruptions(),
+    };
+  }
+
+  function onMove(event: PointerEvent): void {
+    if (!tracking || event.pointerId !== tracking.pointerId) return;
+    const dx = (event.clientX - tracking.startX) * sign;
+    if (!tracking.dragging) {
+      const intent = isPointerClaimed(event.pointerId)
+        ? 'ignore'
+        : planSwipeStart(dx, event.clientY - tracking.startY);
+      if (intent === 'ignore') reset();
+      if (intent !== 'drag') return;
+      tracking.dragging = true;
+      cancelOtherGestures(event.target, element, event.pointerId, event.pointerType);
+      element.setPointerCapture(event.pointerId);
+    }
+    event.preventDefault();
+    tracking.movedMs = deviceMs();
+    tracking.samples = addSwipeSample(tracking.samples, { atMs: tracking.movedMs, dx });
+    tracking.distance = Math.min(tracking.width, Math.max(0, dx));
+    events.onDragMove(tracking.distance);
+  }
+
+  function onUp(event: PointerEvent): void {
+    if (!tracking || event.pointerId !== tracking.pointerId) return;
+    const { dragging, distance, width, samples } = tracking;
+    reset();
+    if (!dragging) return;
+    const velocity = swipeVelocity(samples, deviceMs());
+    events.onRelease(velocity, isSwipeCommitted(distance, width, velocity));
+  }
+
+  function onPointerCancel(event: PointerEvent): void {
+    if (!isSyntheticPointerCancel() && event.pointerId === tracking?.pointerId) cancel();
+  }
+
+  function onTouchMove(event: TouchEvent): void {
+    if (tracking?.dragging && event.cancelable) event.preventDefault();
+  }
+
+  function watchInterruptions(): Release {
+    const onWindowEnd = (event: PointerEvent) => {
+      if (tracking?.dragging && event.pointerId === tracking.pointerId && !isSyntheticPointerCancel()) cancel();
+    };
+    const onHidden = () => {
+      if (document.hidden) cancel();
+    };
+    const stopTimer = every(STALL_CHECK_MS, () => {
+      if (tracking?.dragging && deviceMs() - tracking.movedMs > STALL_MS) cancel();
+    });
+    const stopAppState = onAppStateChange(cancel);
+    element.addEventListener('touchmove', onTouchMove, { passive: false });
+    window.addEventListener('pointerup', onWindowEnd);
+    window.addEventListener('pointercancel', onWindowEnd);
+    window.addEventListener('pagehide', cancel);
+    document.addEventListener('visibilitychange', onHidden);
+    return () => {
+      stopTimer();
+      stopAppState();
+      element.removeEventListener('touchmove', onTouchMove);
+      window.removeEventListener('pointerup', onWindowEnd);
+      window.removeEventListener('pointercancel', onWindowEnd);
+      window.removeEventListener('pagehide', cancel);
+      document.removeEventListener('visibilitychange', onHidden);
+    };
+  }
+
+  element.addEventListener('pointerdown', onDown);
+  element.addEventListener('pointermove', onMove);
+  element.addEventListener('pointerup', onUp);
+  element.addEventListener('pointercancel', onPointerCancel);
+  return {
+    cancel,
+    release() {
+      reset();
+      element.removeEventListener('pointerdown', onDown);
+      element.removeEventListener('pointermove', onMove);
+      element.removeEventListener('pointerup', onUp);
+      element.removeEventListener('pointercancel', onPointerCancel);
+    },
+  };
+}
+
+/** A strip that was scrolled to the right takes the swipe: the person is scrolling it back. */
+function isScrolledSideways(from: Element, upTo: Element): boolean {
+  for (let box: Element | null = from; box && box !== upTo; box = box.parentElement) {
+    if (box.scrollLeft <= 0 || box.scrollWidth <= box.clientWidth) continue;
+    const { overflowX } = getComputedStyle(box);
+    if (overflowX === 'auto' || overflowX === 'scroll') return true;
+  }
+  return false;
+}

@@ -1,0 +1,73 @@
+// The frame of every page: the rail, the page, and what can lie over it.
+import { Suspense, useContext } from 'react';
+import { Outlet, useLocation } from 'react-router';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PAGES } from '#src/shell/boot/pages.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { ServerRail } from './server-rail.tsx';
+import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
+
+const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
+
+export function MainLayout() {
+  const { pathname } = useLocation();
+  const navigate = useStableNavigate();
+  const settings = useContext(SettingsOverlayContext);
+  const profile = useContext(ProfileOverlayContext);
+  const goBack = () => void navigate(-1);
+  // A community's pages have their own navigation in the channel column.
+  const inCommunity = pathname.startsWith('/c/');
+  return (
+    <div className="flex h-dvh overflow-hidden">
+      <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
+      <div className="relative flex min-w-0 flex-1">
+        <div className="contents" inert={settings.open}>
+          <Suspense fallback={<PageLoadingFallback />}>
+            <Outlet />
+          </Suspense>
+        </div>
+        {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
+        {profile.pubkey && (
+          <Suspense fallback={<OverlayLoadingScrim onDismiss={goBack} />}>
+            <PAGES.ProfileDialog pubkey={profile.pubkey} onClose={goBack} />
+          </Suspense>
+        )}
+        {settings.open && (
+          <SettingsOverlayFrame onClose={settings.close}>
+            <Suspense fallback={<PageLoadingFallback />}>
+              <PAGES.SettingsPage section={settings.section} onClose={settings.close} />
+            </Suspense>
+          </SettingsOverlayFrame>
+        )}
+      </div>
+    </div>
+  );
+}
+
+export function PageLoadingFallback() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div
+      role="status"
+      aria-label={formatMessage(LOADING)}
+      className="absolute inset-0 grid place-items-center bg-background"
+    >
+      <Spinner className="size-6" />
+    </div>
+  );
+}
+
+function OverlayLoadingScrim({ onDismiss }: { readonly onDismiss?: () => void }) {
+  return (
+    // Back and Escape close the overlay too; this is only the larger target.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
+    <div
+      onClick={onDismiss}
+      className="absolute inset-0 z-30 grid animate-enter place-items-center bg-black/50 backdrop-blur-sm"
+    >
+      <Spinner className="size-6 text-white" />
+    </div>
+  );
+}

@@ -1,0 +1,148 @@
+// The places of the program, as icons. One instance for all pages: see `RailSlot` for phones.
+import { Bell, Layers, Mail, MessageSquare, Newspaper, SlidersVertical } from 'lucide-react';
+import { useContext, type ComponentType } from 'react';
+import { createPortal } from 'react-dom';
+import { Link, useLocation } from 'react-router';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { isPageBuilt, type PageName } from '#src/shell/boot/pages.ts';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { railHostElement, RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
+
+const MESSAGES = messageDescriptorMap({
+  feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
+  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
+  topics: { id: 'topics.title', defaultMessage: 'Topics' },
+  messages: { id: 'serverRail.directMessages', defaultMessage: 'Direct messages' },
+  notifications: { id: 'serverRail.notifications', defaultMessage: 'Notifications' },
+  unread: { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' },
+});
+
+interface RailItem {
+  readonly name: Exclude<keyof typeof MESSAGES, 'unread'>;
+  readonly page: PageName;
+  readonly target: string;
+  readonly icon: ComponentType<{ className?: string }>;
+  isCurrent(path: string): boolean;
+}
+
+const TOPICS_ROUTE = `/c/${CONFIGURED_COMMUNITY_ID}/topics`;
+const isChat = (path: string) => path.startsWith(MAIN_CHAT_ROUTE);
+
+const ITEMS: readonly RailItem[] = [
+  {
+    name: 'feed',
+    page: 'FeedPane',
+    target: HOME_ROUTE,
+    icon: Newspaper,
+    isCurrent: (path) => path.startsWith('/c/') && !path.endsWith('/topics') && !isChat(path),
+  },
+  { name: 'chat', page: 'TavrinePage', target: MAIN_CHAT_ROUTE, icon: MessageSquare, isCurrent: isChat },
+  {
+    name: 'topics',
+    page: 'TopicsPane',
+    target: TOPICS_ROUTE,
+    icon: Layers,
+    isCurrent: (path) => path.endsWith('/topics'),
+  },
+  { name: 'messages', page: 'DMsPage', target: '/dm', icon: Mail, isCurrent: (path) => path.startsWith('/dm') },
+  {
+    name: 'notifications',
+    page: 'NotificationsPage',
+    target: '/notifications',
+    icon: Bell,
+    isCurrent: (path) => path === '/notifications' || path === '/invites',
+  },
+];
+
+export interface ServerRailProps {
+  /** "shell" is the one that the layout draws; "page" asks for it from within a page. */
+  readonly variant?: 'page' | 'shell';
+  readonly onNavigate?: () => void;
+  readonly className?: string | undefined;
+}
+
+export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
+  const swipes = useSwipeRailLayout();
+  const { user } = useCurrentUser();
+  if (variant === 'shell') {
+    if (swipes) return createPortal(<ServerRailNav {...props} />, railHostElement());
+    return user ? <ServerRailNav {...props} /> : null;
+  }
+  if (!swipes) return null;
+  return props.onNavigate ? <ServerRailNav {...props} /> : <RailSlot />;
+}
+
+function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant'>) {
+  const { formatMessage } = useAppIntl();
+  const { pathname } = useLocation();
+  const { config } = useAppContext();
+  const unread: RailUnread = useRailUnread();
+  const items = ITEMS.filter(({ name, page }) => isPageBuilt(page) && !(name === 'messages' && config.dmsDisabled));
+  return (
+    <nav
+      aria-label="OSTREL"
+      className={cn(
+        'flex w-14 flex-none flex-col items-center gap-1 border-r border-chrome-divider bg-chrome-deep pt-[calc(0.5rem+env(safe-area-inset-top))] pb-[calc(0.5rem+env(safe-area-inset-bottom))]',
+        className,
+      )}
+    >
+      {items.map(({ name, target, icon: Icon, isCurrent }) => (
+        <Link
+          key={name}
+          to={target}
+          onClick={onNavigate}
+          aria-label={formatMessage(MESSAGES[name])}
+          data-tip={formatMessage(MESSAGES[name])}
+          aria-current={isCurrent(pathname) ? 'page' : undefined}
+          className="rail-item"
+        >
+          <Icon className="size-5" />
+          {unread[name] && (
+            <UnreadDot
+              label={formatMessage(MESSAGES.unread)}
+              className="absolute top-1.5 right-1.5 ring-2 ring-chrome-deep"
+            />
+          )}
+        </Link>
+      ))}
+      {isPageBuilt('SettingsPage') && <SettingsButton onNavigate={onNavigate} />}
+    </nav>
+  );
+}
+
+function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
+  const { formatMessage } = useAppIntl();
+  const { pathname } = useLocation();
+  const navigate = useStableNavigate();
+  const settings = useContext(SettingsOverlayContext);
+  const label = formatMessage(COMMON_MESSAGES.settings);
+  const onClick = () => {
+    onNavigate?.();
+    if (settings.open) settings.close();
+    else if (pathname === '/settings') void navigate(HOME_ROUTE);
+    else settings.show();
+  };
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      data-tip={label}
+      aria-expanded={settings.open}
+      onClick={onClick}
+      className="rail-item mt-auto"
+    >
+      <SlidersVertical className="size-5" />
+    </button>
+  );
+}

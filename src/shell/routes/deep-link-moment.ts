@@ -1,0 +1,12 @@
+// When an outside link last opened a page. Pages opened that way appear at once, without sliding in.
+import { deviceMs } from '#src/core/clock.ts';
+
+const RECENT_MS = 5_000;
+
+let consumedMs = Number.NEGATIVE_INFINITY;
+
+export function markDeepLinkConsumed(): void {
+  consumedMs = deviceMs();
+}
+
+export const wasRecentDeepLink = (): boolean => deviceMs() - consumedMs < RECENT_MS;

@@ -1,0 +1,45 @@
+// A profile and the settings open over the page that was there: their entry in the history remembers that page as its
+// background, which stays mounted. The route table fills these contexts, the layout draws the overlays.
+import { createContext, useContext } from 'react';
+import type { Location } from 'react-router';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+
+/** What the entries of the history carry. */
+export interface RouteState {
+  /** The page beneath an overlay. */
+  readonly backgroundLocation?: Location;
+  /** Communities that "/" must not lead to: the account has no access to them. */
+  readonly homeSkipped?: readonly string[];
+}
+
+export const routeStateOf = ({ state }: Pick<Location, 'state'>): RouteState => (state as RouteState | null) ?? {};
+
+/** An overlay that opens over another one keeps the page beneath both. */
+export const backgroundFor = (location: Location): Location => routeStateOf(location).backgroundLocation ?? location;
+
+export interface ProfileOverlay {
+  /** Whose profile lies over the page. */
+  readonly pubkey?: Pubkey | undefined;
+  /** From `begin` until the profile's entry is there. */
+  readonly opening: boolean;
+  readonly begin: () => void;
+}
+
+export const ProfileOverlayContext = createContext<ProfileOverlay>({ opening: false, begin: () => {} });
+
+export interface SettingsOverlay {
+  readonly open: boolean;
+  /** Empty for the first page of the settings. */
+  readonly section: string;
+  readonly show: (section?: string) => void;
+  readonly close: () => void;
+}
+
+export const SettingsOverlayContext = createContext<SettingsOverlay>({
+  open: false,
+  section: '',
+  show: () => {},
+  close: () => {},
+});
+
+export const useIsSettingsOverlayOpen = (): boolean => useContext(SettingsOverlayContext).open;

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { CustomTheme } from '#src/core/config/app-config.ts';
+import { ownFontChoice, themeFontFamily, themeFontFamilyCss } from './theme-fonts.ts';
+
+const policy = { proxy: '' };
+const uploaded = { family: 'Evil"} body{display:none', url: 'https://media.example/a.woff2' };
+const faces = () => document.getElementById('theme-font-faces')?.textContent?.trim().split('\n') ?? [];
+
+test('catalog fonts are announced once, uploaded ones under a name of ours', () => {
+  expect(themeFontFamily({ family: 'inter' }, { ownFont: false, policy })).toBe('"Inter"');
+  expect(themeFontFamilyCss({ family: 'Inter' }, policy)).toBe('"Inter", system-ui, sans-serif');
+  expect(themeFontFamily(uploaded, { ownFont: false, policy })).toBeUndefined();
+  expect(faces()).toHaveLength(1);
+
+  expect(themeFontFamily(uploaded, { ownFont: true, policy })).toBe('"ostrel-uploaded-font-1"');
+  const other = { family: 'Other', url: 'https://media.example/b.woff2' };
+  expect(themeFontFamilyCss(other, policy)).toBe('"ostrel-uploaded-font-2", system-ui, sans-serif');
+  expect(themeFontFamilyCss(uploaded, policy)).toContain('font-1"');
+  expect(faces()).toEqual([
+    expect.stringMatching(/^@font-face{font-family:"Inter";src:url\("https:.*inter.*woff2"\);font-display:swap}$/),
+    expect.stringContaining('"ostrel-uploaded-font-1"'),
+    expect.stringContaining('"ostrel-uploaded-font-2"'),
+  ]);
+});
+
+test.each([
+  ['a private address', { family: 'Home', url: 'https://192.168.0.2/a.woff2' }],
+  ['another scheme', { family: 'Script', url: 'javascript:alert(1)' }],
+  ['a family that nobody knows', { family: 'Nowhere' }],
+])('%s gives no font', (_, font) => expect(themeFontFamilyCss(font, policy)).toBeUndefined());
+
+test('an own theme does not keep the uploaded file of the theme it was taken from', () => {
+  const colors = { background: '0 0% 4%', text: '0 0% 94%', primary: '0 0% 90%' };
+  const taken: CustomTheme = { colors, font: uploaded, source: { pubkey: 'a'.repeat(64) } };
+  expect(ownFontChoice(uploaded, taken)).toBeUndefined();
+  expect(ownFontChoice(uploaded, { colors, font: uploaded })).toBe(uploaded);
+  expect(ownFontChoice({ ...uploaded, family: 'Lora' }, taken)).toMatchObject({ family: 'Lora' });
+});

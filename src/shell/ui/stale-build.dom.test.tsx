@@ -1,0 +1,105 @@
+import { act, Suspense } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { ErrorBoundary } from './error-boundary.tsx';
+import { lazyPart } from './lazy-part.tsx';
+
+const GONE = new TypeError('Failed to fetch dynamically imported module: https://a.example/assets/page-1.js');
+
+let reload: ReturnType<typeof vi.spyOn>;
+let host: HTMLElement;
+let root: Root;
+
+beforeEach(() => {
+  sessionStorage.clear();
+  reload = vi.spyOn(window.location, 'reload').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.resetModules();
+  host = document.createElement('div');
+  root = createRoot(host);
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+/** As a page that has just been loaded sees the module. */
+const freshPage = () => import('./stale-build.ts');
+
+test.each<[string, unknown, boolean]>([
+  ['a part that is gone', GONE, true],
+  ['the same in Firefox', new TypeError('error loading dynamically imported module: x'), true],
+  ['the same in Safari', new TypeError('Importing a module script failed.'), true],
+  ['a not-found page instead of a script', new TypeError("'text/html' is not a valid JavaScript MIME type."), true],
+  ['a style sheet that is gone', new Error('Unable to preload CSS for /assets/page.css'), true],
+  ['two copies of React', new TypeError("Cannot read properties of null (reading 'useState')"), true],
+  ['the same in Safari', new TypeError("null is not an object (evaluating 'React.useContext')"), true],
+  ['a text', 'invalid HOOK call. Hooks can only be called inside …', true],
+  ['an ordinary fault', new TypeError("Cannot read properties of null (reading 'username')"), false],
+  ['nothing', undefined, false],
+])('isStaleChunkError: %s', async (_, error, stale) => {
+  expect((await freshPage()).isStaleChunkError(error)).toBe(stale);
+});
+
+describe('a page whose build was replaced', () => {
+  test('loads again once; the same build a second time is no help', async () => {
+    expect((await freshPage()).reloadOnceForStaleChunk()).toBe(true);
+    vi.resetModules();
+    const next = await freshPage();
+    expect(next.reloadOnceForStaleChunk()).toBe(false);
+    next.clearChunkReloadFlag();
+    expect(next.reloadOnceForStaleChunk()).toBe(false);
+    sessionStorage.setItem('ostrel:chunk-reloaded-build', 'an older one');
+    expect(next.reloadOnceForStaleChunk()).toBe(true);
+    expect(reload).toHaveBeenCalledTimes(2);
+  });
+
+  test.each([
+    ['without a network', () => vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)],
+    [
+      'without a storage that keeps the mark',
+      () => vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} }),
+    ],
+  ])('does not load again %s', async (_, arrange) => {
+    arrange();
+    expect((await freshPage()).reloadOnceForStaleChunk()).toBe(false);
+    expect(reload).not.toHaveBeenCalled();
+  });
+
+  test('keeps its callers waiting while it goes, and passes every other failure on', async () => {
+    const { withStaleChunkReload } = await freshPage();
+    await expect(withStaleChunkReload(() => Promise.reject(new Error('other')))()).rejects.toThrow('other');
+    const settled = vi.fn<() => void>();
+    void withStaleChunkReload(() => Promise.reject(GONE))().then(settled, settled);
+    await vi.waitFor(() => expect(reload).toHaveBeenCalled());
+    expect(settled).not.toHaveBeenCalled();
+  });
+});
+
+function Broken(): never {
+  throw new Error('the drawing failed');
+}
+
+test('what can’t be drawn ends in a screen that says so', () => {
+  act(() => root.render(<ErrorBoundary>{<Broken />}</ErrorBoundary>));
+  expect(host.querySelector('[role="alert"]')?.textContent).toMatch(
+    /Something went wrong.*Error: the drawing failed.*Reload/,
+  );
+});
+
+test('a part draws at once when it was loaded before, and with its code otherwise', async () => {
+  const load = vi.fn<() => Promise<() => string>>(async () => () => 'the page');
+  const Page = lazyPart(load);
+  const shown = <Suspense fallback="loading">{<Page />}</Suspense>;
+  await act(async () => root.render(shown));
+  expect(host.textContent).toBe('the page');
+
+  const Next = lazyPart(load);
+  Next.preload();
+  await Promise.resolve();
+  await Promise.resolve();
+  act(() => root.render(<Suspense fallback="loading">{<Next />}</Suspense>));
+  expect(host.textContent).toBe('the page');
+  expect(load).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,3 @@
+import { compareEventStores } from '../compare-event-stores.ts';
+
+export default await compareEventStores('newest 50 by tag', 'newestByTag');

@@ -1,0 +1,88 @@
+// The built program from its first frame to its first screen, also where a browser or a server lets it down.
+import axe from 'axe-core';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+
+const MAIN_SCRIPT = /\/assets\/index-.*\.js/;
+
+let browser: Browser;
+let context: BrowserContext;
+let page: Page;
+let complaints: string[];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  // A service worker would answer requests before they can be scripted here.
+  context = await browser.newContext({ serviceWorkers: 'block' });
+  page = await context.newPage();
+  complaints = [];
+  page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
+  page.on('pageerror', (error) => complaints.push(String(error)));
+});
+afterEach(() => context.close());
+
+const landing = () => page.getByRole('button', { name: 'Sign in' }).waitFor();
+
+test('the splash needs no script of the program', async () => {
+  await page.route(MAIN_SCRIPT, (route) => route.abort());
+  await page.addInitScript(() => {
+    localStorage.setItem('ostrel:app-config', '{"theme":"light"}');
+    localStorage.setItem('ostrel:login', '[{}]');
+  });
+  await page.goto(inject('baseUrl'));
+  await page.getByText('OSTREL').waitFor();
+  expect(await page.locator('#boot-mark svg').isVisible()).toBe(true);
+  expect(await page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor)).toBe(
+    'rgb(250, 250, 250)',
+  );
+});
+
+test('the landing page breaks neither its security policy nor the rules of accessibility', async () => {
+  await page.goto(inject('baseUrl'));
+  await landing();
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(serious.map(({ id }) => id)).toEqual([]);
+  expect(complaints).toEqual([]);
+});
+
+test.each<[string, () => void]>([
+  [
+    'without any storage',
+    () => {
+      for (const name of ['localStorage', 'sessionStorage', 'indexedDB', 'caches']) {
+        Object.defineProperty(window, name, {
+          get: () => {
+            throw new DOMException('blocked', 'SecurityError');
+          },
+        });
+      }
+    },
+  ],
+  [
+    'without locks and with a database that never opens',
+    () => {
+      Object.defineProperty(navigator, 'locks', { value: undefined });
+      IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest;
+    },
+  ],
+])('the program starts %s', async (_, breakBrowser) => {
+  await page.addInitScript(breakBrowser);
+  await page.goto(inject('baseUrl'));
+  await landing();
+  expect(await page.getByRole('alert').count()).toBe(0);
+});
+
+test('a part that is gone for good costs one reload, then the page says so', async () => {
+  let loads = 0;
+  page.on('domcontentloaded', () => (loads += 1));
+  await page.route(/\/assets\/signed-out-screen-.*\.js/, (route) => route.fulfill({ status: 404 }));
+  await page.goto(inject('baseUrl'));
+  await page.getByRole('alert').getByRole('button', { name: 'Reload' }).waitFor();
+  expect(loads).toBe(2);
+});

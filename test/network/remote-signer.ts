@@ -1,0 +1,158 @@
+// A remote signer (NIP-46) for tests: it keeps an account's key and answers requests over relays, well or badly.
+import { randomUUID } from 'node:crypto';
+import * as nip04 from 'nostr-tools/nip04';
+import * as nip44 from 'nostr-tools/nip44';
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { WebSocket } from 'ws';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import { RelayConnection } from '#src/core/relay/relay-connection.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+
+/** How the signer behaves. Tests change it while it runs; what is left out is as a good signer does it. */
+export interface SignerScript {
+  readonly delayMs?: number;
+  /** Reads everything and says nothing. */
+  readonly silent?: boolean;
+  /** Refuses with this reason, or with what the function returns for a method. */
+  readonly refuse?: string | ((method: string) => string | undefined);
+  /** Its owner has switched it to the account of this key. */
+  readonly otherAccount?: Uint8Array;
+  /** Signs its own words in place of those it was given. */
+  readonly rewrite?: string;
+  /** Encrypts its answers the old way. */
+  readonly nip04Answers?: boolean;
+}
+
+export interface SignerRequest {
+  readonly id: string;
+  readonly method: string;
+  readonly params: readonly string[];
+}
+
+export interface RemoteSigner {
+  /** The account that it signs for. */
+  readonly pubkey: string;
+  /** Its own key, by which programs reach it. */
+  readonly signerPubkey: string;
+  /** To paste into the program (`bunker://`). */
+  readonly link: string;
+  /** Every copy that has arrived, oldest first. */
+  readonly requests: readonly SignerRequest[];
+  /** Scans the program's link (`nostrconnect://`). */
+  accept(link: string): Promise<void>;
+  /** Changes the behaviour; without an argument it behaves well again. */
+  script(change?: SignerScript): void;
+  close(): Promise<void>;
+}
+
+const REQUEST_KIND = 24_133;
+const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
+
+export function startRemoteSigner(
+  relays: readonly string[],
+  accountKey: Uint8Array = generateSecretKey(),
+  firstScript: SignerScript = {},
+): RemoteSigner {
+  const signerKey = generateSecretKey();
+  const signerPubkey = getPublicKey(signerKey);
+  const secret = randomUUID();
+  const connections = new Map<string, RelayConnection>();
+  const seen = new Set<string>();
+  const requests: SignerRequest[] = [];
+  let script = firstScript;
+
+  const send = async (client: string, answer: object) => {
+    const text = JSON.stringify(answer);
+    const content = script.nip04Answers
+      ? nip04.encrypt(signerKey, client, text)
+      : nip44.encrypt(text, nip44.getConversationKey(signerKey, client));
+    const template = { kind: REQUEST_KIND, content, tags: [['p', client]], created_at: nowSecs() };
+    const event = finalizeEvent(template, signerKey);
+    await Promise.allSettled(Array.from(connections.values(), (connection) => connection.event(event)));
+  };
+
+  const receive = async ({ id: eventId, pubkey: client, content }: NostrEvent) => {
+    if (seen.has(eventId)) return;
+    seen.add(eventId);
+    const text = nip44.decrypt(content, nip44.getConversationKey(signerKey, client));
+    const request = JSON.parse(text) as SignerRequest;
+    requests.push(request);
+    const { delayMs, silent, refuse, otherAccount = accountKey, rewrite } = script;
+    if (silent) return;
+    if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+    const { id, method } = request;
+    const refusal = typeof refuse === 'function' ? refuse(method) : refuse;
+    const answer = refusal ? { error: refusal } : answerTo(request, otherAccount, { secret, relays, rewrite });
+    await send(client, { id, ...answer });
+  };
+
+  const listenOn = (relay: string) => {
+    if (connections.has(relay)) return;
+    const connection = new RelayConnection(relay, { openSocket });
+    connections.set(relay, connection);
+    const filter = { kinds: [REQUEST_KIND], '#p': [signerPubkey] };
+    void (async () => {
+      try {
+        for await (const message of connection.req([filter])) {
+          if (message[0] === 'EVENT') receive(message[2]).catch((error: unknown) => console.error(error));
+        }
+      } catch {
+        // The relay is gone, and the test with it.
+      }
+    })();
+  };
+  for (const relay of relays) listenOn(relay);
+
+  const query = new URLSearchParams([...relays.map((relay) => ['relay', relay]), ['secret', secret]]);
+  return {
+    pubkey: getPublicKey(accountKey),
+    signerPubkey,
+    link: `bunker://${signerPubkey}?${query.toString()}`,
+    requests,
+    async accept(link) {
+      const { host, searchParams } = new URL(link.replace(/^nostrconnect:/, 'http:'));
+      for (const relay of searchParams.getAll('relay')) listenOn(relay);
+      await send(host, { id: randomUUID(), result: searchParams.get('secret') });
+    },
+    script(change = {}) {
+      script = change;
+    },
+    async close() {
+      await Promise.all(Array.from(connections.values(), (connection) => connection.close()));
+    },
+  };
+}
+
+interface SignerFacts {
+  readonly secret: string;
+  readonly relays: readonly string[];
+  readonly rewrite?: string;
+}
+
+function answerTo({ method, params }: SignerRequest, key: Uint8Array, { secret, relays, rewrite }: SignerFacts) {
+  const [first = '', second = ''] = params;
+  switch (method) {
+    case 'connect':
+      return second && second !== secret ? { error: 'wrong secret' } : { result: 'ack' };
+    case 'get_public_key':
+      return { result: getPublicKey(key) };
+    case 'get_relays':
+      return { result: JSON.stringify(Object.fromEntries(relays.map((url) => [url, { read: true, write: true }]))) };
+    case 'sign_event': {
+      const template = JSON.parse(first) as EventTemplate;
+      return { result: JSON.stringify(finalizeEvent({ ...template, content: rewrite ?? template.content }, key)) };
+    }
+    case 'nip04_encrypt':
+      return { result: nip04.encrypt(key, first, second) };
+    case 'nip04_decrypt':
+      return { result: nip04.decrypt(key, first, second) };
+    case 'nip44_encrypt':
+      return { result: nip44.encrypt(second, nip44.getConversationKey(key, first)) };
+    case 'nip44_decrypt':
+      return { result: nip44.decrypt(second, nip44.getConversationKey(key, first)) };
+    default:
+      return { error: `Method not found: ${method}` };
+  }
+}
+
+const nowSecs = (): number => Math.floor(Date.now() / 1_000);
