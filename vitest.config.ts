@@ -28,6 +28,8 @@ export default mergeConfig(
         },
         {
           extends: true,
+          // Found late, a package would reload the page in the middle of a test.
+          optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
           test: {
             name: 'browser',
             include: ['src/**/*.browser.test.{ts,tsx}'],
@@ -46,8 +48,9 @@ export default mergeConfig(
             name: 'e2e',
             environment: 'node',
             include: ['test/e2e/**/*.e2e.ts'],
-            globalSetup: ['test/e2e/preview.ts'],
-            testTimeout: 30_000,
+            globalSetup: ['test/e2e/network.ts'],
+            testTimeout: 60_000,
+            hookTimeout: 120_000,
           },
         },
       ],

@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => context.close());
 
-const landing = () => page.getByRole('button', { name: 'Sign in' }).waitFor();
+const landing = () => page.getByRole('button', { name: 'Enter OSTREL' }).waitFor();
 
 test('the splash needs no script of the program', async () => {
   await page.route(MAIN_SCRIPT, (route) => route.abort());
@@ -33,7 +33,7 @@ test('the splash needs no script of the program', async () => {
     localStorage.setItem('ostrel:app-config', '{"theme":"light"}');
     localStorage.setItem('ostrel:login', '[{}]');
   });
-  await page.goto(inject('baseUrl'));
+  await page.goto(inject('network').app);
   await page.getByText('OSTREL').waitFor();
   expect(await page.locator('#boot-mark svg').isVisible()).toBe(true);
   expect(await page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor)).toBe(
@@ -42,7 +42,7 @@ test('the splash needs no script of the program', async () => {
 });
 
 test('the landing page breaks neither its security policy nor the rules of accessibility', async () => {
-  await page.goto(inject('baseUrl'));
+  await page.goto(inject('network').app);
   await landing();
   await page.evaluate(axe.source);
   const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
@@ -73,7 +73,7 @@ test.each<[string, () => void]>([
   ],
 ])('the program starts %s', async (_, breakBrowser) => {
   await page.addInitScript(breakBrowser);
-  await page.goto(inject('baseUrl'));
+  await page.goto(inject('network').app);
   await landing();
   expect(await page.getByRole('alert').count()).toBe(0);
 });
@@ -82,7 +82,7 @@ test('a part that is gone for good costs one reload, then the page says so', asy
   let loads = 0;
   page.on('domcontentloaded', () => (loads += 1));
   await page.route(/\/assets\/signed-out-screen-.*\.js/, (route) => route.fulfill({ status: 404 }));
-  await page.goto(inject('baseUrl'));
+  await page.goto(inject('network').app);
   await page.getByRole('alert').getByRole('button', { name: 'Reload' }).waitFor();
   expect(loads).toBe(2);
 });

@@ -51,7 +51,35 @@ export const SIGHTINGS_PREFIX = 't2seen:';
 export const SEEN_WRAPS_PREFIX = 'plane-seen-wraps:';
 /** Older builds kept the same ids as one folded value. */
 export const FORMER_SEEN_WRAPS = 'plane-seen-wraps';
+/** The same for wraps that can't be opened. */
+export const JUNK_WRAPS_PREFIX = 'plane-junk-wraps:';
+export const FORMER_JUNK_WRAPS = 'plane-junk-wraps';
 
+/** Folded: up to when each relay has sent the control entries of each community. */
+export const PLANE_FLOORS = 'plane-complete-floors';
+/** What is read of a community's control entries or guestbook on one relay, under one root. */
+export const planeScopeName = (plane: string, communityId: string, rootEpoch: bigint, relay: string) =>
+  `${plane}:${communityId}@${rootEpoch}|${relay}`;
+/** Folded: how far such a guestbook has been read. */
+export const planeReadName = (scope: string) => `plane-read:${scope}`;
+/** Folded: the last `ControlState` of a community. */
+export const FOLD_STATE_PREFIX = 'tavrine2-fold:';
+export const foldStateKey = (communityId: string) => `${FOLD_STATE_PREFIX}${communityId}`;
+/** Folded: when a community was dissolved, in milliseconds. */
+export const dissolvedAtName = (communityId: string) => `tavrine2-dissolved:${communityId}`;
+/** What a fold left for the next one, by community id. */
+export const CONTROL_HINTS_PREFIX = 't2stored:';
+/** The keys that own the wraps of this account's messages, by rumor id. They are sealed. */
+export const wrapOwnerKey = (rumorId: string) => `t2wrapown:${rumorId}`;
+/** How often a relay had, and how often it lacked, what it said it had taken; by relay. */
+export const RELAY_ACKS_PREFIX = 't2relayack:';
+
+/** Key rotations that are owed because members were banned. */
+export const READ_CUTS_PREFIX = 'read-cut-pending:';
+
+/** Folded: the last known state of a community. */
+export const COMMUNITY_STATE_PREFIX = 'tavrine2-fold:';
+export const communityStateName = (communityId: string) => `${COMMUNITY_STATE_PREFIX}${communityId}`;
 /** Folded: how far a channel's history has been read. Other scopes of the same kind use it too. */
 export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;
 /** Folded: the last rows of each channel, by viewer and channel. */

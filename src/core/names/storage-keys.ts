@@ -73,5 +73,9 @@ export const CHUNK_RELOADED_BUILD_KEY = 'ostrel:chunk-reloaded-build';
 
 /** Messages that a person has removed from this device. */
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
+/** Messages that a person has hidden from their own view. */
+export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
 /** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
+/** By community id, until when this device sends nothing there: it sent too much at once. */
+export const SEND_LIMIT_KEY = 'tavrine2:send-limit';

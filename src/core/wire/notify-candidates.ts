@@ -102,3 +102,23 @@ export function notifyBody(content: string): string | undefined {
   const half = /[\ud800-\udbff]$/; // the first part of an emoji
   return `${line.slice(0, MAX_BODY - 1).replace(half, '')}…`;
 }
+
+type Tags = readonly (readonly string[])[];
+
+/** The type of the first attachment that has one (NIP-92). */
+export function imetaMimeOf(tags: Tags): string | undefined {
+  const fields = tags.filter(([name]) => name === 'imeta').flatMap((tag) => tag.slice(1));
+  return (
+    fields
+      .find((field) => field.startsWith('m '))
+      ?.slice(2)
+      .trim() || undefined
+  );
+}
+
+/** Whether a message answers within a thread: a comment (NIP-22), or a chat message that names what it replies to. */
+export function isThreadReply(kind: number, tags: Tags): boolean {
+  if (kind === 1111) return true;
+  if (kind === 9 && tags.some(([name, id, , marker]) => name === 'e' && id && marker === 'reply')) return true;
+  return tags.some(([name, id]) => name === 'E' && !!id);
+}

@@ -106,16 +106,6 @@ describe('a bad relay harms only itself', () => {
   });
 });
 
-test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
-  const events = history(500);
-  relays[0].script({ cutAfter: 200 });
-  relays[0].add(...events);
-  start();
-  await expect.poll(() => arrived.length, { timeout: 4_500 }).toBe(500);
-  expect(sorted(arrived)).toEqual(sorted(events));
-  await expect.poll(() => readWireCursor(relays[0].url)).toBe(events[0]!.created_at);
-});
-
 test('a catch-up that breaks is begun again where it began', async () => {
   const events = history(500);
   relays[0].script({ cutAfter: 200 });
@@ -149,7 +139,20 @@ test('what the device could not keep comes again', async () => {
 
 describe('as time goes by', () => {
   beforeEach(() => {
-    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'setTimeout'], now: Date.now() });
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  });
+
+  test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
+    const events = history(500);
+    relays[0].script({ cutAfter: 200 });
+    relays[0].add(...events);
+    start();
+    const cursorLater = async () => {
+      await vi.advanceTimersByTimeAsync(200);
+      return readWireCursor(relays[0].url);
+    };
+    await expect.poll(cursorLater, { timeout: 4_000 }).toBe(events[0]!.created_at);
+    expect(sorted(arrived)).toEqual(sorted(events));
   });
 
   test('a relay that swallows the request is asked again after half a minute', async () => {

@@ -1,19 +1,27 @@
 import { useContext, useEffect } from 'react';
+import { dmRelaysOf } from '../config/account-relays.ts';
+import { useAppContext } from '../config/app-context.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostr } from '../relay/nostr-provider.tsx';
+import { clockProbeRelays } from '../relay/relay-clock.ts';
 import { useEventStore } from '../store/use-event-store.tsx';
 import { useBootSettled } from '../sync/boot-settled.ts';
 import { startWire } from './start-wire.ts';
+import { watchRelayClock } from './watch-relay-clock.ts';
 
 /** Keeps the device up to date for as long as it is mounted, beginning when the first screen stands. */
 export function WireSync(): null {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
+  const { config } = useAppContext();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const isSettled = useBootSettled();
   useEffect(
     () => (isSettled && pubkey ? startWire({ nostr, eventStore }) : undefined),
     [nostr, eventStore, pubkey, isSettled],
   );
+
+  const clockRelays = clockProbeRelays(config.relayMetadata, dmRelaysOf(config), pubkey).join();
+  useEffect(() => watchRelayClock(clockRelays.split(',').filter(Boolean)), [clockRelays]);
   return null;
 }

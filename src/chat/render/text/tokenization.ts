@@ -9,6 +9,8 @@ export interface Tokenization {
   /** By the address in its normal form. */
   readonly declaredTypes: ReadonlyMap<string, string>;
   readonly mathBudget: MathBudget;
+  /** Blocks, links and other pieces that may still be found; below zero nobody asks for more. */
+  readonly budget: { pieces: number };
   /** Invites that have their card, and those that stand in a sentence and get one below the message. */
   readonly embeddedInvites: Set<string>;
   readonly inlineInvites: Set<string>;

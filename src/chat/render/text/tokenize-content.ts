@@ -17,6 +17,9 @@ import type { ContentEvent, MessageToken } from './types.ts';
 const IMETA_KINDS: ReadonlySet<number> = new Set([1, 9, 11, 14, 15, 1111, 1222, 1244, 1618, 1621]);
 const FILE_MESSAGE_KIND = 15;
 
+/** A message with more pieces is made to stop the page, and stays as it was written. Documents are read on their own. */
+const MAX_PIECES = 1000;
+
 const provisional = new WeakSet<readonly MessageToken[]>();
 
 /** Whether the full list of public suffixes has come since and may read these tokens' text differently. */
@@ -55,15 +58,18 @@ function tokenize(
     imeta,
     declaredTypes: declaredTypesOf(imeta),
     mathBudget: newMathBudget(),
+    budget: { pieces: documentMarkdown ? Infinity : MAX_PIECES },
     embeddedInvites: new Set(),
     inlineInvites: new Set(),
   };
   const tokens = addEventHints(tokenizeBlocks(parseMarkdownBlocks(text, documentMarkdown), state), event.tags);
-  tokens.push(...missingAttachments(tokens, imeta));
+  const attachments = missingAttachments(tokens, imeta);
+  for (const token of attachments) tokens.push(token);
   for (const url of state.inlineInvites) {
     if (!state.embeddedInvites.has(url)) tokens.push({ type: 'invite-embed', url });
   }
-  return trimEnds(trimAroundBlocks(tokens));
+  state.budget.pieces -= attachments.length;
+  return state.budget.pieces < 0 ? [{ type: 'text', value: text }] : trimEnds(trimAroundBlocks(tokens));
 }
 
 function readAttachments({ kind, tags }: ContentEvent, text: string): ReadonlyMap<string, ImetaInfo> {

@@ -33,7 +33,7 @@ export class CommunityFixture {
   readonly owner = keyOf('0');
   readonly editions: ControlEdition[] = [];
   private readonly heads = new Map<Hex64, ControlEdition>();
-  private readonly isRanked: boolean;
+  readonly isRanked: boolean;
   private secs = 1_700_000_000;
 
   constructor(isRanked: boolean) {

@@ -1,7 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { EDITION } from '../kinds.ts';
 import type { ControlEdition, Hex64 } from '../types.ts';
-import { compareTexts, type EditionLink, linkOf, newestFirst } from './edition-link.ts';
+import { admitWithAncestors, compareTexts, type EditionLink, linkOf, newestFirst } from './edition-link.ts';
 import type { EntityIds } from './entity-ids-of.ts';
 
 /** Editions of these kinds count only when they are tied to the community. */
@@ -63,14 +63,14 @@ const NONE: EditionsByEntity = new Map();
 
 export const editionsOf = (groups: EditionGroups, kind: string): EditionsByEntity => groups.get(kind) ?? NONE;
 
-/** The editions that stay, and the same lists where all of them do. */
+/** The editions that `keep` lets in and those on which they build; the same lists where nothing goes. */
 export const filterEditions = (groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups =>
   new Map(
     [...groups].map(([kind, entities]) => [
       kind,
       new Map(
         [...entities].flatMap(([entity, links]) => {
-          const kept = links.every(keep) ? links : links.filter(keep);
+          const kept = admitWithAncestors(links, keep);
           return kept.length > 0 ? [[entity, kept] as const] : [];
         }),
       ),

@@ -59,3 +59,16 @@ export function groupByHash<Link extends EditionLink>(links: Iterable<Link>): Re
   }
   return groups;
 }
+
+/** The admitted editions and those on which they build. The same list when nothing is left out. */
+export function admitWithAncestors(
+  editions: readonly EditionLink[],
+  admit: (link: EditionLink) => boolean,
+): readonly EditionLink[] {
+  const kept = new Set(editions.filter(admit));
+  if (kept.size === editions.length) return editions;
+  const byHash = groupByHash(editions);
+  // The set grows while it is walked, so ancestors of ancestors are found too.
+  for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);
+  return kept.size === editions.length ? editions : editions.filter((link) => kept.has(link));
+}

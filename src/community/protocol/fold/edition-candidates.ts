@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type ChainWalk, chooseEditionHead, latestEditionIndex } from '../editions/choose-edition-head.ts';
 import { type FoldedHeads, isAtFloor, storeHead } from '../editions/edition-floor.ts';
-import { type EditionLink, groupByHash, newestFirst } from '../editions/edition-link.ts';
+import { admitWithAncestors, type EditionLink, newestFirst } from '../editions/edition-link.ts';
 import { EDITION } from '../kinds.ts';
 import type { EditionFloor } from '../types.ts';
 
@@ -83,19 +83,6 @@ function mayReplaceFloor(
   if (floor.rumorId === undefined) return true;
   const lead = floor.author === undefined || !rankOf ? 0 : rankOf(author) - rankOf(floor.author);
   return lead < 0 || (lead === 0 && id < floor.rumorId);
-}
-
-/** The admitted editions and those on which they build. The same list when nothing is left out. */
-export function admitWithAncestors(
-  editions: readonly EditionLink[],
-  admit: (link: EditionLink) => boolean,
-): readonly EditionLink[] {
-  const kept = new Set(editions.filter(admit));
-  if (kept.size === editions.length) return editions;
-  const byHash = groupByHash(editions);
-  // The set grows while it is walked, so ancestors of ancestors are found too.
-  for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);
-  return kept.size === editions.length ? editions : editions.filter((link) => kept.has(link));
 }
 
 /** The first acceptable candidate, or the one of the same version whose author ranks higher. */

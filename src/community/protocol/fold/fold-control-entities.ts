@@ -30,7 +30,7 @@ const STEPS: readonly FoldStep[] = [
   foldCategories,
 ];
 
-/** Folds every kind once. Editions of `excluded` members are no longer in `working`, but for those vouched for. */
+/** Folds every kind once. */
 export function foldControlEntities(
   source: FoldSource,
   working: EditionGroups = source.groups,

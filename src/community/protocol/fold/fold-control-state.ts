@@ -3,13 +3,14 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
-import { filterEditions, groupEditions } from '../editions/edition-groups.ts';
+import { type EditionGroups, editionsOf, filterEditions, groupEditions } from '../editions/edition-groups.ts';
 import { linkOf } from '../editions/edition-link.ts';
-import { entityIdsOf } from '../editions/entity-ids-of.ts';
+import { type EntityIds, entityIdsOf } from '../editions/entity-ids-of.ts';
+import { EDITION } from '../kinds.ts';
 import { isTenureServed } from '../roster/tenure.ts';
 import type { ControlEdition, ControlState, EditionFloor, Hex64 } from '../types.ts';
 import { foldControlEntities, noteMissing } from './fold-control-entities.ts';
-import { isSame, lastFoldOf, rememberFold } from './fold-memo.ts';
+import { isSame, lastFoldOf, type RememberedFold, rememberFold } from './fold-memo.ts';
 import type { FoldHints, FoldPass, FoldSource } from './fold-pass.ts';
 import { floorsInNeed, hintsInNeed } from './remembered.ts';
 
@@ -30,15 +31,13 @@ export function foldControlState(
   const sample = (label: string) => perfSample(label, performance.now() - start, editions.length, 'editions');
   const ids = entityIdsOf(communityId);
   const last = lastFoldOf(ids.community);
-  const added = editions.filter((edition) => !last?.inputs.rumorIds.has(linkOf(edition).id));
   const rumorIds = new Set(editions.map((edition) => linkOf(edition).id));
   const inputs = { owner, rumorIds, floors: new Map(floors), admittedIds: admittedIds && new Set(admittedIds), hints };
   if (last && now < last.untilMs && isSame(last.inputs, inputs)) {
     sample('fold.controlState (memo hit)');
     return last.state;
   }
-  const isLonger = last !== undefined && [...last.inputs.rumorIds].every((id) => rumorIds.has(id));
-  const groups = isLonger ? groupEditions(added, ids, last.groups) : groupEditions(editions, ids);
+  const groups = regroup(editions, rumorIds, ids, last);
   const neededFloors = floorsInNeed(floors, groups);
   const neededHints = hintsInNeed(hints, neededFloors, groups, ids);
   const { state, validUntilMs } = foldWithoutBanned({
@@ -54,6 +53,20 @@ export function foldControlState(
   return state;
 }
 
+/** What is new joins the groups of the last fold, unless something has gone since. */
+function regroup(
+  editions: readonly ControlEdition[],
+  rumorIds: ReadonlySet<Hex64>,
+  ids: EntityIds,
+  last: RememberedFold | undefined,
+): EditionGroups {
+  const known = last?.inputs.rumorIds;
+  if (!known || known.size > rumorIds.size) return groupEditions(editions, ids);
+  const added = editions.filter((edition) => !known.has(linkOf(edition).id));
+  const isLonger = known.size + new Set(added.map((edition) => linkOf(edition).id)).size === rumorIds.size;
+  return isLonger ? groupEditions(added, ids, last.groups) : groupEditions(editions, ids);
+}
+
 /** Folds once to learn who is banned, and again without them. */
 function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validUntilMs'> {
   const first = foldControlEntities(source);
@@ -61,7 +74,7 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
   const { bannedAt, incomplete, tenure } = first.state;
   const banned = new Set(first.state.banned);
   banned.delete(source.owner);
-  if (banned.size === 0) return { state: { ...first.state, banned }, validUntilMs: first.validUntilMs };
+  if (!hadPart(source, banned)) return { state: { ...first.state, banned }, validUntilMs: first.validUntilMs };
 
   const working = filterEditions(
     source.groups,
@@ -76,6 +89,14 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
     state: { ...second.state, banned, bannedAt, incomplete },
     validUntilMs: Math.min(first.validUntilMs, second.validUntilMs),
   };
+}
+
+/** Whether any of these members has written editions or been given roles. */
+function hadPart({ groups, ids }: FoldSource, members: ReadonlySet<Pubkey>): boolean {
+  const grants = editionsOf(groups, EDITION.grant);
+  if ([...members].some((member) => grants.has(ids.grant(member)))) return true;
+  const links = [...groups.values()].flatMap((entities) => [...entities.values()]);
+  return links.some((versions) => versions.some(({ author }) => members.has(author)));
 }
 
 function replaceEntry<Value>(map: Map<Hex64, Value>, key: Hex64, value: Value | undefined): void {

@@ -5,6 +5,7 @@ import { isKnown } from '../authority.ts';
 import { floorFor, type FoldedHeads, RankedFloorMap } from '../editions/edition-floor.ts';
 import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
+import { perObject } from '../editions/per-object.ts';
 import type { RosterSource } from '../roster/fold-ranked-roster.ts';
 import { hasCommunityPermission } from '../roster/member-permissions.ts';
 import { positionOf } from '../roster/outranks.ts';
@@ -32,9 +33,9 @@ export type FoldStep = (pass: FoldPass) => Partial<ControlState>;
 
 export class FoldPass implements FoldedHeads {
   readonly source: FoldSource;
-  /** The editions that count in this run; `source.groups` holds all. */
+  /** The editions that take part in this run; `source.groups` holds all. */
   readonly working: EditionGroups;
-  /** Their editions don't count, unless somebody's tenure vouches for them. */
+  /** Their editions are only there for others to build on, unless somebody's tenure vouches for them. */
   readonly excluded: ReadonlySet<Pubkey>;
   readonly heads: Map<Hex64, EditionFloor> = new RankedFloorMap();
   readonly headEditions = new Map<Hex64, ControlEdition>();
@@ -67,6 +68,7 @@ export class FoldPass implements FoldedHeads {
   /** What the author may do in the community, or what somebody's tenure vouches for. */
   hasRight({ author, hash }: EditionLink, bits: bigint): boolean {
     const { roster, tenure } = this.state;
+    if (this.excluded.has(author) && !isTenureServed(tenure, author, hash)) return false;
     return (
       hasCommunityPermission(roster, author, this.source.owner, bits) ||
       (tenure !== undefined && holdsAll(tenureBitsFor(tenure, author, hash, LOWEST_POSITION), bits))
@@ -76,7 +78,8 @@ export class FoldPass implements FoldedHeads {
   /** Whether the author may write editions of this kind at all. */
   isPermitted({ author, edition }: EditionLink): boolean {
     const permission = KIND_PERMISSIONS[edition.vsk];
-    return permission !== undefined && hasCommunityPermission(this.state.roster, author, this.source.owner, permission);
+    if (permission === undefined || this.excluded.has(author)) return false;
+    return hasCommunityPermission(this.state.roster, author, this.source.owner, permission);
   }
 
   /** Whether the author's grant is cited as it stands, or a tenure makes up for that. */
@@ -89,12 +92,7 @@ export class FoldPass implements FoldedHeads {
 
   /** A test for editions of members with these permissions. */
   writtenWith(bits: bigint): (link: EditionLink) => boolean {
-    const known = new Map<EditionLink, boolean>();
-    return (link) => {
-      let isWritten = known.get(link);
-      if (isWritten === undefined) known.set(link, (isWritten = this.hasRight(link, bits) && this.hasAuthority(link)));
-      return isWritten;
-    };
+    return perObject((link: EditionLink) => this.hasRight(link, bits) && this.hasAuthority(link));
   }
 
   readonly rankOf = (author: Pubkey): number =>

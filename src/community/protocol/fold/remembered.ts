@@ -17,9 +17,9 @@ export function floorsInNeed(floors: Floors, groups: EditionGroups): Floors {
 
 /** A role may have begun as one without a rank. */
 function linksFor(groups: EditionGroups, entity: Hex64, { vsk }: EditionFloor): readonly EditionLink[] {
+  const links = (kind: string) => editionsOf(groups, kind).get(entity) ?? [];
   const isRole = vsk === EDITION.role || vsk === EDITION.legacyRole;
-  const kinds = isRole ? [EDITION.role, EDITION.legacyRole] : [vsk ?? ''];
-  return kinds.flatMap((kind) => editionsOf(groups, kind).get(entity) ?? []);
+  return isRole ? [...links(EDITION.role), ...links(EDITION.legacyRole)] : links(vsk ?? '');
 }
 
 function reachesStart(links: readonly EditionLink[], { author, hash, version }: EditionFloor): boolean {

@@ -10,6 +10,7 @@ import {
 import { floorOf, isAtFloor } from '../editions/edition-floor.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
+import { perObject } from '../editions/per-object.ts';
 import type { EditionFloor, Grant, Hex64, Role, Roster, SealedTenure, TenureEntry } from '../types.ts';
 import { holdsAll, PERMISSIONS } from './permissions.ts';
 import type { GrantCandidate, RankedCandidates, RoleCandidate, TenureCandidate } from './ranked-candidates.ts';
@@ -37,7 +38,7 @@ type Rules<Candidate extends EditionLink> = Pick<RankedRules<Candidate>, 'rankOf
 const { MANAGE_ROLES } = PERMISSIONS;
 
 interface JudgedGrant {
-  readonly basis: object;
+  readonly basis: readonly object[];
   readonly head?: RosterHead;
   /** With the roles that there are. */
   readonly grant?: Grant;
@@ -45,7 +46,17 @@ interface JudgedGrant {
 
 // A community can have thousands of grants, and a new edition seldom changes more than one of them.
 const judgedGrants = new WeakMap<readonly GrantCandidate[], JudgedGrant>();
-const bases = boundedMemo<object>(16);
+const authorsOf = perObject((candidates: readonly GrantCandidate[]) => [
+  ...new Set(candidates.map(({ author }) => author)),
+]);
+
+const knownFacts = boundedMemo<object>(1_024);
+/** One object for equal facts, so that comparing them costs nothing. */
+const sameFacts = (...facts: unknown[]): object =>
+  knownFacts.recall(
+    JSON.stringify(facts, (_, value: unknown) => (typeof value === 'bigint' ? String(value) : value)),
+    () => ({}),
+  );
 
 /** Folds all candidates once, judging each author by the roster that the pass before has left. */
 export class RankedPass {
@@ -58,6 +69,8 @@ export class RankedPass {
   private readonly roleEntities: ReadonlySet<Hex64>;
   private readonly heads = new Map<Hex64, RosterHead>();
   private readonly gapped: Set<Hex64>;
+  private readonly rolesBasis: object;
+  private readonly standings = new Map<Pubkey, object>();
 
   constructor(
     table: RankedCandidates,
@@ -74,6 +87,8 @@ export class RankedPass {
     this.roles = new RoleIndex(previous.roster);
     this.roleEntities = new Set(table.roles.map(({ entity }) => entity));
     this.gapped = new Set(table.withheld);
+    const positions = previous.roster.roles.map(({ position, roleId }) => [roleId, position]);
+    this.rolesBasis = sameFacts(positions, [...this.roleEntities]);
   }
 
   run(): RankedRoster {
@@ -149,13 +164,13 @@ export class RankedPass {
         return mayGrant ? { rank: rankOf(candidate) } : 'refused';
       },
     };
-    const basis = bases.recall(this.describeBasis(), () => ({}));
     for (const entity of this.table.grants) {
       const { candidates, floor } = entity;
       const member = candidates[0]?.grant.member;
       if (member === undefined || excluded.has(member)) continue;
+      const basis = this.basisOf(candidates);
       let judged = floor ? undefined : judgedGrants.get(candidates);
-      if (judged?.basis !== basis) {
+      if (!judged?.basis.every((fact, index) => fact === basis[index])) {
         const { head } = this.choose(entity, rules);
         const roleIds = head?.grant.roleIds.filter((roleId) => roleId !== ids.everyone && roles.role(roleId)) ?? [];
         judged = { basis, head: this.heads.get(entity.entity), grant: head && { ...head.grant, roleIds } };
@@ -167,20 +182,25 @@ export class RankedPass {
     return grants;
   }
 
-  /** All on which the grants of this pass depend but their own editions and floors. */
-  private describeBasis(): string {
-    const { excluded, previous, roleEntities, table } = this;
-    return JSON.stringify([
-      [...excluded].filter((member) => table.authors.has(member)),
-      [...roleEntities],
-      previous.roster.roles.map(({ permissions, position, roleId }) => [roleId, position, String(permissions)]),
-      previous.roster.grants.map(({ member, roleIds }) => [member, roleIds]),
-      [...previous.heads.values()].map(({ link }) => link.id),
-      [...previous.tenure].map(([member, entries]) => [
-        member,
-        entries.map(({ bits, heads, position }) => [position, String(bits), [...heads]]),
-      ]),
-    ]);
+  /** All that decides about a grant but its editions and its floor: the roles that there are, and who its authors are. */
+  private basisOf(candidates: readonly GrantCandidate[]): readonly object[] {
+    return [this.rolesBasis, ...authorsOf(candidates).map((author) => this.standingOf(author))];
+  }
+
+  private standingOf(author: Pubkey): object {
+    let standing = this.standings.get(author);
+    if (!standing) {
+      const { excluded, ids, previous, roles } = this;
+      standing = sameFacts(
+        author,
+        excluded.has(author),
+        roles.held.get(author)?.map(({ permissions, position }) => [position, permissions]),
+        previous.heads.get(ids.grant(author))?.link.id,
+        previous.tenure.get(author)?.map(({ bits, heads, position }) => [position, bits, [...heads]]),
+      );
+      this.standings.set(author, standing);
+    }
+    return standing;
   }
 
   /** Settles the head of an entity. */

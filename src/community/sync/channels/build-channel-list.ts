@@ -121,7 +121,7 @@ function buildPrivateChannel(
   const streams = [
     ...own,
     ...views,
-    ...(publicUntil === undefined ? [] : retiredAt(rootStreams, Math.floor(publicUntil / 1000))),
+    ...(publicUntil === undefined ? [] : closedAt(rootStreams, Math.floor(publicUntil / 1000))),
     ...writerStreams(writers, own),
   ];
   const placed = {
@@ -193,10 +193,10 @@ interface StreamSecret {
   readonly retiredAt?: number;
 }
 
-const streamOf = (id: Uint8Array, { epoch, key, retiredAt: retiredAtSecs }: StreamSecret): ChannelStream => ({
+const streamOf = (id: Uint8Array, { epoch, key, retiredAt }: StreamSecret): ChannelStream => ({
   epoch,
   group: deriveChannelStreamKey(key, id, epoch),
-  ...(retiredAtSecs !== undefined && { retiredAt: retiredAtSecs }),
+  ...(retiredAt !== undefined && { retiredAt }),
 });
 
 /** The channel's own keys, the current one first. */
@@ -204,7 +204,7 @@ const keyStreams = ({ epoch, id, key, priors }: ChannelKey): ChannelStream[] =>
   [{ epoch, key }, ...priors].map((secret) => streamOf(id, secret));
 
 /** The streams, closed at that second if they weren't before. */
-const retiredAt = (streams: readonly ChannelStream[], secs: number): ChannelStream[] =>
+const closedAt = (streams: readonly ChannelStream[], secs: number): ChannelStream[] =>
   streams.map((stream) => ({ ...stream, retiredAt: Math.min(stream.retiredAt ?? Infinity, secs) }));
 
 /** Certified writers sign with their own key, and encrypt for those who can read the channel. */

@@ -29,8 +29,7 @@ const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 :
 
 /** By characters, not by their halves, so that all members see one order whatever their language. */
 function compareNames(a: string, b: string): number {
-  const [first, second] = [[...a], [...b]];
-  const index = first.findIndex((character, position) => character !== second[position]);
-  if (index < 0) return first.length - second.length;
-  return (first[index]?.codePointAt(0) ?? -1) - (second[index]?.codePointAt(0) ?? -1);
+  const [first, second] = [a, b].map((name) => Array.from(name, (character) => character.codePointAt(0) ?? 0));
+  const index = first!.findIndex((character, position) => character !== second![position]);
+  return index < 0 ? first!.length - second!.length : first![index]! - (second![index] ?? -1);
 }

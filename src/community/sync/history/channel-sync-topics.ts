@@ -4,8 +4,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CHANNEL_HISTORY_PREFIX, CHANNEL_SYNC_PREFIX } from '#src/core/names/wire-scopes.ts';
 import { forceSyncTopic, registerSyncTopic } from '#src/core/sync/sync-scheduler.ts';
-import type { ChannelRoundOptions, ChannelSyncContext } from './relay-walk.ts';
 import { resetChannelRounds, syncChannelRound } from './sync-channel-round.ts';
+import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 import { forgetOpenedWraps } from './wrap-intake.ts';
 
 const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false };

@@ -31,20 +31,24 @@ const read = (options?: HistoryOptions) => {
 };
 
 test('a slow relay is left behind, and has its turn when the others are done', async () => {
-  const [fast, slow] = relays;
-  slow.script({ delayMs: 700 });
-  expect(await read({ maxPages: 2 })).toMatchObject({ count: 100, coveredDownTo: NOW - 99, reachedBottom: false });
-
+  const [, slow] = relays;
+  slow.script({ delayMs: 600 });
+  slow.clear();
   slow.add(general.wrap(await general.seal('only here'), { at: NOW - 500 }));
-  const all = await read();
-  expect(all).toMatchObject({ oldest: NOW - 500, exhausted: true, lostRelays: [] });
-  expect(fast.events).toHaveLength(120);
+  expect(await read({ maxPages: 2 })).toMatchObject({ count: 100, coveredDownTo: NOW - 99, reachedBottom: false });
+  expect(await read()).toMatchObject({ count: 121, oldest: NOW - 500, exhausted: true, lostRelays: [] });
 });
 
 test('a dead relay is named, and the others are read to their bottom', async () => {
   relays[0].script({ down: true });
   const lostRelays = [relays[0].url];
-  expect(await read()).toMatchObject({ count: 120, coveredDownTo: NOW - 119, exhausted: true, failed: false, lostRelays });
+  expect(await read()).toMatchObject({
+    count: 120,
+    coveredDownTo: NOW - 119,
+    exhausted: true,
+    failed: false,
+    lostRelays,
+  });
   relays[1].script({ closeRequests: 'error: overloaded' });
   expect(await read()).toMatchObject({ count: 0, coveredDownTo: undefined, exhausted: false, failed: true });
 });

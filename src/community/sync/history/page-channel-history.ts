@@ -1,6 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { type HistoryChannel, type HistoryPool, RelayReaders } from './relay-readers.ts';
+import { RelayReaders } from './relay-readers.ts';
+import type { HistoryChannel, HistoryPool } from './types.ts';
 
 /** Times are those of wraps, in unix seconds. */
 export interface HistoryOptions {

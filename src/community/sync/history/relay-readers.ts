@@ -3,14 +3,10 @@
 // and that second is asked for by itself.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
-
-export type HistoryPool = Pick<RelayPool, 'relay'>;
-export type HistoryChannel = Pick<CommunityChannel, 'streams'>;
+import type { HistoryChannel, HistoryPool } from './types.ts';
 
 const PAGE_WRAPS = 50;
 const RELAY_TIMEOUT_MS = 8_000;

@@ -2,30 +2,14 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
-import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
-import type { HistoryPool } from './relay-readers.ts';
 import type { ScopeCursor, ScopeCursorPatch } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import type { Throttle } from './throttle.ts';
+import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 import { waitForStreamAuth } from './wait-for-stream-auth.ts';
 import type { IntakeOptions, WrapIntake } from './wrap-intake.ts';
-
-export interface ChannelSyncContext {
-  readonly nostr: HistoryPool;
-  readonly community: Pick<Community, 'idHex' | 'relays'>;
-  readonly channel: Pick<CommunityChannel, 'idHex' | 'name' | 'streams'>;
-}
-
-export interface ChannelRoundOptions {
-  /** For what has come since the last round. */
-  readonly bridgePages: number;
-  /** For history below what was read before. */
-  readonly olderPages: number;
-  /** Nobody is looking at the channel. */
-  readonly inBackground: boolean;
-}
 
 /** What all relays of a round share. */
 export interface RoundSetup {
@@ -113,7 +97,7 @@ export class RelayWalk {
     if (this.isLost || exhausted || oldest === 0 || options.olderPages === 0) return;
     const { community, channel } = context;
     // The store has more than the cursor tells of, as after a change of keys: then gaps may lie anywhere below.
-    const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest });
+    const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest }).catch(() => []);
     const mayHaveGaps = below.length > 0;
     let newMessages = 0;
     const pages = await this.#read(

@@ -5,13 +5,16 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearStreamAuthState, registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture } from '../channel.fixture.ts';
 import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
-import { clearChannelSyncContexts } from './channel-sync-topics.ts';
+import { clearChannelSyncContexts, setChannelHistoryContext, startChannelSync } from './channel-sync-topics.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
 
@@ -48,10 +51,14 @@ afterEach(async () => {
 const sent = (from: number, to: number, at: (index: number) => number): NostrEvent[] =>
   messages.slice(from, to).map((message, index) => general.wrap(message, { at: at(index) }));
 
-function sync(options = BACKGROUND, epochs = [0n], signal = new AbortController().signal) {
-  const community = { idHex: general.communityIdHex, relays: relays.map(({ url }) => url) };
-  return syncChannelRound({ nostr: pool, community, channel: general.channel(...epochs) }, signal, options);
-}
+const contextOf = (epochs: readonly bigint[]) => ({
+  nostr: pool,
+  community: { idHex: general.communityIdHex, relays: relays.map(({ url }) => url) },
+  channel: general.channel(...epochs),
+});
+
+const sync = (options = BACKGROUND, epochs = [0n], signal = new AbortController().signal) =>
+  syncChannelRound(contextOf(epochs), signal, options);
 
 /** As the background sync does it: round after round while there is more. */
 async function syncToTheEnd(epochs?: bigint[]): Promise<void> {
@@ -135,4 +142,17 @@ test('an empty channel is no failure, silent relays are', async () => {
   expect(await sync()).toMatchObject({ failed: false, more: true, progressed: false });
   for (const relay of relays) relay.script({ down: true });
   await expect(sync()).rejects.toThrow('channel backfill reached no relay');
+});
+
+test('the background sync fills a channel that is wanted', async () => {
+  relays[0].add(...sent(0, 80, (index) => NOW - index * 60));
+  const releases = [
+    startSync(),
+    startChannelSync(),
+    setChannelHistoryContext(general.idHex, contextOf([0n])),
+    wantSyncTopic(channelHistoryTopic(general.idHex), 'prefetch'),
+  ];
+  markBootSettled();
+  await expect.poll(storedCount, { timeout: 4000 }).toBe(80);
+  for (const release of releases) release();
 });

@@ -12,10 +12,11 @@ import { translate } from '#src/i18n/translate.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { beginSyncActivity } from '../store/sync-activity.ts';
-import { type ChannelRoundOptions, type ChannelSyncContext, RelayWalk } from './relay-walk.ts';
+import { RelayWalk } from './relay-walk.ts';
 import { joinScopeCursors } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import { type Throttle, throttled } from './throttle.ts';
+import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 import { WrapIntake } from './wrap-intake.ts';
 
 const MESSAGE_COUNT = messageDescriptor({
@@ -132,7 +133,7 @@ function backgroundThrottle(channelIdHex: ChannelId): Throttle {
 }
 
 /** Names what a history is read from. With a new key, or the end of an old one, it is another history. */
-function channelStreamsSignature({ streams }: Pick<CommunityChannel, 'streams'>): string {
+export function channelStreamsSignature({ streams }: Pick<CommunityChannel, 'streams'>): string {
   const entries = new Set(streams.map(({ group, retiredAt }) => `${group.pk}@${retiredAt ?? ''}`));
   return bytesToHex(sha256(utf8ToBytes(`v2|${[...entries].toSorted().join(',')}`)));
 }

@@ -13,6 +13,4 @@ export const compactHex32 = (text: string): string =>
 
 /** Any other text stays as it is. */
 export const expandHex32 = (text: string): string =>
-  BASE64URL_KEY.test(text)
-    ? bytesToHex(base64ToBytes(`${text.replaceAll('-', '+').replaceAll('_', '/')}=`))
-    : text;
+  BASE64URL_KEY.test(text) ? bytesToHex(base64ToBytes(`${text.replaceAll('-', '+').replaceAll('_', '/')}=`)) : text;

@@ -57,7 +57,11 @@ export async function readFragmentSet(events: Iterable<Rumor>, user: ListUser): 
     const fragment = fragments.get(event.id);
     if (fragment) list = mergeCommunityLists(list, decodeCommunityListFragments([fragment]));
   }
-  const winners = Array.from(editions, ([index, [event]]) => ({ index, event: event!, fragment: fragments.get(event!.id) }));
+  const winners = Array.from(editions, ([index, [event]]) => ({
+    index,
+    event: event!,
+    fragment: fragments.get(event!.id),
+  }));
   const readable = winners.flatMap(({ event, fragment, index }) => (fragment ? [{ event, fragment, index }] : []));
   const unreadable = readable.length < winners.length;
   const [newest] = readable.toSorted(

@@ -30,8 +30,7 @@ export function communityFromEntry(
   const controlPk = parseKey(current.control_pk);
   const refounder = parseKey(current.refounder);
   const controlRoot = parseBytes(current.control_root);
-  const isControlRoot =
-    controlPk && controlRoot && deriveControlSignerKey(controlRoot, id, rootEpoch).pk === controlPk;
+  const isControlRoot = controlPk && controlRoot && deriveControlSignerKey(controlRoot, id, rootEpoch).pk === controlPk;
   return {
     id,
     idHex,

@@ -19,8 +19,7 @@ const UNDECRYPTABLE = {
 };
 const UNCONFIRMED = {
   id: 'useCommunityList.unconfirmed',
-  defaultMessage:
-    "Couldn't confirm your community list on an account-state relay; not saving to avoid overwriting it.",
+  defaultMessage: "Couldn't confirm your community list on an account-state relay; not saving to avoid overwriting it.",
 };
 const INCOMPLETE = {
   id: 'useCommunityList.incomplete',

@@ -138,10 +138,7 @@ async function publishFragment(
   const { accepted, rejected } = await deliverEvent(pool, event, { relays: targets }, LIST_RELAY_TIMEOUT_MS);
   if (accepted.length === 0) syncLog('list2', `fragment ${index} accepted by no relay — durably queued for retry`);
   else if (rejected.length > 0) {
-    syncLog(
-      'list2',
-      `fragment ${index} accepted by ${accepted.length} relay(s); ${rejected.length} queued for retry`,
-    );
+    syncLog('list2', `fragment ${index} accepted by ${accepted.length} relay(s); ${rejected.length} queued for retry`);
   }
   return event;
 }

@@ -19,11 +19,7 @@ import type { RescuedList } from './retired-list.ts';
  * Publishes what this device knows of the list, once, and only when the relays say themselves that they hold none.
  * After that an empty answer means that the list was not reached.
  */
-export async function seedCommunityList(
-  access: ListAccess,
-  rescued: RescuedList,
-  signal?: AbortSignal,
-): Promise<void> {
+export async function seedCommunityList(access: ListAccess, rescued: RescuedList, signal?: AbortSignal): Promise<void> {
   const { pool, relays, user } = access;
   const seededName = communityListSeededName(user.pubkey);
   const known = await knownListData(access);

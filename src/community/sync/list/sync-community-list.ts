@@ -41,7 +41,8 @@ export async function syncCommunityList(access: ListAccess, signal?: AbortSignal
   ]);
   signal?.throwIfAborted();
   const { failed, set, unreadable } = fetched;
-  const isUncertain = unreadable || set?.complete === false || listHomeRelays(access).some((url) => failed.includes(url));
+  const isUncertain =
+    unreadable || set?.complete === false || listHomeRelays(access).some((url) => failed.includes(url));
   const repairPending = relays.length > 0 && isUncertain;
   if (!set) {
     if (!unreadable) {
@@ -76,7 +77,11 @@ export async function syncCommunityList(access: ListAccess, signal?: AbortSignal
 }
 
 /** Only a list that was read whole may be written, and not while somebody is changing it. */
-const mayRepair = (access: ListAccess, { answered, unreadable }: FetchedFragments, { complete }: FragmentSet): boolean =>
+const mayRepair = (
+  access: ListAccess,
+  { answered, unreadable }: FetchedFragments,
+  { complete }: FragmentSet,
+): boolean =>
   access.relays.length > 0 &&
   complete &&
   !unreadable &&

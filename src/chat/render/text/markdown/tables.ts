@@ -35,7 +35,8 @@ export function parseTableHeader(
   names: string,
   dashes: string,
 ): { readonly header: string[]; readonly align: ColumnAlign[] } | undefined {
-  if (!names.includes('|') || !dashes.includes('|') || !/^[ \t:|-]+$/.test(dashes)) return undefined;
+  if (!names.includes('|') || !dashes.includes('|') || !dashes.includes('-') || !/^[ \t:|-]+$/.test(dashes))
+    return undefined;
   const columns = splitTableRow(dashes);
   if (columns.length > MAX_COLUMNS || !columns.every((cell) => /^:?-+:?$/.test(cell))) return undefined;
   const header = splitTableRow(names);

@@ -91,14 +91,15 @@ test('nobody whom I answered is taken for a spammer, but those whom staff answer
   expect(spammed).toEqual(new Set(spam.slice(8).map(({ rumorId }) => rumorId)));
 });
 
+const crowd = 'stuvwxyz'.split('');
 const regulars = talk({ count: 5, by: ['ann', 'ben'], text: chatter, everyMs: HOUR, fromMs: -10 * HOUR });
 
 test.each<[string, number, Talk, FloodOptions?]>([
-  ['eight accounts that come and go within two minutes', 8, { count: 8, by: [...'stuvwxyz'], everyMs: 10_000 }],
-  ['a wave of eight that goes on for hours', 40, { count: 40, by: [...'stuvwxyz'], everyMs: 6 * MINUTE }],
+  ['eight accounts that come and go within two minutes', 8, { count: 8, by: crowd, everyMs: 10_000 }],
+  ['a wave of eight that goes on for hours', 40, { count: 40, by: crowd, everyMs: 6 * MINUTE }],
   ['a loud newcomer', 30, { count: 30, everyMs: 2_000 }],
   ['two members who talk as fast', 0, { count: 30, by: ['ann', 'ben'], everyMs: 2_000 }],
-  ['a wave, for a relaxed reader', 0, { count: 40, by: [...'stuvwxyz'] }, { policy: spamPolicyFor('relaxed') }],
+  ['a wave, for a relaxed reader', 0, { count: 40, by: crowd }, { policy: spamPolicyFor('relaxed') }],
 ])('newcomers: %s', (_, expected, written, options) => {
   expect(flagged([...regulars, ...talk({ text: chatter, ...written })], options)).toBe(expected);
 });

@@ -34,8 +34,9 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
     if (!rankedRoster) return hasCommunityPermission(roster, author, owner, BAN);
     return author === owner || holdsAll(permissionsAbovePosition(roster, author, LOWEST_POSITION), BAN);
   };
+  const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
   const mayBan = (link: EditionLink, member: Pubkey): boolean =>
-    canActOnMember(roster, link.author, owner, member, BAN) ||
+    rolesLet(link.author, member) ||
     (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
   const lists = new Map<EditionLink, ReadonlySet<Pubkey>>();
   for (const link of links) {
@@ -69,4 +70,16 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
     }
   }
   return { banned, bannedAt };
+}
+
+/** Every list names nearly the same members as the one before it. */
+function twoKeyed(decide: (author: Pubkey, member: Pubkey) => boolean): (author: Pubkey, member: Pubkey) => boolean {
+  const known = new Map<Pubkey, Map<Pubkey, boolean>>();
+  return (author, member) => {
+    let verdicts = known.get(author);
+    if (!verdicts) known.set(author, (verdicts = new Map()));
+    let verdict = verdicts.get(member);
+    if (verdict === undefined) verdicts.set(member, (verdict = decide(author, member)));
+    return verdict;
+  };
 }

@@ -1,7 +1,9 @@
 // The roster of a community without ranked roles, when editions may be missing.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { ownEntityOf } from '../../editions/edition-contents.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { ownEntityOf, readGrant } from '../../editions/edition-contents.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
+import { admitWithAncestors } from '../../editions/edition-link.ts';
 import { EDITION } from '../../kinds.ts';
 import { foldLegacyRoster, type LegacyCandidates } from '../../roster/fold-legacy-roster.ts';
 import { hasCommunityPermission } from '../../roster/member-permissions.ts';
@@ -11,16 +13,18 @@ import { type CandidateOptions, editionCandidates } from '../edition-candidates.
 import type { FoldPass } from '../fold-pass.ts';
 
 /**
- * Anyone's editions may stand between the others here, since who may write is only being found out. Where some seem to
- * be missing, the fold is tried again without the editions of members who, as far as it is known, may not write.
+ * Who may write is only being found out, so editions of members who may not stand between the others. Where some seem to
+ * be missing, the fold is tried again without the editions of those who, as far as it is known, may not write.
  */
 export function foldOldRoster(pass: FoldPass): Roster {
   const { excluded, heads, headEditions, incomplete, source, working } = pass;
   const { ids, owner } = source;
 
+  const granted = everGranted(pass);
   const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates =>
     new Map(
-      [...editionsOf(working, kind)].flatMap(([entity, links]) => {
+      [...editionsOf(working, kind)].flatMap(([entity, all]) => {
+        const links = admitWithAncestors(all, ({ author }) => granted.has(author));
         const candidates = editionCandidates(links, pass.queryFor(kind, entity, links, options));
         const own = candidates.filter((link) => ownEntityOf(link, ids) === entity);
         return own.length > 0 ? [[entity, own] as const] : [];
@@ -58,4 +62,17 @@ export function foldOldRoster(pass: FoldPass): Roster {
     roster = fold({ mode: 'retry', admit });
   }
   return roster;
+}
+
+/** The owner, and everyone to whom one of these has ever given a role. All others can write what they like. */
+function everGranted({ source, working }: FoldPass): ReadonlySet<Pubkey> {
+  const grantedBy = new Map<Pubkey, Pubkey[]>();
+  for (const { author, edition } of [...editionsOf(working, EDITION.grant).values()].flat()) {
+    const member = readGrant(edition)?.member;
+    if (member) grantedBy.set(author, [...(grantedBy.get(author) ?? []), member]);
+  }
+  const granted = new Set([source.owner]);
+  // The set grows while it is walked.
+  for (const author of granted) for (const member of grantedBy.get(author) ?? []) granted.add(member);
+  return granted;
 }

@@ -1,0 +1,48 @@
+// Brings what a new machine lacks, without questions.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+/** The npm packages, when they are missing or older than the lock file. */
+export function ensurePackages() {
+  if (modifiedMs('node_modules/.package-lock.json') >= modifiedMs('package-lock.json')) return;
+  run('npm', ['ci', '--no-audit', '--no-fund']);
+}
+
+/** A browser for the tests: the system's package manager brings it where it may. */
+export function ensureChromium() {
+  if (process.env.CHROMIUM || ['chromium', 'chromium-browser', 'google-chrome'].some(isOnPath)) return;
+  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) {
+    throw new Error('The browser tests need Chromium: install it, or set CHROMIUM to its path.');
+  }
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  run('apt-get', ['update', '-qq'], env);
+  run('apt-get', ['install', '-y', '-qq', 'chromium'], env);
+}
+
+/**
+ * @param {string} command
+ * @param {string[]} args
+ */
+function run(command, args, env = process.env) {
+  console.log(`> ${command} ${args.join(' ')}`);
+  const { status } = spawnSync(command, args, { stdio: ['ignore', 'inherit', 'inherit'], env });
+  if (status !== 0) throw new Error(`${command} failed; its messages stand above.`);
+}
+
+/** @param {string} file */
+function modifiedMs(file) {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
+/** @param {string} command */
+function isOnPath(command) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, command), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,63 @@
+// Messages that a person has hidden from their own view, on this device only. Messages removed after a report are kept
+// by the community's store; muted people by the mute list; quarantined messages are only folded.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { hiddenMessagesKey } from '#src/core/names/storage-keys.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+
+const MAX_HIDDEN = 1000;
+const NONE: ReadonlySet<string> = new Set();
+
+interface HiddenList {
+  readonly pubkey: Pubkey;
+  /** Oldest first. */
+  readonly ids: ReadonlySet<string>;
+  /** False when the device refused to store it; it then lasts as long as the page. */
+  readonly isStored: boolean;
+}
+
+/** Of one account at a time. */
+let known: HiddenList | undefined;
+const changes = new Listeners();
+
+/** The same set until something changes. */
+export const hiddenMessageIds = (pubkey: Pubkey | null | undefined): ReadonlySet<string> =>
+  pubkey ? listOf(pubkey).ids : NONE;
+
+export function hideMessage(pubkey: Pubkey | null | undefined, id: string): void {
+  if (pubkey && !listOf(pubkey).ids.has(id)) change(pubkey, (others) => [...others, id], id);
+}
+
+export function unhideMessage(pubkey: Pubkey | null | undefined, id: string): void {
+  if (pubkey && listOf(pubkey).ids.has(id)) change(pubkey, (others) => others, id);
+}
+
+export const subscribeHiddenMessages = (listener: () => void): Release => changes.subscribe(listener);
+
+function listOf(pubkey: Pubkey): HiddenList {
+  if (known?.pubkey !== pubkey) {
+    registerExitReset('hidden messages', () => void (known = undefined));
+    known = { pubkey, ids: new Set(readIds(pubkey)), isStored: true };
+  }
+  return known;
+}
+
+function change(pubkey: Pubkey, edit: (others: readonly string[]) => readonly string[], id: string): void {
+  const { ids: before, isStored } = listOf(pubkey);
+  // Another tab may have written since this one has read.
+  const current = isStored ? readIds(pubkey) : [...before];
+  const ids = edit(current.filter((each) => each !== id)).slice(-MAX_HIDDEN);
+  known = { pubkey, ids: new Set(ids), isStored: writeLocal(hiddenMessagesKey(pubkey), JSON.stringify(ids)) };
+  changes.notify();
+}
+
+function readIds(pubkey: Pubkey): readonly string[] {
+  try {
+    const ids: unknown = JSON.parse(readLocal(hiddenMessagesKey(pubkey)) ?? '[]');
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,222 @@
+import '#src/styles/styles.css';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { EVENT_ID } from '../dom-attributes.ts';
+import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
+
+const area = () => document.querySelector('section') as HTMLElement;
+const rows = () => [...document.querySelectorAll<HTMLElement>(`[${EVENT_ID}]`)];
+const drawn = () => rows().map((row) => row.getAttribute(EVENT_ID));
+const rowOf = (id: string) => document.querySelector<HTMLElement>(`[${EVENT_ID}="${id}"]`) as HTMLElement;
+const topOf = (id: string) => rowOf(id).getBoundingClientRect().top - area().getBoundingClientRect().top;
+const offCentre = (id: string) => Math.abs(topOf(id) + (rowOf(id).offsetHeight - area().clientHeight) / 2);
+const distanceToBottom = () => area().scrollHeight - area().clientHeight - area().scrollTop;
+const frames = async (count: number) => {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
+};
+
+/** The message in the middle of the view. */
+function middleId(): string {
+  const { left, top, height } = area().getBoundingClientRect();
+  const row = document.elementsFromPoint(left + 50, top + height / 2).find((each) => each.hasAttribute(EVENT_ID));
+  return row?.getAttribute(EVENT_ID) ?? rows()[0]?.getAttribute(EVENT_ID) ?? '';
+}
+
+/** As a reader does: a little in each frame. Returns by how much the text ever moved on its own. */
+async function scrollBy(px: number, steps: number): Promise<number> {
+  let slipPx = 0;
+  for (let step = 0; step < steps; step++) {
+    const id = middleId();
+    const before = topOf(id);
+    const room = px < 0 ? area().scrollTop : distanceToBottom();
+    area().scrollTop += px;
+    await frames(2);
+    if (room >= Math.abs(px)) slipPx = Math.max(slipPx, Math.abs(topOf(id) - before + px));
+  }
+  return slipPx;
+}
+
+async function show(...args: Parameters<typeof createTimeline>) {
+  const timeline = createTimeline(...args);
+  const screen = await render(<timeline.Chat />);
+  await expect.poll(() => drawn().length).toBeGreaterThan(0);
+  await frames(4);
+  return { ...timeline, ...screen };
+}
+
+test('opens at the newest of 10,000 messages with 30 of them drawn', async () => {
+  await show({ messages: messagesOf(0, 10_000) });
+  expect(drawn()).toHaveLength(30);
+  expect(drawn().at(-1)).toBe('m9999');
+  expect(distanceToBottom()).toBeLessThan(1);
+});
+
+test('scrolling through a long history moves nothing that is being read, and never draws more than a window', async () => {
+  await show({ messages: messagesOf(0, 2000) });
+  let most = 0;
+  for (const [px, steps] of [
+    [-400, 80],
+    [400, 80],
+  ] as const) {
+    expect(await scrollBy(px, steps)).toBeLessThan(1);
+    most = Math.max(most, drawn().length);
+  }
+  expect(most).toBeLessThanOrEqual(304);
+  expect(drawn().at(-1)).toBe('m1999');
+});
+
+test('older pages arrive above the reader without moving the text', async () => {
+  let oldest = 900;
+  const loadOlder = vi.fn(async () => {
+    await frames(3);
+    const page = messagesOf(oldest - 50, oldest);
+    oldest -= 50;
+    update(({ messages, members }) => ({ messages: [...page, ...messages], members: { ...members, hasMore: oldest > 0 } }));
+    return page.length;
+  });
+  const { update } = await show({ messages: messagesOf(900, 1000), members: { loadOlder, hasMore: true } });
+  expect(loadOlder).not.toHaveBeenCalled();
+  expect(await scrollBy(-200, 100)).toBeLessThan(1);
+  expect(oldest).toBeLessThan(700);
+  expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
+});
+
+test('pictures that grow move neither the reader nor the newest message', async () => {
+  const { container } = await show({ messages: messagesOf(0, 100) });
+  const grow = async (id: string) => {
+    rowOf(id).style.height = `${rowOf(id).offsetHeight + 300}px`;
+    await frames(2);
+  };
+  await grow('m95');
+  expect(distanceToBottom()).toBeLessThan(1);
+  await scrollBy(-100, 10);
+  const [id, before] = [middleId(), topOf(middleId())];
+  const [first] = container.querySelectorAll(`[${EVENT_ID}]`);
+  await grow(first?.getAttribute(EVENT_ID) ?? '');
+  expect(topOf(id)).toBeCloseTo(before, 0);
+});
+
+test('a jump leads to the middle of the view and stays there until the reader moves; another leads back', async () => {
+  const { handle } = await show({ messages: messagesOf(0, 10_000) });
+  expect(handle.current?.scrollToMessage('m99999')).toBe(false);
+  expect(handle.current?.scrollToMessage('m5000')).toBe(true);
+  await frames(4);
+  expect(offCentre('m5000')).toBeLessThan(1);
+  expect(drawn()[0]).toBe('m4985');
+  rowOf('m4998').style.height = '500px';
+  await frames(2);
+  expect(offCentre('m5000')).toBeLessThan(1);
+  expect(rowOf('m5000').getAnimations().length).toBeGreaterThan(0);
+
+  area().dispatchEvent(new WheelEvent('wheel'));
+  area().scrollTop += 100;
+  await frames(3);
+  expect(offCentre('m5000')).toBeCloseTo(100, 0);
+
+  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await frames(6);
+  expect(drawn().at(-1)).toBe('m9999');
+  expect(distanceToBottom()).toBeLessThan(1);
+  await expect.element(page.getByRole('button', { name: 'Jump to the latest messages' })).not.toBeInTheDocument();
+});
+
+test('arrivals are followed at the bottom and leave a reader further up alone', async () => {
+  const { update } = await show({ messages: messagesOf(0, 200) });
+  const arrive = async (number: number) => {
+    update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
+    await frames(2);
+  };
+  await arrive(200);
+  expect(distanceToBottom()).toBeLessThan(1);
+  await scrollBy(-100, 5);
+  const [id, before] = [middleId(), topOf(middleId())];
+  for (let number = 201; number < 600; number++) update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
+  await arrive(600);
+  expect(topOf(id)).toBeCloseTo(before, 0);
+  for (let number = 601; number < 610; number++) await arrive(number);
+  expect(drawn().length).toBeLessThan(500);
+  expect(topOf(id)).toBeCloseTo(before, 0);
+});
+
+test('a burst is drawn once a frame, and only its own rows', async () => {
+  const renderMessage = vi.fn((message: TimelineMessage) => drawRow(message));
+  const { update } = await show({ messages: messagesOf(0, 100) }, { renderMessage });
+  renderMessage.mockClear();
+  for (let number = 100; number < 130; number++) {
+    update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
+    await Promise.resolve();
+  }
+  await frames(4);
+  expect(drawn().at(-1)).toBe('m129');
+  expect(new Set(renderMessage.mock.calls.map(([{ id }]) => id)).size).toBe(30);
+  expect(renderMessage).toHaveBeenCalledTimes(30);
+});
+
+test('the first unread message has a divider that a button leads to once', async () => {
+  await show({ messages: messagesOf(0, 300) }, { newDividerId: 'm100' });
+  const button = page.getByRole('button', { name: 'Jump to unread' });
+  await button.click();
+  await frames(4);
+  const divider = page.getByRole('separator', { name: 'New messages' }).element();
+  expect(divider.getBoundingClientRect().bottom).toBeLessThan(rowOf('m100').getBoundingClientRect().top);
+  expect(divider.getBoundingClientRect().top).toBeGreaterThan(rowOf('m99').getBoundingClientRect().bottom);
+  await expect.element(button).not.toBeInTheDocument();
+  await scrollBy(400, 3);
+  await expect.element(button).not.toBeInTheDocument();
+});
+
+test('a new day that begins unread has one line', async () => {
+  const nextDay = messageOf(2, { created_at: NOON + 86_400 });
+  const { container } = await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });
+  const lines = [...container.querySelectorAll('section > div > :not(:has([data-event-id]))')];
+  expect(lines.map((line) => line.textContent)).toEqual(['May 21New']);
+});
+
+test('a jump opens the fold that hides its message', async () => {
+  const messages = messagesOf(0, 50);
+  const quarantinedIds = new Set(['m30', 'm31', 'm32']);
+  const { handle } = await show({ messages, members: { quarantinedIds } });
+  const notice = page.getByRole('button', { name: '3 similar messages from 3 accounts' });
+  await expect.element(notice).toBeInTheDocument();
+  expect(drawn()).not.toContain('m31');
+  expect(handle.current?.scrollToMessage('m31')).toBe(true);
+  await frames(4);
+  expect(offCentre('m31')).toBeLessThan(1);
+  await page.getByRole('button', { name: 'Hide similar messages' }).click();
+  expect(drawn()).not.toContain('m31');
+});
+
+test('a conversation too short to scroll asks for its history until two pages bring nothing', async () => {
+  let oldest = 100;
+  const loadOlder = vi.fn(async () => {
+    if (oldest === 98) return 0;
+    oldest--;
+    update(({ messages, members }) => ({ messages: [messageOf(oldest), ...messages], members }));
+    return 1;
+  });
+  const { update } = await show({ messages: [messageOf(100)], members: { loadOlder, hasMore: true } });
+  await expect.poll(() => loadOlder.mock.calls.length).toBe(4);
+  await frames(10);
+  expect(loadOlder).toHaveBeenCalledTimes(4);
+  expect(drawn()).toEqual(['m98', 'm99', 'm100']);
+});
+
+test('muting whoever wrote where the window begins leads back to the newest message', async () => {
+  const { Chat } = createTimeline({ messages: messagesOf(0, 500) });
+  const chatWithout = (muted: readonly string[]) => (
+    <MuteListContext value={{ mutedPubkeys: new Set(muted), ready: true, wireReady: true, configReady: true }}>
+      <Chat />
+    </MuteListContext>
+  );
+  const screen = await render(chatWithout([]));
+  await frames(5);
+  await scrollBy(-400, 10);
+  const author = `person ${Number(drawn()[0]?.slice(1)) % 3}`;
+  await screen.rerender(chatWithout([author]));
+  await frames(5);
+  expect(drawn()).toHaveLength(30);
+  expect(distanceToBottom()).toBeLessThan(1);
+});

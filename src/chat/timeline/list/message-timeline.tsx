@@ -1,0 +1,199 @@
+import { CloudAlert } from 'lucide-react';
+import {
+  memo,
+  useContext,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useState,
+  type ReactNode,
+  type Ref,
+} from 'react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
+import { useHiddenMessages } from './hidden/use-hidden-messages.tsx';
+import { JumpToPresent, JumpToUnread } from './jump-buttons.tsx';
+import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
+import { TimelineScroller, type Jumps } from './timeline-scroller.ts';
+import { useLoadingActivity } from './use-loading-activity.ts';
+import { useMutedWordFilter } from './use-muted-word-filter.ts';
+import { useOncePerFrame } from './use-once-per-frame.ts';
+import { usePerfMarkOnce } from './use-perf-mark-once.ts';
+import { buildRenderItems } from './window/build-render-items.ts';
+import { entriesOfMessages, filterEntries } from './window/filter-entries.ts';
+import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
+
+const MESSAGES = {
+  messages: { id: 'messageTimeline.messages', defaultMessage: 'Messages' },
+  noMessagesYet: {
+    id: 'messageTimeline.noMessagesYet',
+    defaultMessage: 'No messages loaded yet. We’ll keep checking the relays for history in the background…',
+  },
+  catchingUp: { id: 'messageTimeline.catchingUp', defaultMessage: 'Catching up…' },
+};
+
+/** The newest rows come in steps, so that a conversation answers at once when it is opened. */
+const OPENING_ROWS = [0, 12, 30] as const;
+const LAST_STEP = OPENING_ROWS.length - 1;
+
+interface Opening {
+  readonly edges: WindowEdges;
+  readonly step: number;
+}
+const OPENING: Opening = { edges: {}, step: 0 };
+const NO_JUMPS: Jumps = { toPresent: false, toUnread: false };
+
+export interface MessageTimelineProps {
+  readonly transport: TimelineTransport;
+  readonly renderMessage: RenderMessage;
+  /** Everything to show, oldest first; the transport's messages when absent. */
+  readonly entries?: readonly TimelineEntry[];
+  readonly renderEntry?: RenderEntry;
+  readonly emptyState?: ReactNode;
+  readonly handleRef?: Ref<TimelineHandle>;
+  /** Loads and moves nothing for the time being. */
+  readonly paused?: boolean;
+  /** The first unread message, or the id of another entry. */
+  readonly newDividerId?: string;
+  /** The conversation is still catching up with the relays. */
+  readonly syncing?: boolean;
+  readonly syncFailed?: boolean;
+  readonly className?: string;
+}
+
+/** The scrolling list of any conversation. However long that is, only what is near the view is drawn. */
+export function MessageTimeline(props: MessageTimelineProps) {
+  return <Timeline {...useOncePerFrame(props)} />;
+}
+
+const Timeline = memo(function Timeline(props: MessageTimelineProps) {
+  const { transport, newDividerId, paused = false } = props;
+  const allEntries = props.entries ?? entriesOfMessages(transport.messages);
+  const entries = useShownEntries(allEntries);
+  const isAwaited = useIsAwaited(transport.isLoading, allEntries.length === 0);
+  const isShown = !isAwaited && entries.length > 0;
+
+  const [opening, setOpening] = useState(OPENING);
+  const [openFloods, setOpenFloods] = useState<ReadonlySet<string>>(new Set());
+  const [jumps, setJumps] = useState(NO_JUMPS);
+  const [scroller] = useState(
+    () =>
+      new TimelineScroller({
+        drawWindow: (edges) => setOpening(({ step }) => ({ edges, step })),
+        grow: () => setOpening(({ edges, step }) => ({ edges, step: Math.min(step + 1, LAST_STEP) })),
+        startOver: () => setOpening(OPENING),
+        openFlood: (key) => setOpenFloods((open) => new Set(open).add(key)),
+        offerJumps: setJumps,
+      }),
+  );
+  // What is shown next opens at its newest message.
+  if (!isShown && opening !== OPENING) setOpening(OPENING);
+
+  const { edges, step } = opening;
+  const list = { entries, quarantinedIds: transport.quarantinedIds };
+  const window = locateWindow(list, edges, OPENING_ROWS[step] ?? 0);
+  const { items, floodKeys } = buildRenderItems(list, window, {
+    pausedIds: transport.pausedIds,
+    ruledIds: transport.ruledIds,
+    rotationDividerIds: transport.rotationDividerIds,
+    newDividerId,
+  });
+
+  useImperativeHandle(props.handleRef, () => scroller, [scroller]);
+  useLayoutEffect(() => {
+    scroller.afterDrawing({
+      list,
+      window,
+      edges,
+      hasRows: items.length > 0,
+      isGrown: step === LAST_STEP,
+      floodKeys,
+      newDividerId,
+      paused,
+      transport,
+    });
+  });
+
+  useLoadingActivity('older', transport.isLoadingOlder);
+  useLoadingActivity('newer', transport.isLoadingNewer);
+  const hasFirstRows = !transport.isLoading && transport.messages.length > 0;
+  usePerfMarkOnce('timeline.first rows', hasFirstRows, `${transport.messages.length} messages`);
+  useEffect(() => {
+    if (hasFirstRows) markBootSettled();
+  }, [hasFirstRows]);
+
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className={cn('relative flex min-h-0 flex-1 flex-col', props.className)}>
+      {isAwaited && <TimelineSkeleton />}
+      {!isAwaited && !isShown && <NothingToShow {...props} />}
+      {isShown && (
+        <>
+          <ScrollArea
+            ref={scroller.attach}
+            // A region and no log: readers find new messages when they look for them, and aren't told of each.
+            aria-label={formatMessage(MESSAGES.messages)}
+            className="flex flex-1 flex-col [overflow-anchor:none]"
+          >
+            {/* The only child, which the scroller measures. */}
+            <div className="mt-auto flex-none py-4">
+              <TimelineRows
+                items={items}
+                renderMessage={props.renderMessage}
+                renderEntry={props.renderEntry}
+                openFloods={openFloods}
+                onToggleFlood={(key) => setOpenFloods((open) => toggled(open, key))}
+              />
+            </div>
+          </ScrollArea>
+          {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}
+          {jumps.toPresent && <JumpToPresent onClick={scroller.pinToBottom} />}
+        </>
+      )}
+    </div>
+  );
+});
+
+/** Without what the person has muted or hidden. */
+function useShownEntries(entries: readonly TimelineEntry[]): readonly TimelineEntry[] {
+  const { mutedPubkeys, ready } = useContext(MuteListContext);
+  const { hiddenIds } = useHiddenMessages();
+  const isMutedText = useMutedWordFilter();
+  return filterEntries(entries, { mutedPubkeys: ready ? mutedPubkeys : undefined, hiddenIds, isMutedText });
+}
+
+/** Whether messages are on their way: at first, and from when a list loses all of them until the next load is over. */
+function useIsAwaited(isLoading: boolean, isEmpty: boolean): boolean {
+  const [hadEntries, setHadEntries] = useState(false);
+  const hasThem = !isLoading && (hadEntries || !isEmpty);
+  if (hasThem !== hadEntries) setHadEntries(hasThem);
+  return isLoading || (isEmpty && hasThem);
+}
+
+function NothingToShow({ syncing, syncFailed, emptyState }: MessageTimelineProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="flex flex-1 flex-col overflow-y-auto">
+      {syncFailed ? (
+        <EmptyState icon={<CloudAlert />}>{formatMessage(MESSAGES.noMessagesYet)}</EmptyState>
+      ) : syncing ? (
+        <EmptyState icon={<Spinner />}>{formatMessage(MESSAGES.catchingUp)}</EmptyState>
+      ) : (
+        emptyState
+      )}
+    </div>
+  );
+}
+
+function toggled(set: ReadonlySet<string>, key: string): ReadonlySet<string> {
+  const next = new Set(set);
+  if (!next.delete(key)) next.add(key);
+  return next;
+}

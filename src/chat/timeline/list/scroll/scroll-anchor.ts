@@ -1,0 +1,73 @@
+// Keeps what the reader looks at where it is while rows above it come, go and grow.
+import { SCROLL_ANCHOR } from '../../dom-attributes.ts';
+
+/** More than one, since the topmost row may be the one that goes. */
+const KEPT_ROWS = 4;
+/** Less is not worth a write. */
+const MIN_MOVE_PX = 0.5;
+
+interface AnchoredRow {
+  readonly element: Element;
+  readonly key: string;
+  /** From the upper edge of the scroll area. */
+  readonly offsetPx: number;
+}
+
+/** The rows at the top of the view, in their order. */
+export type ScrollAnchor = readonly AnchoredRow[];
+
+/** Within the range that can be scrolled; some browsers pull the content further for a moment. */
+export const clampedScrollTop = (area: Element): number =>
+  Math.min(Math.max(area.scrollTop, 0), Math.max(0, area.scrollHeight - area.clientHeight));
+
+export const distanceFromBottom = (area: Element): number =>
+  Math.max(0, area.scrollHeight - clampedScrollTop(area) - area.clientHeight);
+
+/** Nothing when no row reaches below the upper edge. The previous anchor spares the search from the first row on. */
+export function captureScrollAnchor(
+  area: Element,
+  content: Element,
+  previous?: ScrollAnchor,
+): ScrollAnchor | undefined {
+  const edgePx = area.getBoundingClientRect().top;
+  let row = firstRowBelow(edgePx, content, previous);
+  const rows: AnchoredRow[] = [];
+  for (; row && rows.length < KEPT_ROWS; row = siblingRow(row, 'next')) {
+    rows.push({ element: row, key: keyOf(row), offsetPx: row.getBoundingClientRect().top - edgePx });
+  }
+  return rows.length > 0 ? rows : undefined;
+}
+
+/** Puts the first row that is still there back to its place. False when none of them is. */
+export function restoreScrollAnchor(area: Element, content: Element, anchor: ScrollAnchor): boolean {
+  const row = anchor.find((each) => isStillThere(each, content));
+  if (!row) return false;
+  const offsetPx = row.element.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  const movedPx = offsetPx - row.offsetPx;
+  if (Math.abs(movedPx) >= MIN_MOVE_PX) area.scrollTop = clampedScrollTop(area) + movedPx;
+  return true;
+}
+
+function firstRowBelow(edgePx: number, content: Element, previous: ScrollAnchor = []): Element | undefined {
+  const known = previous.find((each) => isStillThere(each, content))?.element;
+  const isBelow = (row: Element) => row.getBoundingClientRect().bottom > edgePx;
+  if (!known) return [...content.querySelectorAll(`[${SCROLL_ANCHOR}]`)].find(isBelow);
+  let row: Element | undefined = known;
+  while (row && !isBelow(row)) row = siblingRow(row, 'next');
+  for (let above = row && siblingRow(row, 'previous'); above && isBelow(above); above = siblingRow(above, 'previous')) {
+    row = above;
+  }
+  return row;
+}
+
+function siblingRow(row: Element, side: 'next' | 'previous'): Element | undefined {
+  let sibling: Element | null = row;
+  do sibling = side === 'next' ? sibling.nextElementSibling : sibling.previousElementSibling;
+  while (sibling && !sibling.hasAttribute(SCROLL_ANCHOR));
+  return sibling ?? undefined;
+}
+
+const isStillThere = ({ element, key }: AnchoredRow, content: Element): boolean =>
+  content.contains(element) && keyOf(element) === key;
+
+const keyOf = (row: Element): string => row.getAttribute(SCROLL_ANCHOR) ?? '';

@@ -1,0 +1,11 @@
+import { SETTLED } from '../../dom-attributes.ts';
+
+/** Marks the rows that are new now, once they have been on the screen for two frames. */
+export function settleRows(content: Element): void {
+  const fresh = [...content.children].filter((row) => !row.hasAttribute(SETTLED));
+  if (fresh.length === 0) return;
+  const mark = () => {
+    for (const row of fresh) row.setAttribute(SETTLED, '');
+  };
+  requestAnimationFrame(() => requestAnimationFrame(mark));
+}

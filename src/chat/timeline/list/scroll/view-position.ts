@@ -1,0 +1,147 @@
+// Where the reader is in the rows that are drawn, and the ways to stay there.
+import { deviceMs } from '#src/core/clock.ts';
+import { EVENT_ID, SCROLL_ANCHOR } from '../../dom-attributes.ts';
+import { offsetFromCentre } from './flash-message-highlight.ts';
+import {
+  captureScrollAnchor,
+  clampedScrollTop,
+  distanceFromBottom,
+  restoreScrollAnchor,
+  type ScrollAnchor,
+} from './scroll-anchor.ts';
+
+/** A view that is at most this far from the newest message follows it. */
+const PINNED_PX = 60;
+/** Added while newer messages exist that aren't drawn. */
+const UNDRAWN_PX = 1_000_000;
+/** So long a jump's target stays in the middle while pictures around it load. */
+const HOLD_MS = 5_000;
+const MIN_MOVE_PX = 0.5;
+
+/** Names the unread divider where a message id is expected; no id can equal it. */
+export const UNREAD_DIVIDER_TARGET = '\0unread-divider';
+
+export function findTimelineElement(content: Element, target: string): HTMLElement | undefined {
+  const isUnread = target === UNREAD_DIVIDER_TARGET;
+  const [attribute, value] = isUnread ? [SCROLL_ANCHOR, 'unread-divider'] : [EVENT_ID, target];
+  return content.querySelector<HTMLElement>(`[${attribute}="${CSS.escape(value)}"]`) ?? undefined;
+}
+
+export class ViewPosition {
+  readonly area: HTMLElement;
+  readonly content: Element;
+  readonly #isEndDrawn: () => boolean;
+  /** How far the reader has left the newest message. */
+  #gapPx = 0;
+  #lastTopPx = Infinity;
+  #anchor: ScrollAnchor | undefined;
+  #hold: { readonly target: string; readonly untilMs: number } | undefined;
+
+  constructor(area: HTMLElement, content: Element, isEndDrawn: () => boolean) {
+    this.area = area;
+    this.content = content;
+    this.#isEndDrawn = isEndDrawn;
+  }
+
+  get gapPx(): number {
+    return this.#gapPx;
+  }
+
+  get isPinned(): boolean {
+    return this.#gapPx <= PINNED_PX;
+  }
+
+  get topPx(): number {
+    return clampedScrollTop(this.area);
+  }
+
+  /** Down to the last row that is drawn. */
+  get bottomPx(): number {
+    return distanceFromBottom(this.area);
+  }
+
+  /** Down to the newest message. Ones that aren't drawn count as far away. */
+  get farPx(): number {
+    return this.bottomPx + (this.#isEndDrawn() ? 0 : UNDRAWN_PX);
+  }
+
+  /** From here on the rows at the top of the view keep their place. A pinned view keeps its bottom instead. */
+  capture(): void {
+    if (this.isPinned) this.#anchor = undefined;
+    // While the content springs back from beyond its end, nothing stands where it belongs.
+    else if (this.area.scrollTop === this.topPx) {
+      this.#anchor = captureScrollAnchor(this.area, this.content, this.#anchor);
+    }
+  }
+
+  /** False when the view is pinned, or none of the kept rows is left. */
+  restore(): boolean {
+    if (this.isPinned || !this.#anchor) return false;
+    if (!restoreScrollAnchor(this.area, this.content, this.#anchor)) this.#anchor = undefined;
+    this.#lastTopPx = this.topPx;
+    return this.#anchor !== undefined;
+  }
+
+  keepBottom(): void {
+    if (!this.isPinned) return;
+    this.#anchor = undefined;
+    this.#scrollTo(this.area.scrollHeight - this.area.clientHeight - this.#gapPx);
+  }
+
+  /** The way to the newest message, also when its row is still to be drawn. */
+  pin(): void {
+    this.#gapPx = 0;
+    this.#anchor = undefined;
+  }
+
+  scrollToBottom(): void {
+    this.pin();
+    this.endHold();
+    this.#scrollTo(this.area.scrollHeight);
+  }
+
+  measureGap(): void {
+    this.#gapPx = this.farPx;
+  }
+
+  /** After a scroll event: whether the reader went up or down. */
+  followScroll(): 'up' | 'down' | undefined {
+    const movedPx = this.topPx - this.#lastTopPx;
+    this.#lastTopPx = this.topPx;
+    // New rows at the bottom make the gap larger too, but only the reader leaves it.
+    const gapPx = this.farPx;
+    if (movedPx < 0 || gapPx <= this.#gapPx) this.#gapPx = gapPx;
+    this.capture();
+    if (movedPx === 0) return undefined;
+    return movedPx < 0 ? 'up' : 'down';
+  }
+
+  /** Keeps a target in the middle of the view for a while. */
+  hold(target: string): void {
+    this.#anchor = undefined;
+    this.#hold = { target, untilMs: deviceMs() + HOLD_MS };
+    this.recentre();
+  }
+
+  readonly endHold = (): void => {
+    this.#hold = undefined;
+  };
+
+  /** Brings the held target back to the middle; false when none is held. */
+  recentre(): boolean {
+    if (this.#hold && deviceMs() >= this.#hold.untilMs) this.endHold();
+    const element = this.#hold && findTimelineElement(this.content, this.#hold.target);
+    if (!element) return false;
+    const offsetPx = offsetFromCentre(element, this.area);
+    if (Math.abs(offsetPx) >= MIN_MOVE_PX) this.#scrollTo(this.area.scrollTop + offsetPx);
+    this.measureGap();
+    this.capture();
+    return true;
+  }
+
+  /** A move of our own is no scrolling of the reader. */
+  #scrollTo(topPx: number): void {
+    this.area.scrollTop = topPx;
+    this.#lastTopPx = this.topPx;
+  }
+}

@@ -1,0 +1,444 @@
+// Moves the window of drawn rows with the reader, asks for more history in time, and keeps the reader's place through
+// all of it. React draws; after each drawing it hands over what it drew, and this class may ask for another window.
+import type { Release } from '#src/core/contracts/release.ts';
+import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { flashMessageHighlight } from './scroll/flash-message-highlight.ts';
+import { FrameTasks } from './scroll/frame-tasks.ts';
+import { settleRows } from './scroll/settle-rows.ts';
+import { TouchWatch } from './scroll/touch-watch.ts';
+import { findTimelineElement, UNREAD_DIVIDER_TARGET, ViewPosition } from './scroll/view-position.ts';
+import { unreadIdOf } from './window/build-render-items.ts';
+import {
+  beginWindowAt,
+  extendWindow,
+  MAX_WINDOW_ROWS,
+  windowAround,
+  type TimelineWindow,
+  type WindowEdges,
+} from './window/timeline-window.ts';
+import { countWindowRows, retreatWindowRows, type TimelineList } from './window/window-rows.ts';
+
+/** Pages are fetched only this close to an end of the drawn rows. */
+const FETCH_WITHIN_PX = 8_000;
+/** The window moves only this close to its edge. */
+const MOVE_WITHIN_PX = 3_000;
+/** So many entries are kept ready outside the window. */
+const PREFETCH_ENTRIES = 48;
+/** A pinned window that has grown longer shrinks to the newest rows. */
+const MAX_PINNED_ENTRIES = 200;
+const JUMP_BUTTON_PX = 300;
+/** Content that is at most this much taller than the view can't really be scrolled. */
+const FILL_MARGIN_PX = 60;
+/** Rows let in above can call for more of them. So often at most, unless the view is close to the top. */
+const MAX_CHAINED_CHECKS = 2;
+const CHAIN_WITHIN_PX = 1_500;
+/** After so many pages without a message the conversation counts as complete. */
+const MAX_EMPTY_PAGES = 2;
+
+/** What is on the screen now. */
+export interface DrawnTimeline {
+  readonly list: TimelineList;
+  readonly window: TimelineWindow;
+  readonly edges: WindowEdges;
+  readonly hasRows: boolean;
+  /** The newest rows are drawn in steps; this was the last. */
+  readonly isGrown: boolean;
+  readonly floodKeys: ReadonlyMap<string, string>;
+  readonly newDividerId?: string | undefined;
+  readonly paused: boolean;
+  readonly transport: TimelineTransport;
+}
+
+export interface Jumps {
+  readonly toPresent: boolean;
+  readonly toUnread: boolean;
+}
+
+/** What the scroller may change of it. */
+export interface TimelineScreen {
+  readonly drawWindow: (edges: WindowEdges) => void;
+  /** Draws more of the newest rows. */
+  readonly grow: () => void;
+  /** The newest rows again, from the first step on. */
+  readonly startOver: () => void;
+  readonly openFlood: (key: string) => void;
+  readonly offerJumps: (jumps: Jumps) => void;
+}
+
+interface JumpTarget {
+  /** A message's id, or `UNREAD_DIVIDER_TARGET`. */
+  readonly id: string;
+  readonly focus: boolean;
+}
+
+export class TimelineScroller implements TimelineHandle {
+  readonly #screen: TimelineScreen;
+  readonly #frames = new FrameTasks();
+  readonly #touch = new TouchWatch(() => this.#onSettled());
+  #drawn: DrawnTimeline | undefined;
+  #position: ViewPosition | undefined;
+  /** The next rows that are drawn are shown from their bottom. */
+  #opensAtBottom = true;
+  /** One move of the window for each drawing. */
+  #isMoving = false;
+  #awaited: JumpTarget | undefined;
+  /** The first entry when an older page was asked for, and how many there were. */
+  #boundary: { readonly id: string | undefined; readonly count: number } | undefined;
+  #isLoadingOlder = false;
+  #isLoadingNewer = false;
+  /** The list still ends in the past, but the reader has asked for the present. */
+  #isReturning = false;
+  #chainedChecks = 0;
+  #emptyPages: { readonly oldestId: string | undefined; readonly count: number } = { oldestId: undefined, count: 0 };
+  #reachedDividerId: string | undefined;
+  #jumps: Jumps = { toPresent: false, toUnread: false };
+
+  constructor(screen: TimelineScreen) {
+    this.#screen = screen;
+  }
+
+  /** For as long as there are rows to scroll. */
+  readonly attach = (area: HTMLElement): Release => {
+    const content = area.firstElementChild;
+    if (!content) throw new Error('The scroll area has no content');
+    const position = new ViewPosition(area, content, () => this.#isEndDrawn());
+    this.#position = position;
+    const stop = new AbortController();
+    const options = { passive: true, signal: stop.signal };
+    area.addEventListener('scroll', () => this.#onScroll(position), options);
+    for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
+      area.addEventListener(type, position.endHold, options);
+    }
+    const stopTouch = this.#touch.watch(area);
+    const stopSizes = watchSizes(area, content, (heightChanged) => this.#onResize(position, heightChanged));
+    return () => {
+      stop.abort();
+      stopTouch();
+      stopSizes();
+      this.#frames.cancel();
+      this.#position = undefined;
+      this.#opensAtBottom = true;
+    };
+  };
+
+  /** After each drawing, before it is painted. */
+  afterDrawing(drawn: DrawnTimeline): void {
+    this.#drawn = drawn;
+    if (!this.#position) return;
+    if (!drawn.transport.hasNewer) this.#isReturning = false;
+    this.#layOut();
+    this.#limitOpenEnd(this.#position, this.#drawn);
+    settleRows(this.#position.content);
+    this.#frames.request('after drawing', () => {
+      if (!drawn.isGrown) this.#grow();
+      else this.#fillView();
+      if (drawn.transport.loadNewer) this.#checkNewerSide();
+      this.#offerJumps();
+    });
+  }
+
+  readonly scrollToMessage = (id: string, focus = false): boolean => {
+    const index = this.#indexOf((entry) => entry.type === 'chat' && entry.message.id === id);
+    if (index >= 0) this.#jump(index, { id, focus });
+    return index >= 0;
+  };
+
+  readonly jumpToUnread = (): void => {
+    const dividerId = this.#drawn?.newDividerId;
+    const index = this.#indexOf((entry) => unreadIdOf(entry) === dividerId);
+    this.#reachedDividerId = dividerId;
+    if (index >= 0) this.#jump(index, { id: UNREAD_DIVIDER_TARGET, focus: false });
+    this.#offerJumps();
+  };
+
+  readonly pinToBottom = (): void => {
+    const [position, drawn] = [this.#position, this.#drawn];
+    if (!position || !drawn) return;
+    position.pin();
+    this.#isReturning = !!drawn.transport.hasNewer;
+    if (this.#isReturning) drawn.transport.returnToPresent?.();
+    if (this.#isEndDrawn()) {
+      position.scrollToBottom();
+    } else {
+      this.#opensAtBottom = true;
+      this.#drawWindow({});
+    }
+    this.#offerJumps();
+  };
+
+  readonly maintainBottom = (): void => this.#position?.keepBottom();
+
+  // After a drawing: the first of these that applies finds the reader's place again.
+
+  #layOut(): void {
+    this.#isMoving = false;
+    const [position, drawn] = [this.#position, this.#drawn];
+    if (!position || !drawn?.hasRows) return;
+    if (drawn.window.isLost) return this.#startOver(position);
+    if (this.#awaited) return this.#showAwaited(this.#awaited);
+    if (this.#admitOlderPage(position, drawn)) return;
+    if (this.#opensAtBottom) {
+      this.#opensAtBottom = false;
+      position.scrollToBottom();
+      if (!this.#isReturning) position.measureGap();
+    } else if (position.recentre() || position.restore()) {
+      this.#frames.request('chained check', () => this.#checkOlderSideAgain(position));
+    } else {
+      position.keepBottom();
+      this.#shrinkPinnedWindow(position, drawn);
+    }
+  }
+
+  /** Where the reader was is gone: deleted, hidden, or another conversation's. */
+  #startOver(position: ViewPosition): void {
+    position.pin();
+    position.endHold();
+    this.#opensAtBottom = true;
+    this.#screen.startOver();
+  }
+
+  #showAwaited(target: JumpTarget): void {
+    this.#awaited = undefined;
+    this.#show(target);
+  }
+
+  /** Lets the first rows of a page into the window that has arrived in front of it. True when that draws anew. */
+  #admitOlderPage(position: ViewPosition, { list, window }: DrawnTimeline): boolean {
+    const boundary = this.#boundary;
+    if (!boundary || this.#touch.isActive) return false;
+    const known = this.#indexOf(({ id }) => id === boundary.id);
+    const hasGrown = list.entries.length > boundary.count;
+    const index = known < 0 && hasGrown ? window.start : known;
+    if (index <= 0) {
+      if (!this.#isLoadingOlder) this.#boundary = undefined;
+      return false;
+    }
+    if (!position.recentre()) position.restore();
+    this.#boundary = undefined;
+    return this.#beginWindowAt(position, retreatWindowRows(list, index));
+  }
+
+  #shrinkPinnedWindow(position: ViewPosition, { list, window, edges }: DrawnTimeline): void {
+    const isLong = edges.firstId !== undefined && list.entries.length - window.start > MAX_PINNED_ENTRIES;
+    if (position.isPinned && isLong) this.#drawWindow({ lastId: edges.lastId });
+  }
+
+  /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */
+  #limitOpenEnd(position: ViewPosition, { list, window, edges, transport, isGrown }: DrawnTimeline): void {
+    const lastId = list.entries.at(-1)?.id;
+    if (edges.lastId !== undefined || lastId === undefined || !isGrown || this.#isReturning) return;
+    const isTooLong = () => countWindowRows(list, window.start, window.end) > MAX_WINDOW_ROWS;
+    if (!transport.hasNewer && (position.isPinned || !isTooLong())) return;
+    this.#drawWindow({ firstId: edges.firstId ?? list.entries[window.start]?.id, lastId });
+  }
+
+  // What the reader does.
+
+  #onScroll(position: ViewPosition): void {
+    const direction = position.followScroll();
+    if (direction) this.#touch.noteScroll();
+    this.#offerJumps();
+    if (direction === 'up') {
+      this.#chainedChecks = 0;
+      this.#isReturning = false;
+      this.#checkOlderSide();
+    } else if (direction === 'down') {
+      this.#checkNewerSide();
+    }
+  }
+
+  #onResize(position: ViewPosition, heightChanged: boolean): void {
+    if (this.#opensAtBottom || this.#awaited) return;
+    if (position.recentre() || position.restore()) {
+      // The place is kept.
+    } else if (heightChanged && position.gapPx > 1) {
+      position.measureGap();
+      position.capture();
+    } else {
+      position.keepBottom();
+    }
+    this.#offerJumps();
+    this.#frames.request('fill', () => this.#fillView());
+  }
+
+  /** The finger is off and the content stands still: what waited for it can go on. */
+  #onSettled(): void {
+    this.#layOut();
+    this.#checkOlderSide();
+    this.#checkNewerSide();
+  }
+
+  // The window and its history.
+
+  #checkOlderSideAgain(position: ViewPosition): void {
+    if (this.#chainedChecks >= MAX_CHAINED_CHECKS && position.topPx >= CHAIN_WITHIN_PX) return;
+    this.#chainedChecks++;
+    this.#checkOlderSide();
+  }
+
+  #checkOlderSide(): void {
+    const [position, drawn] = [this.#position, this.#drawn];
+    if (!position || !drawn || drawn.paused || this.#isMoving || position.isPinned) return;
+    const { list, window } = drawn;
+    if (window.start > 0) {
+      if (position.topPx >= MOVE_WITHIN_PX || this.#touch.isActive) return;
+      const start = retreatWindowRows(list, window.start);
+      this.#beginWindowAt(position, start);
+      if (start < PREFETCH_ENTRIES && this.#canLoadOlder()) void this.#loadOlder();
+    } else if (position.topPx < FETCH_WITHIN_PX && this.#canLoadOlder()) {
+      position.capture();
+      this.#boundary = { id: list.entries[0]?.id, count: list.entries.length };
+      void this.#loadOlder();
+    }
+  }
+
+  #checkNewerSide(): void {
+    const [position, drawn] = [this.#position, this.#drawn];
+    if (!position || !drawn || drawn.paused || this.#isMoving) return;
+    const { list, window, edges, transport } = drawn;
+    const isShort = list.entries.length - window.end < PREFETCH_ENTRIES && position.bottomPx < FETCH_WITHIN_PX;
+    const canLoad = transport.hasNewer && !transport.isLoadingNewer && !this.#isLoadingNewer;
+    if (isShort && canLoad && transport.loadNewer) void this.#loadNewer(transport.loadNewer);
+    if (window.end >= list.entries.length || position.bottomPx >= MOVE_WITHIN_PX) return;
+    const next = extendWindow(list, window, edges);
+    if (next.isCut && this.#touch.isActive) return;
+    position.capture();
+    this.#drawWindow(next.edges);
+  }
+
+  /** A conversation too short to scroll could never ask for its history. */
+  #fillView(): void {
+    const [position, drawn] = [this.#position, this.#drawn];
+    if (!position || !drawn?.hasRows || drawn.paused) return;
+    const { clientHeight, scrollHeight } = position.area;
+    if (clientHeight === 0 || scrollHeight > clientHeight + FILL_MARGIN_PX) return;
+    const { list, window } = drawn;
+    if (window.start > 0) {
+      this.#beginWindowAt(position, retreatWindowRows(list, window.start));
+      return;
+    }
+    const oldestId = list.entries[0]?.id;
+    if (this.#emptyPages.oldestId !== oldestId) this.#emptyPages = { oldestId, count: 0 };
+    if (this.#emptyPages.count >= MAX_EMPTY_PAGES || !this.#canLoadOlder()) return;
+    void this.#loadOlder().then((added) => {
+      this.#emptyPages = { oldestId, count: added > 0 ? 0 : this.#emptyPages.count + 1 };
+      if (this.#position) this.#frames.request('fill', () => this.#fillView());
+    });
+  }
+
+  #canLoadOlder(): boolean {
+    const transport = this.#drawn?.transport;
+    return !!transport?.loadOlder && !!transport.hasMore && !transport.isLoadingOlder && !this.#isLoadingOlder;
+  }
+
+  async #loadOlder(): Promise<number> {
+    this.#isLoadingOlder = true;
+    const added = await countAdded(this.#drawn?.transport.loadOlder);
+    this.#isLoadingOlder = false;
+    this.#layOut();
+    return added;
+  }
+
+  async #loadNewer(load: () => Promise<number>): Promise<void> {
+    this.#isLoadingNewer = true;
+    await countAdded(load);
+    this.#isLoadingNewer = false;
+    this.#checkNewerSide();
+  }
+
+  #beginWindowAt(position: ViewPosition, start: number): boolean {
+    const { list, window, edges } = this.#drawn as DrawnTimeline;
+    const mayCutEnd = position.topPx < MOVE_WITHIN_PX;
+    const next = beginWindowAt(list, start, { end: window.end, edges, mayCutEnd });
+    if (!next) return false;
+    position.capture();
+    this.#drawWindow(next);
+    return true;
+  }
+
+  #drawWindow(edges: WindowEdges): void {
+    this.#isMoving = true;
+    if (this.#drawn) this.#drawn = { ...this.#drawn, edges };
+    this.#screen.drawWindow(edges);
+  }
+
+  #grow(): void {
+    if (this.#touch.isActive) this.#frames.request('grow', () => this.#grow());
+    else this.#screen.grow();
+  }
+
+  #isEndDrawn(): boolean {
+    const drawn = this.#drawn;
+    return !drawn || (drawn.window.end >= drawn.list.entries.length && !drawn.transport.hasNewer);
+  }
+
+  // Jumps.
+
+  #jump(index: number, target: JumpTarget): void {
+    const { list, window } = this.#drawn as DrawnTimeline;
+    if (index >= window.start && index < window.end) return this.#show(target);
+    this.#awaited = target;
+    this.#drawWindow(windowAround(list, index));
+  }
+
+  #show(target: JumpTarget, mayUnfold = true): void {
+    const element = this.#position && findTimelineElement(this.#position.content, target.id);
+    this.#opensAtBottom = false;
+    if (element) {
+      if (target.id !== UNREAD_DIVIDER_TARGET) flashMessageHighlight(element, target.focus);
+      this.#position?.hold(target.id);
+      this.#offerJumps();
+      return;
+    }
+    const floodKey = this.#drawn?.floodKeys.get(target.id);
+    if (floodKey === undefined || !mayUnfold) return;
+    this.#screen.openFlood(floodKey);
+    this.#frames.request('unfolded target', () => this.#show(target, false));
+  }
+
+  #offerJumps(): void {
+    const jumps = {
+      toPresent: !this.#opensAtBottom && !this.#isReturning && (this.#position?.farPx ?? 0) > JUMP_BUTTON_PX,
+      toUnread: this.#isUnreadAbove(),
+    };
+    if (jumps.toPresent === this.#jumps.toPresent && jumps.toUnread === this.#jumps.toUnread) return;
+    this.#jumps = jumps;
+    this.#screen.offerJumps(jumps);
+  }
+
+  /** Once its divider has been in view, the unread part counts as found. */
+  #isUnreadAbove(): boolean {
+    const [position, dividerId] = [this.#position, this.#drawn?.newDividerId];
+    if (!position || dividerId === undefined || dividerId === this.#reachedDividerId) return false;
+    const divider = findTimelineElement(position.content, UNREAD_DIVIDER_TARGET);
+    if (!divider) return this.#indexOf((entry) => unreadIdOf(entry) === dividerId) >= 0;
+    if (divider.getBoundingClientRect().top < position.area.getBoundingClientRect().top) return true;
+    this.#reachedDividerId = dividerId;
+    return false;
+  }
+
+  #indexOf(matches: (entry: TimelineList['entries'][number]) => boolean): number {
+    return this.#drawn?.list.entries.findIndex(matches) ?? -1;
+  }
+}
+
+/** A page that failed has added nothing; the next scroll asks again. */
+async function countAdded(load: (() => Promise<number>) | undefined): Promise<number> {
+  try {
+    return (await load?.()) ?? 0;
+  } catch {
+    return 0;
+  }
+}
+
+function watchSizes(area: Element, content: Element, onChange: (heightChanged: boolean) => void): Release {
+  let height = area.clientHeight;
+  const observer = new ResizeObserver(() => {
+    const heightChanged = area.clientHeight !== height;
+    height = area.clientHeight;
+    onChange(heightChanged);
+  });
+  observer.observe(area);
+  observer.observe(content);
+  return () => observer.disconnect();
+}

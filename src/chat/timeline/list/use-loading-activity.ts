@@ -1,0 +1,17 @@
+import { useEffect } from 'react';
+import { translate } from '#src/i18n/translate.ts';
+import { beginSyncActivity } from '#src/community/sync/store/sync-activity.ts';
+
+const LABELS = {
+  older: { id: 'messageTimeline.olderMessages', defaultMessage: 'older messages' },
+  newer: { id: 'messageTimeline.newerMessages', defaultMessage: 'newer messages' },
+};
+
+/** Names the page of history that is loading among what goes on in the background. */
+export function useLoadingActivity(side: keyof typeof LABELS, isLoading = false): void {
+  useEffect(() => {
+    if (!isLoading) return undefined;
+    const activity = beginSyncActivity(translate(LABELS[side]));
+    return () => activity.end();
+  }, [side, isLoading]);
+}

@@ -1,0 +1,33 @@
+import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import type { ChatEntry, TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+
+export interface EntryFilter {
+  /** Authors of whom nothing is shown. */
+  readonly mutedPubkeys?: ReadonlySet<string> | undefined;
+  readonly hiddenIds: ReadonlySet<string>;
+  readonly isMutedText?: ((message: TimelineMessage) => boolean) | undefined;
+}
+
+/** What the person chose to see. The same list when that is all of it. */
+export function filterEntries(entries: readonly TimelineEntry[], filter: EntryFilter): readonly TimelineEntry[] {
+  const { mutedPubkeys, hiddenIds, isMutedText } = filter;
+  if (!mutedPubkeys?.size && hiddenIds.size === 0 && !isMutedText) return entries;
+  const isShown = (entry: TimelineEntry): boolean => {
+    if (mutedPubkeys?.size && mutedPubkeys.has(entryAuthor(entry))) return false;
+    return entry.type !== 'chat' || !(hiddenIds.has(entry.message.id) || isMutedText?.(entry.message));
+  };
+  return entries.every(isShown) ? entries : entries.filter(isShown);
+}
+
+const chatEntries = new WeakMap<TimelineMessage, ChatEntry>();
+
+/** The list of a conversation that has only messages. Each keeps its entry, so that a long list costs little. */
+export const entriesOfMessages = (messages: readonly TimelineMessage[]): readonly TimelineEntry[] =>
+  messages.map((message) => {
+    let entry = chatEntries.get(message);
+    if (!entry) {
+      entry = { type: 'chat', id: `chat:${message.id}`, createdAt: message.created_at, message };
+      chatEntries.set(message, entry);
+    }
+    return entry;
+  });

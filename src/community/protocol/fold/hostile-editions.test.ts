@@ -1,0 +1,65 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import fc from 'fast-check';
+import { beforeEach, expect, test } from 'vitest';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
+import { type CommunityFixture, keyOf, openedOf } from '../editions/community.fixture.ts';
+import { buildControlEditionRumor } from '../editions/build-control-edition.ts';
+import { clearControlEditionMemos, decodeControlEditions } from '../editions/opened-editions.ts';
+import type { ControlEdition, ControlState } from '../types.ts';
+import { foldControlState } from './fold-control-state.ts';
+import { randomHistory } from './random-history.fixture.ts';
+
+beforeEach(clearControlEditionMemos);
+
+const MALLORY = keyOf('9');
+
+/** Editions as someone without any role could write them, under the ids, hashes and grants of others. */
+function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbitrary<ControlEdition[]> {
+  const some = fc.constantFrom(...editions);
+  const version = fc.oneof(fc.nat(12), fc.constantFrom(2 ** 53 - 1, 2 ** 53, 1e21, Number.MAX_VALUE));
+  const forged = fc.record({ content: some, entity: some, previous: fc.option(some), cited: fc.option(some), version });
+  return fc.array(forged, { minLength: 1, maxLength: 12 }).map((list) =>
+    decodeControlEditions(
+      list.map(({ cited, content, entity, previous, version: number }) => {
+        const rumor = buildControlEditionRumor({
+          vsk: content.vsk,
+          entityId: entity.entityId,
+          content: content.content,
+          version: number,
+          prevHash: previous?.selfHash,
+          authority: cited ? { entityId: cited.entityId, version: cited.version, editionHash: cited.selfHash } : undefined,
+          binding: isRanked ? ids.binding : undefined,
+          actorPubkey: MALLORY,
+          createdAtSecs: 1_700_000_000,
+        });
+        const tags = rumor.tags.map((tag) => (tag[0] === 'ev' ? ['ev', BigInt(number).toString()] : tag));
+        return openedOf({ ...rumor, tags });
+      }),
+    ),
+  );
+}
+
+const seen = ({ headEditions: _, incomplete: __, ...state }: ControlState): string => encodeFolded(state);
+
+test.each([
+  ['ranked', true],
+  ['legacy', false],
+])('whoever has no role changes nothing in a %s community', (_, isRanked) => {
+  const attacks = randomHistory(isRanked).chain((community) =>
+    fc.record({ community: fc.constant(community), hostile: hostileEditions(community) }),
+  );
+  fc.assert(
+    fc.property(attacks, ({ community, hostile }) => {
+      const { communityId, editions, owner } = community;
+      const before = foldControlState(editions, communityId, owner);
+      const after = foldControlState([...hostile, ...editions], communityId, owner);
+      if (seen(after) !== seen(before)) {
+        const short = (e: ControlEdition) => `${e.author[0]} k${e.vsk} ${bytesToHex(e.entityId).slice(0, 4)} v${e.version} id${bytesToHex(e.rumorId).slice(0, 4)} h${bytesToHex(e.selfHash).slice(0, 4)} prev${e.prevHash ? bytesToHex(e.prevHash).slice(0, 4) : ''} ${e.content.slice(0, 300).replace(/(.)\1{63}/g, '$1')} cites ${e.authority ? bytesToHex(e.authority.entityId).slice(0, 4) + e.authority.version : ''}`;
+        const heads = (st: ControlState) => [...st.headEditions.values()].map(short).join('\n');
+        throw new Error(`\nEDITIONS\n${editions.map(short).join('\n')}\nHOSTILE\n${hostile.map(short).join('\n')}\nBEFORE\n${heads(before)}\nAFTER\n${heads(after)}\nEND`);
+      }
+    }),
+    { numRuns: +(process.env.RUNS ?? 150) },
+  );
+});
+void bytesToHex;

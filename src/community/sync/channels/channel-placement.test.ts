@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelMetadata } from '#src/community/protocol/types.ts';
+import { distinctCategoryNames, groupChannelsByCategory, orderChannelCategories } from './channel-categories.ts';
+import {
+  channelViewOf,
+  legacyCategoryName,
+  legacyChannelPosition,
+  reorderPositions,
+  withChannelView,
+  withLegacyCategory,
+  withLegacyPosition,
+} from './legacy-placement.ts';
+
+const metadata: ChannelMetadata = { name: 'general', private: false, custom: { other: 1 } };
+
+test('a place and a category are written beside what others keep there, and taken out again', () => {
+  const placed = withLegacyCategory(withLegacyPosition(metadata, 3), ' Games ');
+  expect([legacyChannelPosition(placed), legacyCategoryName(placed)]).toEqual([3, 'Games']);
+  expect(withLegacyCategory(withLegacyPosition(placed))).toEqual(metadata);
+  expect(withLegacyPosition(withLegacyPosition({ name: 'a', private: false }, 1))).toEqual({
+    name: 'a',
+    private: false,
+  });
+});
+
+test.each([
+  [{ 'sarvik.order': { position: -1 }, 'sarvik.category': { name: 'ä'.repeat(33) } }],
+  [{ 'sarvik.order': 3, 'sarvik.category': { name: '  ' } }],
+  [undefined],
+])('%o says nothing about the place', (custom) => {
+  const other = { ...metadata, custom };
+  expect([legacyChannelPosition(other), legacyCategoryName(other)]).toEqual([undefined, undefined]);
+});
+
+test.each([
+  [{}, 'chat'],
+  [{ view: 'forum' }, 'forum'],
+  [{ voice: true }, 'voice'],
+  [{ voice: true, view: 'chat' }, 'chat'],
+])('%o is shown as %s', (fields, view) => {
+  expect(channelViewOf({ ...metadata, ...fields })).toBe(view);
+  expect(channelViewOf(withChannelView(metadata, channelViewOf({ ...metadata, ...fields })))).toBe(view);
+});
+
+test.each([
+  [0, 2, ['b0', 'c1', 'a2']],
+  [2, 1, ['c1', 'b2']],
+  [1, 1, []],
+  [0, 3, []],
+])('moving channel %i to %i changes %o', (from, to, expected) => {
+  const channels = [0, 1, 2].map((position) => ({ idHex: 'abc'.charAt(position) as ChannelId, position }));
+  expect(reorderPositions(channels, from, to).map(({ idHex, position }) => idHex + position)).toEqual(expected);
+});
+
+test('channels are grouped by category, whose order the community decides', () => {
+  const channels = [
+    { name: 'a', category: 'Games' },
+    { name: 'b', category: ' ' },
+    { name: 'c', category: 'games ' },
+    { name: 'd', category: 'Staff', categoryId: 'id-1' },
+  ];
+  const nameOf = ({ category }: (typeof channels)[number]) => category;
+  const { categories, uncategorized } = groupChannelsByCategory(channels, nameOf);
+  expect(uncategorized.map(({ name }) => name)).toEqual(['b']);
+  const records = [
+    { idHex: 'id-2-and-more', name: '' },
+    { idHex: 'id-3', name: 'hidden' },
+    { idHex: 'id-1', name: 'Staff' },
+  ];
+  const ordered = orderChannelCategories(categories, records, (id) => id !== 'id-3');
+  expect(ordered.map((group) => [group.name, group.channels.map(({ name }) => name).join('')])).toEqual([
+    ['id-2-and', ''],
+    ['Staff', 'd'],
+    ['Games', 'ac'],
+  ]);
+  expect(distinctCategoryNames(channels, nameOf)).toEqual(['Games', 'Staff']);
+});

@@ -1,0 +1,100 @@
+// Up to when each relay has sent all control entries of a community. From there on only what is new is asked for, until
+// after some hours everything is read once more.
+import { deviceMs } from '#src/core/clock.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { PLANE_FLOORS } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { controlScopeNames } from './plane-scope.ts';
+
+interface PlaneFloor {
+  /** When everything was last read, by the device's clock in milliseconds. */
+  readonly fullAt: number;
+  /** The date of the newest wrap, in seconds. */
+  readonly newest: number;
+  /** When the last read began, in the relays' seconds. */
+  readonly readAt: number;
+}
+
+export interface ControlRead {
+  readonly isWhole: boolean;
+  readonly isTruncated: boolean;
+  readonly newest: number;
+  readonly startedSecs: number;
+}
+
+const FULL_READ_INTERVAL_MS = 21_600_000;
+const SAVE_DELAY_MS = 2_000;
+
+let floors = new Map<string, PlaneFloor>();
+let loading: Promise<void> | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** Resolves when `controlAnchor` knows what the device has kept. */
+export const planeFloorsReady = (): Promise<void> => (loading ??= load());
+
+/** Everything older has been read, in seconds. Nothing when it is time to read the whole. */
+export function controlAnchor(scope: string): number | undefined {
+  const floor = floors.get(scope);
+  if (!floor || deviceMs() - floor.fullAt >= FULL_READ_INTERVAL_MS) return undefined;
+  return Math.max(floor.newest, floor.readAt) || undefined;
+}
+
+export function noteControlRead(scope: string, { isTruncated, isWhole, newest, startedSecs }: ControlRead): void {
+  const known = floors.get(scope);
+  if (isWhole && isTruncated) {
+    floors.delete(scope);
+  } else if (isWhole || known) {
+    const fullAt = isWhole || !known ? deviceMs() : known.fullAt;
+    floors.set(scope, { fullAt, newest: Math.max(newest, known?.newest ?? 0), readAt: startedSecs });
+  }
+  saveSoon();
+}
+
+/** The next read of each relay is a whole one. */
+export async function forgetControlFloors(community: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>): Promise<void> {
+  await planeFloorsReady();
+  for (const scope of controlScopeNames(community)) floors.delete(scope);
+  saveSoon();
+}
+
+/** The relays that have to be read whole, and the `n` others that were asked the longest time ago. */
+export async function planeSweepRelays(community: Community, n: number): Promise<RelayUrl[]> {
+  await planeFloorsReady();
+  const scopes = controlScopeNames(community);
+  const relays = community.relays.map((relay, index) => ({ relay, anchor: controlAnchor(scopes[index] ?? '') }));
+  const oldest = relays
+    .flatMap(({ anchor, relay }) => (anchor === undefined ? [] : [{ anchor, relay }]))
+    .toSorted((a, b) => a.anchor - b.anchor || (a.relay < b.relay ? -1 : 1));
+  return [...relays.filter(({ anchor }) => anchor === undefined), ...oldest.slice(0, n)].map(({ relay }) => relay);
+}
+
+export function resetPlaneFloors(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  floors = new Map();
+  loading = undefined;
+}
+
+async function load(): Promise<void> {
+  const own = floors;
+  const stored = await readFolded<unknown>(PLANE_FLOORS);
+  if (!(stored instanceof Map)) return;
+  for (const [scope, floor] of stored as ReadonlyMap<string, PlaneFloor>) {
+    if (isUsable(floor) && !own.has(scope)) own.set(scope, floor);
+  }
+}
+
+function isUsable(floor: PlaneFloor | null): boolean {
+  const { fullAt, newest, readAt } = floor ?? {};
+  if (![fullAt, newest, readAt].every(Number.isFinite)) return false;
+  const ageMs = deviceMs() - (fullAt ?? 0);
+  return ageMs >= 0 && ageMs < FULL_READ_INTERVAL_MS;
+}
+
+function saveSoon(): void {
+  timer ??= setTimeout(() => {
+    timer = undefined;
+    void writeFolded(PLANE_FLOORS, new Map(floors));
+  }, SAVE_DELAY_MS);
+}

@@ -1,0 +1,56 @@
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+
+/** One read: the control entries or the guestbook of a community, on one relay. */
+export interface PlaneScope extends PlaneCallbacks {
+  /** Names the read; two with the same name share one. */
+  readonly scope: string;
+  readonly communityIdHex: CommunityId;
+  readonly plane: 'control' | 'guestbook';
+  /** The community was founded anew at least once. */
+  readonly refounded: boolean;
+  readonly groups: readonly StreamKey[];
+  /** Reads control entries back to the first one, however many there are. */
+  readonly exhaustive?: boolean;
+}
+
+export interface PlaneCallbacks {
+  /** Gets what this device did not have, if there is any. */
+  readonly onFresh?: (rumors: readonly OpenedRumorRow[]) => void;
+  /** The relay has answered; for a guestbook, to the end. */
+  readonly onReached?: () => void;
+  /** There is more than was read. */
+  readonly onTruncated?: () => void;
+}
+
+type OnFresh = PlaneCallbacks['onFresh'];
+
+export const controlPlaneScope = (community: Community, relay: RelayUrl, onFresh?: OnFresh): PlaneScope =>
+  planeScope('control', community, relay, [currentControlStreamKey(community)], onFresh);
+
+export const guestbookPlaneScope = (community: Community, relay: RelayUrl, onFresh?: OnFresh): PlaneScope =>
+  planeScope('guestbook', community, relay, heldGuestbookStreamKeys(community), onFresh);
+
+export const controlScopeNames = ({ idHex, relays, rootEpoch }: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>) =>
+  relays.map((relay) => planeScopeName('control', idHex, rootEpoch, relay));
+
+export const guestbookScopeNames = ({ idHex, relays, rootEpoch }: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>) =>
+  relays.map((relay) => planeScopeName('guestbook', idHex, rootEpoch, relay));
+
+const planeScope = (
+  plane: PlaneScope['plane'],
+  { idHex, rootEpoch }: Community,
+  relay: RelayUrl,
+  groups: readonly StreamKey[],
+  onFresh: OnFresh,
+): PlaneScope => ({
+  scope: planeScopeName(plane, idHex, rootEpoch, relay),
+  communityIdHex: idHex,
+  plane,
+  refounded: rootEpoch > 0n,
+  groups,
+  ...(onFresh && { onFresh }),
+});

@@ -1,0 +1,83 @@
+// What the last read of each relay has shown, for those who must know whether they have seen everything.
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { controlScopeNames, guestbookScopeNames } from './plane-scope.ts';
+
+type ReadCommunity = Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>;
+
+export interface ControlStatus {
+  readonly isReached: boolean;
+  readonly isTruncated: boolean;
+  readonly junkCount: number;
+}
+
+const controls = new Map<string, ControlStatus>();
+/** Whether the last walk came to its end. */
+const guestbooks = new Map<string, boolean>();
+const listeners = new Listeners();
+let version = 0;
+
+export const subscribePlaneStatus = (listener: () => void): Release => listeners.subscribe(listener);
+/** Grows with every change. */
+export const planeStatusVersion = (): number => version;
+
+/** Some relay has more control entries than were read. */
+export const isControlPlaneTruncated = (community: ReadCommunity): boolean =>
+  controlsOf(community).some(({ isTruncated }) => isTruncated);
+
+export const controlPlaneReach = (community: ReadCommunity): { readonly reached: number; readonly total: number } => ({
+  reached: controlsOf(community).filter(({ isReached }) => isReached).length,
+  total: community.relays.length,
+});
+
+/** More than half of the relays have answered. */
+export function hasControlPlaneQuorum(community: ReadCommunity): boolean {
+  const { reached, total } = controlPlaneReach(community);
+  return total > 0 && reached >= quorumOf(total);
+}
+
+export const quorumOf = (relayCount: number): number => Math.floor(relayCount / 2) + 1;
+
+export const isControlPlaneReachedAnywhere = (community: ReadCommunity): boolean =>
+  controlPlaneReach(community).reached > 0;
+
+export const isControlPlaneReachedOn = (community: ReadCommunity, relay: RelayUrl): boolean =>
+  controlPlaneReach({ ...community, relays: [relay] }).reached > 0;
+
+/** How many wraps that nobody can open one relay holds among the control entries. */
+export const controlPlaneJunkCount = (community: ReadCommunity): number =>
+  Math.max(0, ...controlsOf(community).map(({ junkCount }) => junkCount));
+
+/** `unread`: relays whose guestbook was not read to the end. */
+export function guestbookPlaneStatus(community: ReadCommunity): { readonly answered: number; readonly unread: number } {
+  const walks = guestbookScopeNames(community).flatMap((scope) => guestbooks.get(scope) ?? []);
+  return { answered: walks.length, unread: walks.filter((isFinished) => !isFinished).length };
+}
+
+export function setControlStatus(scope: string, status: ControlStatus | undefined): void {
+  if (status) controls.set(scope, status);
+  else controls.delete(scope);
+  changed();
+}
+
+export function setGuestbookStatus(scope: string, isFinished: boolean | undefined): void {
+  if (isFinished === undefined) guestbooks.delete(scope);
+  else guestbooks.set(scope, isFinished);
+  changed();
+}
+
+export function resetPlaneStatus(): void {
+  controls.clear();
+  guestbooks.clear();
+  changed();
+}
+
+const controlsOf = (community: ReadCommunity): ControlStatus[] =>
+  controlScopeNames(community).flatMap((scope) => controls.get(scope) ?? []);
+
+function changed(): void {
+  version++;
+  listeners.notify();
+}

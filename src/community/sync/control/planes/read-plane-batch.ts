@@ -1,0 +1,186 @@
+// One request for what several communities want of one relay, and then their older pages, one community after another.
+import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
+import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
+import { planeReadName } from '#src/core/names/kv-prefixes.ts';
+import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
+import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
+import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
+import { ingestPlaneRumors } from '../../store/store-rumors.ts';
+import {
+  type GuestbookCursor,
+  type GuestbookPass,
+  nextGuestbookCursor,
+  parseGuestbookCursor,
+  planGuestbookPass,
+} from './guestbook-cursor.ts';
+import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
+import { sortWraps } from './open-wraps.ts';
+import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
+import type { PlaneScope } from './plane-scope.ts';
+import { setControlStatus, setGuestbookStatus } from './plane-status.ts';
+import { askForWraps, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
+
+const OVERLAP_SECS = 3_600;
+const ATTEMPTS = 2;
+const RETRY_MS = 250;
+
+export interface PlaneOutcome {
+  readonly fresh: readonly OpenedRumorRow[];
+  readonly isReached: boolean;
+  readonly isTruncated: boolean;
+}
+
+/** What to ask for one scope, and what has come of it. */
+interface ScopeRead {
+  readonly scope: PlaneScope;
+  readonly filter: NostrFilter;
+  /** The device holds nothing of this plane, so wraps count that it has opened before. */
+  readonly isEmpty: boolean;
+  readonly pass?: GuestbookPass;
+  readonly cursor?: GuestbookCursor;
+  readonly fresh: Map<EventId, OpenedRumorRow>;
+  isReached: boolean;
+  isTruncated: boolean;
+  storeFailed: boolean;
+  junkCount: number;
+}
+
+/** Never fails: what a relay did not say is said by another, or next time. */
+export async function readPlaneBatch(
+  pool: Pick<RelayPool, 'relay'>,
+  url: string,
+  scopes: readonly PlaneScope[],
+): Promise<ReadonlyMap<string, PlaneOutcome>> {
+  await Promise.all([planeFloorsReady(), junkWrapsReady()]);
+  const reads = await Promise.all(scopes.map(planRead));
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    const startMs = deviceMs();
+    try {
+      if (await tryBatch(pool.relay(url), url, reads, attempt === ATTEMPTS)) break;
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
+      syncLog('sweep', `${url} sweep FAILED in ${summary}`);
+      if (attempt < ATTEMPTS) await sleep(RETRY_MS);
+      else for (const { scope } of reads) if (scope.plane === 'guestbook') setGuestbookStatus(scope.scope, undefined);
+    }
+    if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
+  }
+  return new Map(
+    reads.map(({ fresh, isReached, isTruncated, scope }) => [
+      scope.scope,
+      { fresh: [...fresh.values()], isReached, isTruncated },
+    ]),
+  );
+}
+
+async function planRead(scope: PlaneScope): Promise<ScopeRead> {
+  const isEmpty = await holdsNothing(scope);
+  const filter = { kinds: [STREAM_WRAP_KIND], authors: scope.groups.map(({ pk }) => pk), limit: PAGE_WRAPS };
+  const read = { scope, isEmpty, fresh: new Map(), isReached: false, isTruncated: false, storeFailed: false };
+  if (scope.plane === 'control') {
+    const anchor = scope.exhaustive || isEmpty ? undefined : controlAnchor(scope.scope);
+    const since = anchor === undefined ? {} : { since: Math.max(0, anchor - OVERLAP_SECS) };
+    return { ...read, filter: { ...filter, ...since }, junkCount: 0 };
+  }
+  const stored = isEmpty ? undefined : parseGuestbookCursor(await readFolded(planeReadName(scope.scope)));
+  const pass = planGuestbookPass(stored, nowSeconds());
+  const bounds = { ...(pass.since > 0 && { since: pass.since }), ...(pass.until && { until: pass.until }) };
+  return { ...read, filter: { ...filter, ...bounds }, pass, cursor: stored, junkCount: 0 };
+}
+
+/** Also true for a community with a new root of whose new control address nothing is known. */
+async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneScope): Promise<boolean> {
+  try {
+    const address = groups[0]?.pk;
+    if (plane === 'control' && refounded && address && !(await controlSnapshotIds(communityIdHex, address))) return true;
+    return (await loadPlaneRumors(communityIdHex, plane, { limit: 1 })).length === 0;
+  } catch {
+    return true;
+  }
+}
+
+/** False when the answer may have been empty for want of a login. */
+async function tryBatch(
+  relay: RelayClient,
+  url: string,
+  reads: readonly ScopeRead[],
+  isLast: boolean,
+): Promise<boolean> {
+  const startedSecs = nowSeconds();
+  for (const read of reads) {
+    read.junkCount = 0;
+    read.storeFailed = false; // what was not kept comes again
+    if (read.scope.plane === 'control') setControlStatus(read.scope.scope, undefined);
+  }
+  const wraps = await askForWraps(
+    relay,
+    reads.map(({ filter }) => filter),
+  );
+  const addresses = reads.flatMap(({ scope }) => scope.groups.map(({ pk }) => pk));
+  const isLoggedIn = streamAuthSettled(url, addresses);
+  if (wraps.length === 0 && !isLoggedIn && !isLast) {
+    syncLog('sweep', `${url}: empty page before the AUTHs settled — re-asking`);
+    return false;
+  }
+  for (const read of reads) {
+    const startMs = deviceMs();
+    const { filter, fresh, scope } = read;
+    const authors = new Set(filter.authors);
+    const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
+    const onPage = (page: readonly NostrEvent[]) => takePage(read, page);
+    const walk = await walkPlanePages({ relay, url, filter, firstPage, isExhaustive: scope.exhaustive ?? false, onPage });
+    const mode = filter.since === undefined ? 'full' : `since=${filter.since}`;
+    const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
+    syncLog('sweep', `${scope.scope} → ${summary} (${mode}, authors×${scope.groups.length})`);
+
+    read.isTruncated = walk.isTruncated;
+    read.isReached = isLoggedIn || walk.total > 0;
+    if (scope.plane === 'guestbook') await settleGuestbook(read, walk);
+    else settleControl(read, firstPage, startedSecs);
+  }
+  return true;
+}
+
+async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<void> {
+  const { fresh, isEmpty, scope } = read;
+  const { communityIdHex, groups, plane, refounded } = scope;
+  const unread = isEmpty ? page.filter((wrap) => !isJunkWrap(wrap)) : await filterUnseenPlaneWraps(page);
+  const { junk, rows } = await sortWraps(unread, groups);
+  if (plane === 'control') {
+    markJunkWraps(junk);
+    read.junkCount += page.filter(isJunkWrap).length;
+  }
+  const isStored = await ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
+  for (const row of rows) fresh.set(row.rumorId, row);
+  if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
+  else read.storeFailed = true;
+}
+
+function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
+  const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
+  setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
+  // What could not be stored has to come again.
+  if (!isReached || storeFailed) return;
+  const newest = firstPage.reduce((latest, { created_at }) => Math.max(latest, created_at), 0);
+  noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });
+}
+
+async function settleGuestbook(read: ScopeRead, { stoppedAt }: PlaneWalkResult): Promise<void> {
+  const { cursor, isReached, pass, scope, storeFailed } = read;
+  if (isReached && !storeFailed && pass) {
+    await writeFolded(planeReadName(scope.scope), nextGuestbookCursor(cursor, pass, stoppedAt));
+  }
+  const isFinished = stoppedAt === undefined && !storeFailed;
+  setGuestbookStatus(scope.scope, isReached ? isFinished : undefined);
+  read.isReached = isReached && isFinished;
+  read.isTruncated = isReached && !isFinished;
+}

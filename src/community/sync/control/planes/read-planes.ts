@@ -1,0 +1,47 @@
+// Asks all relays of a community for its control entries or its guestbook.
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { mergeByRumorId } from './merge-by-rumor-id.ts';
+import { controlPlaneScope, guestbookPlaneScope, type PlaneCallbacks, type PlaneScope } from './plane-scope.ts';
+import { readPlaneScopes } from './read-plane-scopes.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+/** What this device did not have. Each callback is called once a relay. */
+export const readControlPlane = (
+  pool: Pool,
+  community: Community,
+  { exhaustive, ...callbacks }: PlaneCallbacks & { readonly exhaustive?: boolean } = {},
+): Promise<OpenedRumorRow[]> =>
+  readFromAll(pool, community, (relay) => ({
+    ...controlPlaneScope(community, relay),
+    ...callbacks,
+    ...(exhaustive && { exhaustive }),
+  }));
+
+/** `onWalked`: every relay that has answered was read to the end. */
+export async function readGuestbookPlane(
+  pool: Pool,
+  community: Community,
+  { onFresh, onWalked }: Pick<PlaneCallbacks, 'onFresh'> & { readonly onWalked?: () => void } = {},
+): Promise<OpenedRumorRow[]> {
+  let walked = 0;
+  let unfinished = 0;
+  const fresh = await readFromAll(pool, community, (relay) => ({
+    ...guestbookPlaneScope(community, relay, onFresh),
+    onReached: () => void walked++,
+    onTruncated: () => void unfinished++,
+  }));
+  if (walked > 0 && unfinished === 0) onWalked?.();
+  return fresh;
+}
+
+async function readFromAll(
+  pool: Pool,
+  { relays }: Community,
+  scopeOf: (relay: RelayUrl) => PlaneScope,
+): Promise<OpenedRumorRow[]> {
+  const answers = await Promise.all(relays.map((relay) => readPlaneScopes(pool, relay, [scopeOf(relay)])));
+  return mergeByRumorId(...answers.flatMap((answer) => [...answer.values()]));
+}

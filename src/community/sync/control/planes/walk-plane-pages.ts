@@ -1,0 +1,94 @@
+// Relays send the newest events that fit a request and say nothing of the rest. So a walk goes on from the oldest second
+// that came, until nothing older comes or its budget is spent.
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+
+export const PAGE_WRAPS = 500;
+const MAX_WRAPS = 15_000;
+const MAX_WRAPS_EXHAUSTIVE = 500_000;
+/** More than relays send; each stops at its own limit. */
+const SECOND_WRAPS = 10_000;
+const QUERY_TIMEOUT_MS = 25_000;
+
+interface PlaneWalk {
+  readonly relay: RelayClient;
+  readonly url: string;
+  readonly filter: NostrFilter;
+  /** The answer to the filter. */
+  readonly firstPage: readonly NostrEvent[];
+  readonly isExhaustive: boolean;
+  /** Gets each wrap once. */
+  readonly onPage: (wraps: readonly NostrEvent[]) => Promise<void>;
+}
+
+export interface PlaneWalkResult {
+  readonly total: number;
+  readonly isTruncated: boolean;
+  /** The second at which the budget was spent. */
+  readonly stoppedAt?: number;
+}
+
+/** The largest answer of each relay. Some send less than is asked for; a shorter answer was not cut off. */
+const largestPages = new Map<string, number>();
+
+export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[]): Promise<NostrEvent[]> =>
+  relay.queryStrict(filters, { signal: AbortSignal.timeout(QUERY_TIMEOUT_MS) });
+
+export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
+  const { filter, firstPage, isExhaustive, onPage, relay, url } = walk;
+  const budget = isExhaustive ? MAX_WRAPS_EXHAUSTIVE : MAX_WRAPS;
+  const known = new Set<string>();
+  const take = async (page: readonly NostrEvent[]) => {
+    const added = page.filter(({ id }) => !known.has(id));
+    for (const { id } of added) known.add(id);
+    if (added.length > 0) await onPage(added);
+  };
+  const ask = async (bounds: NostrFilter & { readonly until: number }) => {
+    const answer = await askForWraps(relay, [{ ...filter, ...bounds }]);
+    const page = answer.filter(({ created_at, kind }) => kind === STREAM_WRAP_KIND && created_at <= bounds.until);
+    await take(page);
+    return page;
+  };
+
+  await take(firstPage);
+  let isUnproven = false;
+  let until = oldestOf(firstPage);
+  let mayHaveMore = isCutOff(url, firstPage.length, isExhaustive);
+  while (mayHaveMore) {
+    if (known.size >= budget) {
+      syncLog('sweep', isExhaustive ? `${url}: exhaustive read hit its ${budget}-event ceiling` : budgetText(url));
+      return { total: known.size, isTruncated: true, stoppedAt: until };
+    }
+    const page = await ask({ until });
+    const oldest = oldestOf(page);
+    mayHaveMore = isCutOff(url, page.length, isExhaustive);
+    if (oldest < until) {
+      until = oldest;
+    } else if (page.length >= PAGE_WRAPS) {
+      // A whole page within one second: what else the second holds has to be asked for by itself.
+      const { length } = await ask({ since: until, until, limit: SECOND_WRAPS });
+      if (length <= PAGE_WRAPS || length >= SECOND_WRAPS) {
+        syncLog('sweep', `${url}: cannot prove second ${until} was read whole (${length} served)`);
+        isUnproven = true;
+      }
+      until--;
+    } else {
+      break;
+    }
+  }
+  return { total: known.size, isTruncated: isUnproven };
+}
+
+const budgetText = (url: string): string =>
+  `${url}: hit the ${MAX_WRAPS}-event sweep budget; older plane left for a later round`;
+
+const oldestOf = (wraps: readonly NostrEvent[]): number =>
+  wraps.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Number.POSITIVE_INFINITY);
+
+function isCutOff(url: string, length: number, isExhaustive: boolean): boolean {
+  const largest = largestPages.get(url) ?? 0;
+  largestPages.set(url, Math.max(largest, length));
+  return length > 0 && (isExhaustive || length >= Math.min(largest, PAGE_WRAPS));
+}

@@ -1,0 +1,229 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { KvEntry } from '#src/core/contracts/store.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { bootCommunityList } from './boot-community-list.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from './fragment-set.ts';
+import { serializeFragment } from './fragment-text.ts';
+import { communityFromEntry, joinMaterialFromCommunity } from './join-material.ts';
+import { getListData, type ListAccess, setListData } from './list-access.ts';
+import { EMPTY_LIST, liveCommunityEntries } from './live-entries.ts';
+import { mergeCommunityLists } from './merge-community-lists.ts';
+import { mutateCommunityList } from './mutate-community-list.ts';
+import { communityListFragments } from './pack-fragments.ts';
+import { removeCommunityLocally } from './remove-community-locally.ts';
+import { RETIRED_COMMUNITY_LIST_KIND } from './retired-list.ts';
+import { syncCommunityList } from './sync-community-list.ts';
+import type { CommunityList, CommunityListEntry, CommunityListFragment, RetiredKey } from './types.ts';
+
+const NAMES = vi.hoisted(() => {
+  const names = ['wss://one.example', 'wss://two.example'];
+  Object.assign(globalThis, { ENV: { RELAYS: names.join(',') } });
+  return names;
+});
+
+const sk = generateSecretKey();
+const pubkey = getPublicKey(sk) as Pubkey;
+const user = { pubkey, signer: new SecretKeySigner(sk) };
+const hex = (number: number): string => number.toString(16).padStart(64, '0');
+const retiredKeys = (count: number): RetiredKey[] =>
+  Array.from({ length: count }, (_, index) => ({ epoch: count - index, key: hex(count - index) }));
+
+let relays: [TestRelay, TestRelay];
+let device: ListAccess;
+const pools: RoutedRelayPool[] = [];
+
+/** The program on a device that has this in its database. */
+async function openDevice(stored: readonly KvEntry[] = []): Promise<ListAccess> {
+  const { kv } = getLocalDb();
+  await runExitResets();
+  clearFoldCache();
+  for (const { key } of await kv.list({ prefix: '' })) await kv.delete(key);
+  for (const { key, value } of stored) await kv.set(key, value);
+  const sets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const openSocket = ((url) => new WebSocket(relays[url.includes('one') ? 0 : 1].url)) as OpenSocket;
+  const pool = new RoutedRelayPool({ relaySets: sets }, openSocket);
+  pools.push(pool);
+  device = { pool, user, queryClient: new QueryClient(), relays: normalizeRelayList(NAMES) };
+  return device;
+}
+const storedNow = () => getLocalDb().kv.list({ prefix: '' });
+
+function newEntry(keyCount = 2): CommunityListEntry {
+  const { community } = freshCommunity('Tavern', pubkey, ['wss://relay.example']);
+  const channel = { id: hex(1), name: 'staff', epoch: 9, key: hex(99), priors: retiredKeys(2) };
+  const current = { ...joinMaterialFromCommunity(community), root_epoch: 900, channels: [channel] };
+  const material = { ...current, held_roots: retiredKeys(keyCount) };
+  return { community_id: community.idHex, seed: material, current: material, added_at: nowMs() };
+}
+const join = (entry: CommunityListEntry, replay = false) => mutateCommunityList(device, { type: 'add', entry, replay });
+const sync = async () => {
+  const data = await syncCommunityList(device);
+  setListData(device, data);
+  return data;
+};
+const idsIn = (list: CommunityList | undefined) =>
+  liveCommunityEntries(list ?? EMPTY_LIST).map(({ community_id }) => community_id);
+const sortedIds = (...entries: CommunityListEntry[]) => entries.map(({ community_id }) => community_id).toSorted();
+/** The fragments that a relay has been sent, by their index. */
+const sentTo = (relay: TestRelay) =>
+  relay.received.flatMap(([type, event]) =>
+    type === 'EVENT' ? [(event as { tags: string[][] }).tags.find(([name]) => name === 'd')?.[1]] : [],
+  );
+
+async function fragmentEvent(index: number, fragment: CommunityListFragment | string, createdAt = nowSeconds() - 60) {
+  const text = typeof fragment === 'string' ? fragment : serializeFragment(fragment);
+  const content = await user.signer.nip44.encrypt(pubkey, text);
+  const template = { kind: COMMUNITY_LIST_FRAGMENT_KIND, tags: [['d', `${index}`]], content, created_at: createdAt };
+  return signWithSecretKey(template, sk, pubkey);
+}
+const eventsOf = (list: CommunityList) =>
+  Promise.all(communityListFragments(list).map((fragment, index) => fragmentEvent(index, fragment)));
+
+const timeout = AbortSignal.timeout.bind(AbortSignal);
+beforeEach(async () => {
+  // Nobody waits eight seconds here.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
+  relays = [await startTestRelay(), await startTestRelay()];
+  await openDevice();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await Promise.all(pools.splice(0).map((pool) => pool.close()));
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+test('a new device gets every community with all its keys, and keeps none of them readable', async () => {
+  const entry = newEntry();
+  await join(entry);
+  for (let visit = 0; visit < 2; visit++) {
+    const stored = JSON.stringify(await storedNow());
+    expect(stored).toContain('tavrine2-list:');
+    for (const key of [entry.current.community_root, hex(99), hex(1)]) expect(stored).not.toContain(key);
+    await openDevice();
+    const { list } = await sync();
+    expect(list.entries.map((joined) => communityFromEntry(joined))).toEqual([communityFromEntry(entry)]);
+  }
+});
+
+test('two devices that each join something end up with everything, and the screens have it before the relays answer', async () => {
+  const [first, second, third] = [newEntry(), newEntry(), newEntry()];
+  await join(first);
+  const stored = await storedNow();
+  await openDevice();
+  await join(second);
+  await openDevice(stored);
+  await bootCommunityList(device);
+  expect(idsIn(getListData(device)?.list)).toEqual(sortedIds(first));
+  expect(idsIn(await join(third))).toEqual(sortedIds(first, second, third));
+  await openDevice();
+  const data = await sync();
+  expect(idsIn(data.list)).toEqual(sortedIds(first, second, third));
+  // All agree, so nobody sends anything more.
+  expect(data.repairPending).toBe(false);
+});
+
+describe('a list that could not be read to the end is not written', () => {
+  test.each<[string, RegExp, () => void | Promise<void>]>([
+    [
+      'a fragment does not open',
+      /decryption failed/,
+      async () => relays[0].add(await fragmentEvent(0, '{"frags":-1}', nowSeconds() + 5)),
+    ],
+    ['no relay answers', /Couldn't confirm/, () => relays.forEach((relay) => relay.script({ closeRequests: 'busy' }))],
+    [
+      'a fragment is missing',
+      /Holding 1 of 2/,
+      async () => relays[0].add(await fragmentEvent(0, { frags: 2, entries: [], tombstones: [] }, nowSeconds() + 5)),
+    ],
+    ['the relays have lost it', /Couldn't reach/, () => relays.forEach((relay) => relay.clear())],
+  ])('%s', async (_, message, happens) => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    await join(newEntry());
+    await happens();
+    const before = relays.map(sentTo);
+    await expect(join(newEntry())).rejects.toThrow(message);
+    await sync();
+    expect(relays.map(sentTo)).toEqual(before);
+    expect(getListData(device)?.list.entries).toHaveLength(1);
+  });
+});
+
+test('a relay gets the fragment that it lacks, once, and the others get nothing', async () => {
+  const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(350), newEntry(350)], tombstones: [] });
+  const events = await eventsOf(list);
+  expect(events).toHaveLength(2);
+  relays[0].add(...events);
+  relays[1].add(events[0]!);
+  expect(await sync()).toMatchObject({ repairPending: true });
+  expect(relays.map(sentTo)).toEqual([[], ['1']]);
+  // It says that it has taken it and forgets it again: that must not go on for ever.
+  relays[1].clear();
+  expect(await sync()).toMatchObject({ repairPending: true });
+  expect(relays.map(sentTo)).toEqual([[], ['1']]);
+});
+
+test('an edition from the future is not followed by one from further in the future', async () => {
+  relays[0].add(
+    await fragmentEvent(0, communityListFragments({ entries: [newEntry()], tombstones: [] })[0]!, nowSeconds() + 50),
+  );
+  expect(await sync()).toMatchObject({ repairPending: true, list: { entries: [{}] } });
+  expect(relays.map(sentTo)).toEqual([[], []]);
+});
+
+test('what only this device knows is published when the relays say that they have no list, and only once', async () => {
+  setListData(device, { list: { entries: [newEntry()], tombstones: [] } });
+  relays[1].script({ down: true });
+  relays[0].script({ closeRequests: 'busy' });
+  await sync();
+  expect(relays.map(sentTo)).toEqual([[], []]);
+  relays.forEach((relay) => relay.script());
+  await sync();
+  expect(relays.map(sentTo)).toEqual([['0'], ['0']]);
+  relays.forEach((relay) => relay.clear());
+  expect((await sync()).list.entries).toHaveLength(1);
+  expect(relays.map(sentTo)).toEqual([['0'], ['0']]);
+});
+
+test('a community that is left while the list is being read stays left, also for a join that is tried again', async () => {
+  const entry = newEntry();
+  await join(entry);
+  const reading = syncCommunityList(device);
+  await removeCommunityLocally(device.queryClient, pubkey, entry.community_id as CommunityId, nowMs() + 1);
+  const data = await reading;
+  expect(idsIn(data.list)).toEqual([]);
+  setListData(device, data);
+  const before = relays.map(sentTo);
+  expect(idsIn(await join(entry, true))).toEqual([]);
+  expect(relays.map(sentTo)).toEqual(before);
+});
+
+test('the list of earlier builds is taken over once, without what is broken in it', async () => {
+  const entry = newEntry();
+  const content = await user.signer.nip44.encrypt(pubkey, JSON.stringify({ entries: [entry, { community_id: 'x' }] }));
+  const template = { kind: RETIRED_COMMUNITY_LIST_KIND, tags: [], content, created_at: 1 };
+  relays[0].add(signWithSecretKey(template, sk, pubkey));
+  // One of the relays of earlier builds doesn't answer, so the next sync has to look again.
+  relays[1].script({ closeRequests: 'busy' });
+  await sync();
+  relays[1].script();
+  expect(idsIn((await sync()).list)).toEqual(sortedIds(entry));
+  const asked = () => relays[0].received.filter((frame) => JSON.stringify(frame).includes('13302')).length;
+  const before = asked();
+  await sync();
+  expect(asked()).toBe(before);
+});

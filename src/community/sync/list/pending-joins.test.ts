@@ -1,0 +1,76 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from './join-material.ts';
+import {
+  addPendingJoin,
+  claimJoinAttempt,
+  countPendingJoinAttempt,
+  dropPendingJoin,
+  isPendingJoin,
+  loadPendingJoins,
+  pendingJoinsOf,
+  releaseJoinAttempt,
+  resetPendingJoins,
+  takeExpiredPendingJoins,
+} from './pending-joins.ts';
+
+const ALICE = 'a'.repeat(64) as Pubkey;
+const BOB = 'b'.repeat(64) as Pubkey;
+const WEEK_MS = 604_800_000;
+
+function newEntry() {
+  const current = joinMaterialFromCommunity(freshCommunity('Tavern', ALICE, []).community);
+  return { community_id: current.community_id, seed: current, current, added_at: 1 };
+}
+const reload = async (viewer = ALICE) => {
+  resetPendingJoins();
+  await loadPendingJoins(viewer);
+  return pendingJoinsOf(viewer).map(({ community_id }) => community_id);
+};
+
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(async () => {
+  vi.useRealTimers();
+  resetPendingJoins();
+  for (const { key } of await getLocalDb().kv.list({ prefix: '' })) await getLocalDb().kv.delete(key);
+});
+
+test('joins of an account survive a reload, sealed, until they are settled', async () => {
+  const [first, second] = [newEntry(), newEntry()];
+  await addPendingJoin(ALICE, first);
+  resetPendingJoins();
+  await addPendingJoin(ALICE, second);
+  expect(await reload(BOB)).toEqual([]);
+  expect(await reload()).toEqual([first.community_id, second.community_id]);
+  expect(JSON.stringify(await getLocalDb().kv.list({ prefix: '' }))).not.toContain(first.current.community_root);
+  await dropPendingJoin(ALICE, first.community_id);
+  expect(await reload()).toEqual([second.community_id]);
+});
+
+test('a join is given up after a week', async () => {
+  const entry = newEntry();
+  await addPendingJoin(ALICE, entry);
+  vi.setSystemTime(Date.now() + WEEK_MS);
+  expect(await reload()).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 1);
+  expect(await reload()).toEqual([]);
+  expect(takeExpiredPendingJoins(ALICE)).toMatchObject([{ community_id: entry.community_id }]);
+  expect(takeExpiredPendingJoins(ALICE)).toEqual([]);
+  expect(await reload()).toEqual([]);
+  expect(takeExpiredPendingJoins(ALICE)).toEqual([]);
+});
+
+test('a join is given up after 25 attempts, one at a time', async () => {
+  const { community_id: id, ...entry } = newEntry();
+  await addPendingJoin(ALICE, { ...entry, community_id: id });
+  expect([claimJoinAttempt(ALICE, id), claimJoinAttempt(ALICE, id)]).toEqual([true, false]);
+  releaseJoinAttempt(ALICE, id);
+  expect(claimJoinAttempt(ALICE, id)).toBe(true);
+  for (let attempt = 1; attempt < 25; attempt++) expect(await countPendingJoinAttempt(ALICE, id)).toBe(false);
+  await reload();
+  expect(await countPendingJoinAttempt(ALICE, id)).toBe(true);
+  expect(isPendingJoin(ALICE, id)).toBe(false);
+});

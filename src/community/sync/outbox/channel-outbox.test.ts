@@ -1,0 +1,110 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import {
+  failOutboxEntry,
+  getOutboxEntry,
+  outboxReady,
+  patchOutboxEntry,
+  pendingSendStates,
+  putOutboxEntry,
+  removeOutboxEntry,
+  resetOutbox,
+  settleOutboxEntries,
+  subscribeOutbox,
+  unsentOutboxRows,
+} from './channel-outbox.ts';
+import type { ChannelOutboxEntry } from './types.ts';
+
+const viewer = 'a1'.repeat(32) as Pubkey;
+const channelIdHex = 'c1'.repeat(32) as ChannelId;
+const rumorId = 'e1'.repeat(32) as EventId;
+const signing: ChannelOutboxEntry = {
+  rumorId,
+  viewer,
+  communityIdHex: 'c0'.repeat(32) as CommunityId,
+  channelIdHex,
+  kind: 9,
+  content: 'hello',
+  tags: [['channel', channelIdHex]],
+  ms: 1_700_000_000_123,
+  createdAt: 1_700_000_000,
+  epoch: '3',
+  state: 'signing',
+  relays: [],
+  updatedAt: 0,
+};
+const wrap = { id: 'f1'.repeat(32) } as NostrEvent;
+
+const stored = () => getLocalDb().kv.get(`t2out:${rumorId}`);
+const shown = () => pendingSendStates(viewer, channelIdHex).get(rumorId);
+/** What is in memory goes, what is stored stays. */
+function reload() {
+  resetKvPrefixMaps();
+  resetOutbox();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await outboxReady();
+});
+afterEach(async () => {
+  removeOutboxEntry(rumorId);
+  await stored();
+  reload();
+  vi.useRealTimers();
+});
+
+test('a message that is signed at once is neither stored unsigned nor shown as pending', async () => {
+  putOutboxEntry(signing, true, { deferPersist: true });
+  expect([shown(), await stored()]).toEqual([undefined, undefined]);
+  expect(unsentOutboxRows(viewer, channelIdHex)).toMatchObject([{ content: 'hello', epoch: 3n, wrapId: '' }]);
+  putOutboxEntry({ ...signing, state: 'sending', wrap });
+  vi.advanceTimersByTime(1000);
+  expect([shown(), await stored()]).toEqual([undefined, expect.objectContaining({ state: 'sending' })]);
+  expect(unsentOutboxRows(viewer, channelIdHex)).toEqual([]);
+});
+
+test('one that waits for its signer shows as pending, and as failed when the page was closed meanwhile', async () => {
+  const states: unknown[] = [];
+  subscribeOutbox(() => states.push(shown()));
+  putOutboxEntry(signing, true, { deferPersist: true });
+  vi.advanceTimersByTime(300);
+  expect(states.at(-1)).toBe('pending');
+  expect(await stored()).toMatchObject({ state: 'signing' });
+  reload();
+  await outboxReady();
+  expect(shown()).toBe('failed');
+});
+
+test.each<[string, () => void, boolean]>([
+  ['before a relay has accepted it, it is settled', () => {}, false],
+  ['afterwards it waits for the read-back', () => patchOutboxEntry(rumorId, { state: 'verifying', verifyAt: 5 }), true],
+])('a message comes back from a relay: %s', (_, before, isKept) => {
+  putOutboxEntry({ ...signing, state: 'sending', wrap });
+  before();
+  settleOutboxEntries([rumorId]);
+  expect(getOutboxEntry(rumorId) !== undefined).toBe(isKept);
+});
+
+test('it is settled also when it comes back before the outbox has been read', async () => {
+  putOutboxEntry({ ...signing, state: 'sending', wrap });
+  await stored();
+  reload();
+  settleOutboxEntries([rumorId]);
+  await outboxReady();
+  expect(getOutboxEntry(rumorId)).toBeUndefined();
+  expect(await stored()).toBeUndefined();
+});
+
+test('the states stay the same map until one of them changes', () => {
+  putOutboxEntry({ ...signing, state: 'sending', wrap });
+  const before = pendingSendStates(viewer, channelIdHex);
+  patchOutboxEntry(rumorId, { acked: [] });
+  expect(pendingSendStates(viewer, channelIdHex)).toBe(before);
+  failOutboxEntry(rumorId);
+  expect(pendingSendStates(viewer, channelIdHex)).toEqual(new Map([[rumorId, 'failed']]));
+});

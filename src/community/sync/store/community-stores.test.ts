@@ -1,0 +1,246 @@
+import 'fake-indexeddb/auto';
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
+import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { ChannelFixture, newMember } from '../channel.fixture.ts';
+import {
+  loadChannelMessagesById,
+  queryChannelBefore,
+  queryChannelPage,
+  queryChannelRange,
+  queryThreadReplies,
+} from './channel-queries.ts';
+import { communityStore, toPlainRumor } from './community-store.ts';
+import { controlSnapshotIds, pruneControlSnapshotMarks } from './control-snapshot-marks.ts';
+import { loadFirstSeenAuthors } from './first-seen.ts';
+import { ingestChannelMessages } from './ingest-channel-messages.ts';
+import { liveChannelRumors, subscribeChannelRumors } from './live-rows.ts';
+import { queryChannelMentions, searchChannelMessages } from './message-search.ts';
+import { loadParkedWraps, parkWraps, removeParkedWraps } from './parked-wraps.ts';
+import { loadPlaneRumors, loadRekeyRumorsFor } from './plane-rumors.ts';
+import { stripAuthorFromStore, sweepExpiredRumors } from './remove-rumors.ts';
+import { resetCommunityStores } from './start-community-stores.ts';
+import { ingestPlaneRumors } from './store-rumors.ts';
+import { storeRevision } from './store-revision.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const [ana, ben, troll] = [newMember(), newMember(), newMember()];
+
+let general: ChannelFixture;
+beforeEach(() => {
+  general = new ChannelFixture();
+});
+
+const take = (...rows: OpenedRumorRow[]) => ingestChannelMessages(general.communityIdHex, rows);
+const page = () => queryChannelPage(general.communityIdHex, general.idHex, { limit: 50 });
+const contentsOf = (rows: readonly { readonly content: string }[]) => rows.map(({ content }) => content);
+const about = ({ rumorId }: { rumorId: string }, content: string, kind: number, from = ana, at = NOW) =>
+  general.row(content, { kind, from, at, tags: [['e', rumorId]] });
+
+describe('taking in messages', () => {
+  test('an open channel gets them before they are stored, and all hear of them afterwards', async () => {
+    const handedOut: string[][] = [];
+    const scopes: string[] = [];
+    const releases = [
+      subscribeChannelRumors(general.idHex, (rows) => handedOut.push(contentsOf(rows))),
+      subscribeWireScopes((batch) => scopes.push(...batch)),
+    ];
+    const taking = take(await general.row('hello'), await general.row('gone', { tags: [['expiration', '1']] }));
+    expect(handedOut).toEqual([['hello']]);
+    expect(contentsOf(liveChannelRumors(general.idHex))).toEqual(['hello']);
+    expect(await taking).toBe(true);
+    expect(liveChannelRumors(general.idHex)).toEqual([]);
+    expect(contentsOf(await page())).toEqual(['hello']);
+    await vi.waitFor(() => expect(scopes).toEqual([`t2:${general.idHex}`]));
+    for (const release of releases) release();
+  });
+
+  test('a message that was written here keeps its time to the millisecond', async () => {
+    const row = await general.row('mine');
+    await take({ ...row, ms: row.createdAt * 1000 + 42, tags: row.tags.filter(([name]) => name !== 'ms') });
+    expect(await page()).toMatchObject([{ ms: row.createdAt * 1000 + 42 }]);
+  });
+
+  test("of a blocked person's messages only the place stays", async () => {
+    const operator = generateSecretKey();
+    vi.stubGlobal('ENV', { BLOCKLIST_AUTHORS: getPublicKey(operator) });
+    const tags = [
+      ['d', blocklistHash(troll.pubkey, 'user')],
+      ['scope', 'user'],
+      ['v', '1'],
+      ['status', 'blocked'],
+    ];
+    const entry = finalizeEvent({ kind: 37_307, created_at: NOW, content: '', tags }, operator);
+    const pool = { group: () => ({ query: async () => [entry] }) };
+    const before = await general.row('before', { from: troll, tags: [['subject', 'x']] });
+    await take(before);
+    await refreshBlocklist(pool as unknown as Parameters<typeof refreshBlocklist>[0], { force: true });
+
+    const message = await general.row('rude', {
+      from: troll,
+      tags: [
+        ['p', ana.pubkey],
+        ['subject', 'x'],
+      ],
+    });
+    await take(message, await about(message, '+', 7, troll));
+    expect(contentsOf(await page()).sort()).toEqual(['', 'before']);
+    expect(await stripAuthorFromStore(general.communityIdHex, troll.pubkey)).toMatchObject([{ content: 'before' }]);
+    const stubs = await page();
+    expect(contentsOf(stubs)).toEqual(['', '']);
+    expect(stubs.flatMap(({ tags: kept }) => kept.map(([name]) => name))).not.toContain('subject');
+  });
+});
+
+describe('reading a channel', () => {
+  test('reactions never crowd out what edits or deletes a message', async () => {
+    const message = await general.row('draft', { at: NOW - 100 });
+    const edit = await about(message, 'final', 3302, general.member, NOW - 90);
+    const reactions = await Promise.all(
+      Array.from({ length: 8 }, (_, index) => about(message, '+', 7, ana, NOW - index)),
+    );
+    await take(message, edit, ...reactions);
+    const { communityIdHex, idHex } = general;
+    const rows = await Promise.all([
+      queryChannelPage(communityIdHex, idHex, { limit: 1 }),
+      queryChannelBefore(communityIdHex, idHex, { until: NOW, skip: new Set(), limit: 1 }).then(({ events }) => events),
+      loadChannelMessagesById(communityIdHex, idHex, [message.rumorId]),
+    ]);
+    for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
+  });
+
+  test('pages and spans lose nothing of a second', async () => {
+    const rows = await Promise.all(
+      ['a', 'b', 'c', 'd', 'e'].map((text, index) => general.row(text, { at: index < 4 ? NOW : NOW - 5 })),
+    );
+    await take(...rows);
+    const { communityIdHex, idHex } = general;
+    const skip = new Set(rows.slice(0, 3).map(({ rumorId }) => rumorId as string));
+    const before = await queryChannelBefore(communityIdHex, idHex, { until: NOW, skip, limit: 2 });
+    expect(before).toMatchObject({ events: [{ content: 'd' }, { content: 'e' }], full: true });
+    const range = (since: number) => queryChannelRange(communityIdHex, idHex, { since, until: NOW, limit: 3 });
+    expect(await range(NOW - 9)).toEqual({ events: [], complete: false });
+    const second = await range(NOW);
+    expect([second.complete, contentsOf(second.events).sort()]).toEqual([true, ['a', 'b', 'c', 'd']]);
+  });
+
+  test('replies come with their reactions, and with the deletion of one', async () => {
+    const root = await general.row('root');
+    const reply = await general.row('reply', {
+      kind: 1111,
+      tags: [
+        ['E', root.rumorId],
+        ['e', root.rumorId],
+      ],
+    });
+    const reaction = await about(reply, '+', 7);
+    await take(root, reply, reaction, await about(reaction, 'undo', 5));
+    const rows = await queryThreadReplies(general.communityIdHex, general.idHex, [root.rumorId]);
+    expect(contentsOf(rows).sort()).toEqual(['+', 'reply', 'undo']);
+  });
+
+  test('search and mentions', async () => {
+    const picture = 'https://media.example/cat.png';
+    await take(
+      await general.row(`Look at "this" ${picture}`),
+      await general.row('look, no picture', { tags: [['p', ana.pubkey]] }),
+      await general.row('hey @everyone', { from: ben }),
+    );
+    const { communityIdHex, idHex } = general;
+    const search = async (query: string, media?: 'images' | 'none') =>
+      contentsOf(await searchChannelMessages(communityIdHex, [idHex], { query, media, limit: 9 }));
+    expect(await search('LOOK')).toHaveLength(2);
+    expect(await search('look -"this"', 'images')).toEqual([`Look at "this" ${picture}`]);
+    expect(await search('look', 'none')).toEqual(['look, no picture']);
+    expect(await search('"-"')).toEqual([]);
+    const mentions = async (options: object) =>
+      contentsOf(await queryChannelMentions(communityIdHex, [idHex], ana.pubkey, { limit: 9, ...options })).sort();
+    expect(await mentions({ everyoneAuthors: [ana.pubkey] })).toEqual(['look, no picture']);
+    expect(await mentions({ everyoneAnyone: true })).toEqual(['hey @everyone', 'look, no picture']);
+  });
+
+  test('authors keep the earliest time they were seen, also from history that came late', async () => {
+    const seen = () =>
+      loadFirstSeenAuthors(general.communityIdHex, general.idHex, { sinceMs: (NOW - 60) * 1000, limit: 9 });
+    await take(await general.row('late', { from: ana, at: NOW - 30 }));
+    expect(await seen()).toEqual(new Map([[ana.pubkey, (NOW - 30) * 1000]]));
+    await take(await general.row('early', { from: ana, at: NOW - 5000 }));
+    resetCommunityStores();
+    await take(await general.row('earlier', { from: ana, at: NOW - 9000 }));
+    expect(await seen()).toEqual(new Map([[ana.pubkey, (NOW - 9000) * 1000]]));
+  });
+});
+
+describe('planes', () => {
+  const plane = (row: OpenedRumorRow, kind: number, sealKind: 20013 | 20014, tags: string[][] = []) => ({
+    ...row,
+    kind,
+    sealKind,
+    tags,
+  });
+
+  test('keep what belongs to them, and readers learn of every change', async () => {
+    const { communityIdHex } = general;
+    const row = await general.row('edition');
+    const other = await general.row('other');
+    expect(await loadPlaneRumors(communityIdHex, 'control')).toEqual([]);
+    const revision = storeRevision(communityIdHex);
+    const rows = [plane(row, 3308, 20014), plane(other, 3308, 20013), plane(other, 3306, 20014)];
+    expect(await ingestPlaneRumors(communityIdHex, rows, 'control')).toBe(true);
+    expect(storeRevision(communityIdHex)).toBeGreaterThan(revision);
+    expect(contentsOf(await loadPlaneRumors(communityIdHex, 'control'))).toEqual(['edition']);
+    expect(await controlSnapshotIds(communityIdHex, row.streamPk)).toEqual(new Set([row.rumorId]));
+    await pruneControlSnapshotMarks(communityIdHex, [ana.pubkey]);
+    expect(await controlSnapshotIds(communityIdHex, row.streamPk)).toBeUndefined();
+
+    const deletion = await about(row, '', 5);
+    const before = storeRevision(communityIdHex);
+    await take(deletion);
+    expect(storeRevision(communityIdHex)).toBeGreaterThan(before);
+  });
+
+  test('rotations are found by scope and epoch', async () => {
+    const scope = 'ab'.repeat(32);
+    const rows = await Promise.all(['7', '8', 'x'].map((epoch) => general.row(epoch)));
+    const rekeys = rows.map((row) =>
+      plane(row, 3303, 20013, [
+        ['scope', scope],
+        ['newepoch', row.content],
+      ]),
+    );
+    await ingestPlaneRumors(general.communityIdHex, rekeys, 'rekey');
+    const wanted = [{ scopeIdHex: scope.toUpperCase(), newEpoch: 8n }];
+    expect(contentsOf(await loadRekeyRumorsFor(general.communityIdHex, wanted))).toEqual(['8']);
+  });
+});
+
+test('what has expired is removed, whatever else lies in its second', async () => {
+  const expired = await general.row('old', { tags: [['expiration', String(NOW - 1)]] });
+  const store = communityStore(general.communityIdHex);
+  const event = { id: '', pubkey: expired.author, kind: 9, content: '', created_at: NOW, tags: expired.tags };
+  const ids = Array.from({ length: 1100 }, (_, index) => index.toString(16).padStart(64, '0'));
+  await Promise.all(ids.map((id) => store.event({ ...event, id })));
+  expect(await sweepExpiredRumors(general.communityIdHex)).toBe(1100);
+  expect(await store.query([{}])).toEqual([]);
+  expect(await sweepExpiredRumors(general.communityIdHex)).toBe(0);
+});
+
+test('parked wraps come back signed, until they are taken out', async () => {
+  const wrap = { ...general.wrap(await general.seal('later')), sig: 'ab'.repeat(64) };
+  const { pk } = general.stream().group;
+  expect(await loadParkedWraps([pk])).toEqual([]);
+  await parkWraps([wrap]);
+  expect(await loadParkedWraps([ana.pubkey])).toEqual([]);
+  expect(await loadParkedWraps([pk])).toEqual([wrap]);
+  await removeParkedWraps([wrap.id]);
+  expect(await loadParkedWraps([pk])).toEqual([]);
+});
+
+test('one malformed row keeps none of the others from being read', () => {
+  const event = { id: '' as EventId, pubkey: '', kind: 9, content: '', created_at: 7, tags: [['ms', '007']] };
+  expect(toPlainRumor(event).ms).toBe(7000);
+});

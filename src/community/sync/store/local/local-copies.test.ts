@@ -1,0 +1,150 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { cachedAttachmentUrl, rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { readFolded } from '#src/core/store/fold-cache.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { ChannelFixture } from '../../channel.fixture.ts';
+import { communityStore, toUnsignedEvent } from '../community-store.ts';
+import { ingestChannelMessages } from '../ingest-channel-messages.ts';
+import { subscribeChannelRumors } from '../live-rows.ts';
+import { getCachedSeal } from '../seal-cache.ts';
+import { collectMediaRefs } from './media-refs.ts';
+import { decryptContentOnce, forgetDecryptedPlaintext, getDecryptedPlaintext } from './plaintext-memo.ts';
+import { onEventsPurged, purgeEventLocally } from './purge-event.ts';
+import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
+import {
+  clearChannelSnapshots,
+  consumeSnapshotSeed,
+  persistTimelineSnapshot,
+  prewarmTimelineSnapshot,
+  resetTimelineSnapshots,
+} from './timeline-snapshots.ts';
+
+const viewer = 'a1'.repeat(32) as Pubkey;
+const channelIdHex = 'c1'.repeat(32) as ChannelId;
+const queryKey = ['channel', channelIdHex];
+const rowOf = (index: number, fields: Partial<OpenedRumorRow> = {}) =>
+  ({
+    rumorId: index.toString(16).padStart(64, '0') as EventId,
+    author: viewer,
+    kind: 9,
+    content: `message ${index}`,
+    tags: [],
+    ms: index,
+    createdAt: 0,
+    channelIdHex,
+    epoch: 2n,
+    wrapId: 'f'.repeat(64) as EventId,
+    seal: {},
+    ...fields,
+  }) as OpenedRumorRow;
+
+beforeEach(() => {
+  setActivePubkey(viewer);
+  resetTimelineSnapshots();
+});
+
+test('the next visit begins with the last rows of the channel, and fetches at once', async () => {
+  const rows = Array.from({ length: 60 }, (_, index) => rowOf(index));
+  await persistTimelineSnapshot(viewer, channelIdHex, [...rows, rowOf(99, { wrapId: '' as EventId })]);
+  const queryClient = new QueryClient();
+  await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);
+  const seeded = queryClient.getQueryData<OpenedRumorRow[]>(queryKey);
+  expect(seeded?.map(({ ms }) => ms)).toEqual(rows.slice(20).map(({ ms }) => ms));
+  expect(seeded?.[0]).toMatchObject({ epoch: 2n, content: 'message 20' });
+  expect(queryClient.getQueryState(queryKey)?.dataUpdatedAt).toBeLessThan(Date.now() - 50_000);
+  expect([1, 2].map(() => consumeSnapshotSeed(viewer, channelIdHex))).toEqual([true, false]);
+});
+
+test('only the channels seen last keep a snapshot, and a cleared one is empty', async () => {
+  const idOf = (index: number) => index.toString(16).padStart(64, 'd') as ChannelId;
+  for (let index = 0; index < 41; index++) {
+    await persistTimelineSnapshot(viewer, idOf(index), [rowOf(index, { channelIdHex: idOf(index) })]);
+  }
+  const snapshot = (index: number) => readFolded(`t2-timeline-snap:${viewer}:${idOf(index)}`);
+  expect([await snapshot(0), await snapshot(1)]).toEqual([undefined, [expect.anything()]]);
+  await clearChannelSnapshots(idOf(1));
+  expect(await snapshot(1)).toEqual([]);
+});
+
+test('two who ask for one text share a decryption, and what was forgotten meanwhile stays forgotten', async () => {
+  const event = { id: 'one', content: 'abc' };
+  const decrypt = vi.fn<(suffix: string, text: string) => Promise<string>>(async (suffix, text) => text + suffix);
+  const [first, second] = [decryptContentOnce('!', event, decrypt), decryptContentOnce('!', event, decrypt)];
+  expect([await first, await second]).toEqual(['abc!', 'abc!']);
+  expect(decrypt).toHaveBeenCalledTimes(1);
+  const late = decryptContentOnce('!', { ...event, id: 'two' }, decrypt);
+  forgetDecryptedPlaintext('two');
+  await late;
+  expect([getDecryptedPlaintext('one'), getDecryptedPlaintext('two')]).toEqual(['abc!', undefined]);
+  await expect(
+    decryptContentOnce('', { ...event, id: 'three' }, () => Promise.reject(new Error('no'))),
+  ).rejects.toThrow();
+  expect(await decryptContentOnce('?', { ...event, id: 'three' }, decrypt)).toBe('abc?');
+});
+
+test('finds every address and hash that a message names', () => {
+  const [x, inUrl] = ['Ab'.repeat(32), 'cd'.repeat(32)];
+  const tags = [
+    ['imeta', 'url https://a.example/1', 'thumb https://a.example/t', `x ${x}`, 'fallback https://b.example/1'],
+  ];
+  const refs = collectMediaRefs(tags, `see (https://c.example/${inUrl}.png).`);
+  expect([...refs.urls]).toEqual([
+    'https://a.example/1',
+    'https://a.example/t',
+    'https://b.example/1',
+    `https://c.example/${inUrl}.png`,
+  ]);
+  expect([...refs.hashes].sort()).toEqual([x.toLowerCase(), inUrl]);
+});
+
+test('a purged message leaves with its edits, and with media that no other message shows', async () => {
+  const general = new ChannelFixture();
+  const [own, shared] = ['https://media.example/own.png', 'https://media.example/shared.png'];
+  for (const url of [own, shared]) rememberAttachmentBlob(url, undefined, new Blob(['x']));
+  const message = await general.row(`${own} ${shared}`);
+  const edit = await general.row('edited', { kind: 3302, tags: [['e', message.rumorId]] });
+  const foreign = await general.row(`${shared}`);
+  await ingestChannelMessages(general.communityIdHex, [message, edit, foreign]);
+  const queryClient = new QueryClient();
+  queryClient.setQueryData(['rows'], { pages: [[message, foreign]] });
+  const purgedIds: string[][] = [];
+  const release = onEventsPurged(async (ids) => purgedIds.push([...ids]));
+
+  await purgeEventLocally(viewer, toUnsignedEvent(message), { queryClient });
+  release();
+  expect(purgedIds).toEqual([[message.rumorId, edit.rumorId]]);
+  expect(queryClient.getQueryData(['rows'])).toEqual({ pages: [[foreign]] });
+  expect([cachedAttachmentUrl(own), cachedAttachmentUrl(shared)]).toEqual([undefined, expect.any(String)]);
+
+  // Relays send it again.
+  const handedOut = vi.fn<() => void>();
+  const unsubscribe = subscribeChannelRumors(general.idHex, handedOut);
+  await ingestChannelMessages(general.communityIdHex, [message]);
+  unsubscribe();
+  expect(handedOut).not.toHaveBeenCalled();
+  expect(await getCachedSeal(general.communityIdHex, message.rumorId)).toBeUndefined();
+  expect(await communityStore(general.communityIdHex).query([{}])).toMatchObject([{ id: foreign.rumorId }]);
+});
+
+test('words of a blocked person leave the query cache, everything else keeps its identity', () => {
+  const queryClient = new QueryClient();
+  const theirs = {
+    pubkey: 'x',
+    content: 'rude',
+    preview: 'rude',
+    tags: [
+      ['e', '1'],
+      ['q', '2'],
+    ],
+  };
+  const others = [{ pubkey: 'y', content: 'kind' }];
+  queryClient.setQueryData(['mixed'], { theirs: [theirs], others, seen: new Set(['x']) });
+  redactAuthorInQueryCache(queryClient, 'x', new Set(['e']));
+  const data = queryClient.getQueryData<{ others: unknown }>(['mixed']);
+  expect(data).toEqual({ theirs: [{ pubkey: 'x', content: '', tags: [['e', '1']] }], others, seen: new Set(['x']) });
+  expect(data?.others).toBe(others);
+});

@@ -1,0 +1,82 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { imetaMimeOf, isThreadReply, type NotifyCandidate, notifyBody } from '#src/core/wire/notify-candidates.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import {
+  isValidReactionContent,
+  normalizeReactionContent,
+} from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
+import { mentionsMyRole } from '#src/community/protocol/rules/role-mentions.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { isSilencedInChannel } from './channel-silence.ts';
+import type { WireChannelInput } from './types.ts';
+
+/** The messages of a channel, and reactions to this account's own, that may be worth a notification. */
+export function channelCandidates(
+  rows: readonly OpenedRumorRow[],
+  input: WireChannelInput,
+  self: Pubkey,
+  nowMs: number,
+): NotifyCandidate[] {
+  const writerPks = new Set(input.channel.streams.filter(({ writer }) => writer).map(({ group }) => group.pk));
+  return rows.flatMap((row) => {
+    const atWriter = writerPks.has(row.streamPk);
+    if (row.author === self || input.banned.has(row.author)) return [];
+    if (isSilencedInChannel(input, row.author, row.kind, row.ms, nowMs, atWriter)) return [];
+    if (row.kind === CHAT_MESSAGE_KIND) return messageCandidate(row, input, self, atWriter);
+    return row.kind === REACTION_KIND ? reactionCandidate(row, input, self) : [];
+  });
+}
+
+function messageCandidate(
+  row: OpenedRumorRow,
+  input: WireChannelInput,
+  self: Pubkey,
+  atWriter: boolean,
+): NotifyCandidate {
+  const { author, content, kind, rumorId, tags } = row;
+  const { roleMentionAuthors, roleMentions = [] } = input;
+  const mayMentionAll = roleMentionAuthors?.has(author) ?? false;
+  return {
+    ...roomOf(row, input, rumorId),
+    mention: isNamed(row, self) || mentionsMyRole(content, tags, roleMentions, mayMentionAll),
+    content,
+    body: notifyBody(content),
+    imetaMime: imetaMimeOf(tags),
+    threadReply: isThreadReply(kind, tags),
+    ...(atWriter && { atWriter }),
+  };
+}
+
+function reactionCandidate(row: OpenedRumorRow, input: WireChannelInput, self: Pubkey): NotifyCandidate | [] {
+  if (!isNamed(row, self) || !isValidReactionContent(row.content)) return [];
+  return {
+    ...roomOf(row, input, tagValue(row.tags, 'e')),
+    mention: true,
+    reaction: true,
+    reactionEmoji: normalizeReactionContent(row.content),
+  };
+}
+
+function roomOf(row: OpenedRumorRow, { channel, communityIdHex, nicknames }: WireChannelInput, messageId?: string) {
+  const roomKey = tavrineChannelReadKey(channel.idHex);
+  return {
+    plane: 't2' as const,
+    author: row.author,
+    createdAt: row.createdAt,
+    ms: row.ms,
+    kind: row.kind,
+    eventId: row.rumorId,
+    wrapId: row.wrapId,
+    roomKey,
+    readKey: roomKey,
+    path: buildRoutePath({ kind: 'tavrine', communityId: communityIdHex, channelId: channel.idHex, messageId }),
+    channelIdHex: channel.idHex,
+    authorNickname: nicknames?.[row.author],
+  };
+}
+
+const isNamed = ({ tags }: OpenedRumorRow, self: Pubkey): boolean =>
+  tags.some(([name, pubkey]) => name === 'p' && pubkey === self);

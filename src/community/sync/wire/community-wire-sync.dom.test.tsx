@@ -1,0 +1,114 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { WireSync } from '#src/core/wire/wire-sync.tsx';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '../list/join-material.ts';
+import { useCommunityListActions } from '../list/use-community-list.ts';
+import { subscribeChannelRumors } from '../store/live-rows.ts';
+import { CommunityWireSync } from './community-wire-sync.tsx';
+import type { CommunityPlanes } from './types.ts';
+import { writeInChannel } from './write-in-channel.fixture.ts';
+
+const me = newMember();
+const other = newMember();
+let relay: TestRelay;
+
+beforeEach(async () => {
+  relay = await startTestRelay({ login: 'streams' });
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  const login = { id: 'a', type: 'nsec', pubkey: me.pubkey, data: { nsec: nsecEncode(me.sk) } };
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([login]));
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await relay.close();
+});
+
+test('messages of a community that was just joined arrive, and those of a channel that was just made', async () => {
+  const { community } = freshCommunity('Harbour', other.pubkey, [relay.url]);
+  const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
+  const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };
+  let state = controlStateWith({ ownerHex: other.pubkey });
+  const planes: CommunityPlanes = {
+    read: async () => {},
+    fold: async () => state,
+    loadState: async () => state,
+    isDissolved: async () => false,
+  };
+  const heard: string[] = [];
+  const hearNewChannel = () => {
+    const channelIdHex = bytesToHex(randomKey32()) as ChannelId;
+    const metadata = { name: 'general', private: false };
+    const folded = { channelIdHex, name: 'general', isPrivate: false, deleted: false, metadata };
+    state = { ...state, channels: new Map([...state.channels, [channelIdHex, folded]]) } satisfies ControlState;
+    subscribeChannelRumors(channelIdHex, (rows) => heard.push(...rows.map(({ content }) => content)));
+    return buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex)!;
+  };
+
+  let actions: ReturnType<typeof useCommunityListActions> | undefined;
+  function SignedIn() {
+    actions = useCommunityListActions();
+    return (
+      <CurrentUserContext value={useCurrentUser()}>
+        <WireSync />
+        <CommunityWireSync planes={planes} />
+      </CurrentUserContext>
+    );
+  }
+  const urls = [relay.url];
+  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
+  const config = { config: { ...DEFAULT_APP_CONFIG, appRelays: urls }, updateConfig: () => {} };
+  const root = createRoot(document.createElement('div'));
+  root.render(
+    <StrictMode>
+      <QueryClientProvider client={new QueryClient()}>
+        <AppContext value={config}>
+          <EventStoreProvider>
+            <NostrProvider relaySets={relaySets}>
+              <SignedIn />
+            </NostrProvider>
+          </EventStoreProvider>
+        </AppContext>
+      </QueryClientProvider>
+    </StrictMode>,
+  );
+  markBootSettled();
+  await vi.waitFor(() => expect(actions).toBeDefined());
+
+  const first = hearNewChannel();
+  await actions?.mutateAsync({ type: 'add', entry });
+  relay.add(await writeInChannel(first, 'welcome', other));
+  await vi.waitFor(() => expect(heard).toEqual(['welcome']), 3_000);
+
+  const second = hearNewChannel();
+  announceWireScopes([communityControlScope(community.idHex)]);
+  relay.add(await writeInChannel(second, 'new here', other));
+  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']), 3_000);
+  root.unmount();
+  await vi.waitFor(() => expect(relay.socketCount).toBe(0));
+});

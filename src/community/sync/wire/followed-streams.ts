@@ -1,0 +1,38 @@
+// Which addresses belong to what is followed live.
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { WireInput } from '#src/core/wire/types.ts';
+import { collectByRelay } from '#src/core/wire/wire-spec.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { currentWriterStreams } from '../channels/build-channel-list.ts';
+import type { FollowedStreams, WireChannelInput, WirePlaneInput } from './types.ts';
+
+export interface StreamIndex {
+  /** By the address of each stream, also those that nobody writes to any more. */
+  readonly channelByPk: ReadonlyMap<string, WireChannelInput>;
+  readonly planeByPk: ReadonlyMap<string, WirePlaneInput>;
+  readonly channelById: ReadonlyMap<ChannelId, WireChannelInput>;
+}
+
+export const indexStreams = ({ channels, planes }: FollowedStreams): StreamIndex => ({
+  channelByPk: new Map(channels.flatMap((input) => input.channel.streams.map(({ group }) => [group.pk, input]))),
+  planeByPk: new Map(planes.flatMap((input) => input.groups.map(({ pk }) => [pk, input]))),
+  channelById: new Map(channels.map((input) => [input.channel.idHex, input])),
+});
+
+/** One filter a relay for all channels, one for all control entries and one for all guestbooks. */
+export function streamWireInputs({ channels, planes }: FollowedStreams): WireInput[] {
+  const planesOf = (plane: WirePlaneInput['plane']) =>
+    planes
+      .filter((input) => input.plane === plane)
+      .map(({ groups, relays }) => ({ relays, values: groups.map(({ pk }) => pk) }));
+  const written = channels.map(({ channel, relays }) => ({
+    relays,
+    values: [channel.current, ...currentWriterStreams(channel)].map(({ group }) => group.pk),
+  }));
+  return [written, planesOf('control'), planesOf('guestbook')].flatMap((rooms) =>
+    [...collectByRelay(rooms)].map(([relay, authors]) => ({
+      relay,
+      filters: [{ kinds: [STREAM_WRAP_KIND], authors }],
+    })),
+  );
+}

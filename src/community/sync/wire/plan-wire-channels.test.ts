@@ -1,0 +1,155 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { deferFromWire, isWireDeferred, markWireFocused, wireDeferralsReady } from '#src/core/wire/wire-focus.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { startTestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { communityStore } from '../store/community-store.ts';
+import { startCommunityStores } from '../store/start-community-stores.ts';
+import { planWireChannels, wireKeyForCommunity } from './plan-wire-channels.ts';
+import type { CommunityPlanes, RoomMarks } from './types.ts';
+import { warmupCommunityHistory } from './warmup-community-history.ts';
+import { writeInChannel } from './write-in-channel.fixture.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const me = newMember();
+const other = newMember();
+
+/** It has private channels only: they are known without a control state. */
+function newCommunity(channelCount = 1, relay = 'wss://relay.example' as RelayUrl): Community {
+  const [id, root] = [randomKey32(), randomKey32()];
+  return {
+    id,
+    idHex: bytesToHex(id) as CommunityId,
+    owner: other.pubkey,
+    ownerSalt: randomKey32(),
+    root,
+    rootEpoch: 0n,
+    heldRoots: [{ epoch: 0n, key: root }],
+    privateChannels: Array.from({ length: channelCount }, (_, index) => ({
+      id: randomKey32(),
+      key: randomKey32(),
+      epoch: 1n,
+      name: `channel ${index}`,
+      priors: [],
+    })),
+    relays: [relay],
+    name: 'Harbour',
+  };
+}
+
+const planesWith = (state?: ControlState, isDissolved = false): CommunityPlanes => ({
+  read: async () => {},
+  fold: async () => state ?? controlStateWith({ ownerHex: other.pubkey }),
+  loadState: async () => state,
+  isDissolved: async () => isDissolved,
+});
+
+beforeEach(() => {
+  startCommunityStores();
+});
+afterEach(async () => {
+  await runExitResets();
+});
+
+describe('which communities are followed live', () => {
+  const quiet: RoomMarks = { readUntil: () => 0, notifies: () => false, isMuted: () => false, isForum: () => false };
+  const paused = controlStateWith({
+    ownerHex: other.pubkey,
+    signals: new Map([['pause', { content: { paused: true }, author: other.pubkey, at: NOW }]]),
+  });
+
+  const plan = async (community: Community, marks?: RoomMarks, planes = planesWith()) => {
+    const back: Community[] = [];
+    const context = { self: me.pubkey, planes, marks, onBack: (late: Community) => void back.push(late) };
+    const channels = await planWireChannels([community], context);
+    return {
+      channels: channels.length,
+      back: back.length,
+      isDeferred: isWireDeferred(wireKeyForCommunity(community.idHex)),
+    };
+  };
+  const withUnread = async () => {
+    const community = newCommunity();
+    const [channel] = buildCommunityChannelList(community);
+    const tags = [
+      ['channel', channel!.idHex],
+      ['epoch', '1'],
+    ];
+    const unread = {
+      id: bytesToHex(randomKey32()),
+      pubkey: other.pubkey,
+      kind: 9,
+      content: 'new',
+      tags,
+      created_at: NOW,
+    };
+    await communityStore(community.idHex).event(unread);
+    return community;
+  };
+
+  test.each<[string, RoomMarks | undefined, CommunityPlanes, channels: number, isDeferred: boolean]>([
+    ['one that would not notify and has unread messages is not', quiet, planesWith(), 0, true],
+    ['one that would notify is', { ...quiet, notifies: () => true }, planesWith(), 1, false],
+    ['one that is read is', { ...quiet, readUntil: () => NOW }, planesWith(), 1, false],
+    ['one with news in muted channels only is', { ...quiet, isMuted: () => true }, planesWith(), 1, false],
+    ['one with answers in a forum only is', { ...quiet, isForum: () => true }, planesWith(), 1, false],
+    ['a paused one is not', undefined, planesWith(paused), 0, true],
+    ['a dissolved one is not', undefined, planesWith(undefined, true), 0, false],
+  ])('%s', async (_, marks, planes, channels, isDeferred) =>
+    expect(await plan(await withUnread(), marks, planes)).toEqual({ channels, isDeferred, back: 0 }),
+  );
+
+  test('opening one brings it back for good, with what is missing', async () => {
+    const community = await withUnread();
+    expect(await plan(community, quiet)).toMatchObject({ channels: 0 });
+    markWireFocused(wireKeyForCommunity(community.idHex));
+    expect(await plan(community, quiet)).toEqual({ channels: 1, back: 1, isDeferred: false });
+    expect(await plan(community, quiet)).toEqual({ channels: 1, back: 0, isDeferred: false });
+  });
+
+  test('one that an older build took off the wire comes back too', async () => {
+    const community = newCommunity();
+    await wireDeferralsReady();
+    deferFromWire(community.idHex);
+    expect(await plan(community)).toEqual({ channels: 1, back: 1, isDeferred: false });
+    expect(isWireDeferred(community.idHex)).toBe(false);
+  });
+});
+
+test('signing in brings the newest messages of all channels, from a relay that wants logins', async () => {
+  const relay = await startTestRelay({ login: 'streams' });
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  const stop = pool.watch();
+  const communities = [newCommunity(12, relay.url), newCommunity(1, 'ws://localhost:1' as RelayUrl)];
+  const channels = buildCommunityChannelList(communities[0]!);
+  relay.add(
+    ...(await Promise.all(
+      channels.flatMap((channel) => ['one', 'two'].map((text) => writeInChannel(channel, text, other))),
+    )),
+  );
+  const progress: number[][] = [];
+  const result = await warmupCommunityHistory(pool, communities, {
+    planes: planesWith(),
+    onProgress: (...counts) => progress.push(counts),
+  });
+  expect(result).toEqual({ communities: 2, channels: 13, messages: 24 });
+  expect([progress[0], progress.at(-1)]).toEqual([
+    [0, 13],
+    [13, 13],
+  ]);
+  expect(await communityStore(communities[0]!.idHex).count([{ kinds: [9] }])).toMatchObject({ count: 24 });
+  stop();
+  await pool.close();
+  await relay.close();
+});

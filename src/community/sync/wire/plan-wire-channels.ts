@@ -1,0 +1,133 @@
+// Which channels are followed live, and the rules by which their messages may notify.
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import {
+  deferFromWire,
+  endWireDeferral,
+  isWireDeferred,
+  isWireFocused,
+  markWireFocusedQuietly,
+  wireDeferralsReady,
+} from '#src/core/wire/wire-focus.ts';
+import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
+import { loadGuestbookExtras } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import {
+  channelMutedMembers,
+  channelWriterAllowlist,
+  channelWriters,
+} from '#src/community/protocol/rules/channel-members.ts';
+import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
+import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { storeRevision } from '../store/store-revision.ts';
+import type { CommunityPlanes, RoomMarks, WireChannelInput } from './types.ts';
+import { hasUnreadInCommunity } from './unread-in-community.ts';
+
+export interface WirePlanContext {
+  readonly self: Pubkey;
+  readonly planes: Pick<CommunityPlanes, 'isDissolved' | 'loadState'>;
+  /** Without them every community stays on the wire that isn't paused. */
+  readonly marks?: RoomMarks;
+  /** The community has been off the wire, so something is missing. */
+  readonly onBack: (community: Community) => void;
+}
+
+export const wireKeyForCommunity = (communityId: CommunityId): string => `t2:${communityId}`;
+
+export async function planWireChannels(
+  communities: readonly Community[],
+  context: WirePlanContext,
+): Promise<WireChannelInput[]> {
+  await wireDeferralsReady();
+  const plans = await Promise.all(
+    communities.map(async (community) => {
+      try {
+        return await planCommunity(community, context);
+      } catch (error) {
+        console.error('A community could not be followed live:', error);
+        return [];
+      }
+    }),
+  );
+  return plans.flat();
+}
+
+async function planCommunity(community: Community, context: WirePlanContext): Promise<WireChannelInput[]> {
+  const { idHex, relays } = community;
+  if (relays.length === 0 || (await context.planes.isDissolved(idHex))) return [];
+  const state = await context.planes.loadState(idHex);
+  const channels = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
+  if (!(await staysOnWire(community, state, channels, context))) return [];
+  registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
+
+  const { timeouts = [], nicknames = {} } = state ? await loadExtras(community, state) : {};
+  const roleMentions = state ? mentionableRolesOf(state.roster, context.self) : [];
+  const ofCommunity = {
+    relays,
+    communityIdHex: idHex,
+    banned: state?.banned ?? new Set<Pubkey>(),
+    ...(state &&
+      roleMentions.length > 0 && {
+        roleMentions,
+        roleMentionAuthors: new Set(everyoneMentioners(state.roster, state.ownerHex)),
+      }),
+    ...(timeouts.length > 0 && { timeouts }),
+    ...(Object.keys(nicknames).length > 0 && { nicknames }),
+  };
+  return channels.map((channel) => ({ ...ofCommunity, ...(state && authorsOf(state, channel)), channel }));
+}
+
+/** Whether the community is followed. One that would not notify and shows unread messages already can wait. */
+async function staysOnWire(
+  community: Community,
+  state: ControlState | undefined,
+  channels: readonly CommunityChannel[],
+  { marks, onBack, self }: WirePlanContext,
+): Promise<boolean> {
+  const { idHex } = community;
+  const key = wireKeyForCommunity(idHex);
+  // Older builds wrote the bare id.
+  const wasDeferred = [key, idHex].some(isWireDeferred);
+  const isPaused = state !== undefined && currentPause(state, nowSeconds()) !== undefined;
+  const canWait =
+    marks !== undefined &&
+    !isWireFocused(key) &&
+    !channels.some((channel) => marks.notifies(idHex, channel.idHex)) &&
+    (await hasUnreadInCommunity(idHex, channels, self, marks));
+  if (isPaused || canWait) {
+    if (!wasDeferred) deferFromWire(key);
+    return false;
+  }
+  if (wasDeferred) {
+    markWireFocusedQuietly(key);
+    endWireDeferral(key);
+    endWireDeferral(idHex);
+    onBack(community);
+  }
+  return true;
+}
+
+const loadExtras = (community: Community, state: ControlState) =>
+  loadGuestbookExtras(
+    community,
+    state,
+    {
+      revision: storeRevision(community.idHex),
+      loadRumors: async () => fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook')),
+    },
+    nowMs(),
+  );
+
+function authorsOf(state: ControlState, { idHex }: CommunityChannel) {
+  const denied = channelMutedMembers(state, idHex);
+  const managers = channelWriterAllowlist(state, idHex);
+  const writers = channelWriters(state, idHex);
+  return {
+    ...(denied.length > 0 && { sendDenied: new Set(denied) }),
+    ...(managers && { postAuthors: new Set(managers) }),
+    ...(writers && { writerAuthors: new Set(writers) }),
+  };
+}

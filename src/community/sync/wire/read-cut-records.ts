@@ -1,0 +1,39 @@
+// Banning somebody from a private community ends with new keys. Should the program end first, this says what is owed.
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { READ_CUTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+
+export interface ReadCutRecord {
+  /** Members who must not get the new keys. */
+  readonly targets: readonly string[];
+  readonly keep: readonly string[];
+}
+
+const records = new KvPrefixMap<Partial<Record<keyof ReadCutRecord, unknown>>>({ prefix: READ_CUTS_PREFIX });
+
+export const readCutPendingReady = (): Promise<void> => records.ready();
+
+export function getReadCutPending(self: Pubkey, communityId: CommunityId): ReadCutRecord | undefined {
+  const { keep, targets } = records.get(recordId(self, communityId)) ?? {};
+  if (!Array.isArray(keep) || !Array.isArray(targets)) return undefined;
+  const record = { targets: targets.filter(isText), keep: keep.filter(isText) };
+  return record.targets.length > 0 ? record : undefined;
+}
+
+export async function addReadCutPending(
+  self: Pubkey,
+  communityId: CommunityId,
+  target: Pubkey,
+  keepList: readonly Pubkey[],
+): Promise<void> {
+  await records.ready();
+  const targets = new Set([...(getReadCutPending(self, communityId)?.targets ?? []), target]);
+  const keep = keepList.filter((member) => !targets.has(member));
+  records.set(recordId(self, communityId), { targets: [...targets], keep });
+}
+
+export const clearReadCutPending = (self: Pubkey, communityId: CommunityId): void =>
+  records.delete(recordId(self, communityId));
+
+const recordId = (self: Pubkey, communityId: CommunityId): string => `${self}:${communityId}`;
+const isText = (value: unknown): value is string => typeof value === 'string';

@@ -1,0 +1,185 @@
+import 'fake-indexeddb/auto';
+import { finalizeEvent } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { EventTemplate } from '#src/core/contracts/events.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { CachingQueryLayer } from '#src/core/relay/caching-query-layer.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
+import { routeWireEvents } from '#src/core/wire/router.ts';
+import { startWire } from '#src/core/wire/start-wire.ts';
+import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { ChannelFixture, newMember } from '../channel.fixture.ts';
+import { communityStore } from '../store/community-store.ts';
+import { subscribeChannelRumors } from '../store/live-rows.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { startCommunityStores } from '../store/start-community-stores.ts';
+import { followStreams, startCommunityWire } from './start-community-wire.ts';
+import type { WireChannelInput } from './types.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const me = newMember();
+
+let relays: [TestRelay, TestRelay];
+let pool: CachingQueryLayer;
+let general: ChannelFixture;
+/** What an open channel has been given. */
+let shown: OpenedRumorRow[];
+let candidates: NotifyCandidate[];
+let releases: Release[];
+
+const channelInput = (rules: Partial<WireChannelInput> = {}): WireChannelInput => {
+  const channel = general.channel();
+  return {
+    relays: relays.map(({ url }) => url),
+    communityIdHex: general.communityIdHex,
+    banned: new Set(),
+    channel: { ...channel, current: channel.streams[0] } as unknown as CommunityChannel,
+    ...rules,
+  };
+};
+const write = async (content: string, letter?: Parameters<ChannelFixture['seal']>[1]) =>
+  general.wrap(await general.seal(content, letter));
+const texts = () => shown.map(({ content }) => content);
+
+beforeEach(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const routed = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  pool = new CachingQueryLayer(routed);
+  general = new ChannelFixture();
+  [shown, candidates] = [[], []];
+  startCommunityStores();
+  releases = [
+    routed.watch(),
+    startCommunityWire(me.pubkey),
+    startWire({ nostr: pool, eventStore: getEventStore() }),
+    subscribeChannelRumors(general.idHex, (rows) => shown.push(...rows)),
+    onNotifyCandidates((found) => candidates.push(...found)),
+  ];
+});
+afterEach(async () => {
+  for (const release of releases.toReversed()) release();
+  await runExitResets();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+test('a message is on the screen of another member at once, from relays that want logins too', async () => {
+  for (const relay of relays) relay.script({ login: 'streams' });
+  registerStreamAuthKeys([general.stream().group]);
+  followStreams({ channels: [channelInput()], planes: [] });
+  await expect
+    .poll(() => relays.map(({ received }) => received.some(([type]) => type === 'REQ')))
+    .toEqual([true, true]);
+  const wrap = await write('hello');
+  for (const relay of relays) relay.add(wrap);
+  await vi.waitFor(() => expect(texts()).toEqual(['hello']), { timeout: 500, interval: 5 });
+});
+
+test('what two relays send after an absence is shown once, and stored', async () => {
+  const wraps = await Promise.all(Array.from({ length: 60 }, (_, age) => write(`${age}`, { at: NOW - age })));
+  for (const relay of relays) relay.add(...wraps);
+  followStreams({ channels: [channelInput()], planes: [] });
+  const stored = async () => (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
+  await expect.poll(stored).toBe(60);
+  expect(texts().toSorted()).toEqual(wraps.map((_, age) => `${age}`).toSorted());
+});
+
+test('a message that comes before its key is opened when the key is there', async () => {
+  const scopes: string[] = [];
+  releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
+  const wrap = await write('early');
+  await routeWireEvents(getEventStore(), [wrap], { live: true });
+  await expect.poll(() => scopes).toContain(`t2park:${wrap.pubkey}`);
+  followStreams({ channels: [channelInput()], planes: [] });
+  await expect.poll(texts).toEqual(['early']);
+});
+
+describe('what may notify', () => {
+  const other = newMember();
+  const toMe = [['p', me.pubkey]];
+  const path = (messageId: string) => `/c/${general.communityIdHex}/${general.idHex}/m/${messageId}`;
+  const candidatesOf = async (
+    letter: { kind?: number; tags?: string[][]; from?: typeof me },
+    rules: Partial<WireChannelInput> = {},
+    content = '  many\n words  ',
+  ) => {
+    const input = channelInput(rules);
+    followStreams({ channels: [input], planes: [] });
+    await routeWireEvents(getEventStore(), [await write(content, { from: other, ...letter })], { live: true });
+    return candidates;
+  };
+
+  test('a message', async () => {
+    const [candidate] = await candidatesOf({}, { nicknames: { [other.pubkey]: 'Ana' } });
+    const room = `t2:${general.idHex}`;
+    expect(candidate).toMatchObject({
+      body: 'many words',
+      mention: false,
+      roomKey: room,
+      readKey: room,
+      authorNickname: 'Ana',
+    });
+    expect(candidate?.path).toBe(path(shown[0]!.rumorId));
+  });
+
+  test.each<[string, Parameters<typeof candidatesOf>, Partial<NotifyCandidate>[]]>([
+    ['a mention', [{ tags: toMe }], [{ mention: true }]],
+    [
+      "a mention of one's role",
+      [
+        { tags: [['role', 'a'.repeat(64)]] },
+        { roleMentions: [{ id: 'a'.repeat(64), name: 'crew', anyone: true }] },
+        'come on, @crew',
+      ],
+      [{ mention: true }],
+    ],
+    [
+      'a reaction',
+      [{ kind: 7, tags: [...toMe, ['e', 'b'.repeat(64)]] }, {}, '🔥'],
+      [{ reaction: true, reactionEmoji: '🔥' }],
+    ],
+    ['no reaction to somebody else', [{ kind: 7 }, {}, '🔥'], []],
+    ['no edit', [{ kind: 3302, tags: toMe }], []],
+    ["not one's own message", [{ from: me }], []],
+    ['nobody who is banned', [{}, { banned: new Set([other.pubkey]) }], []],
+    ['nobody who may not write here', [{}, { sendDenied: new Set([other.pubkey]) }], []],
+    ['nobody but the writers of a restricted channel', [{}, { postAuthors: new Set([me.pubkey]) }], []],
+    ['nobody in a time-out', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: NOW - 60, until: NOW + 600 }] }], []],
+    ['who was in one before', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: 0, until: NOW - 60 }] }], [{ kind: 9 }]],
+  ])('%s', async (_, args, expected) => expect(await candidatesOf(...args)).toMatchObject(expected));
+});
+
+test('guestbook entries that come are stored and announced, and broken ones cost nobody else', async () => {
+  const scopes: string[] = [];
+  releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
+  const { group } = general.stream();
+  const { communityIdHex } = general;
+  const plane = {
+    relays: [relays[0].url],
+    communityIdHex,
+    refounded: false,
+    plane: 'guestbook',
+    groups: [group],
+  } as const;
+  followStreams({ channels: [], planes: [plane] });
+  const signer: Signer = {
+    getPublicKey: async () => me.pubkey,
+    signEvent: async (template: EventTemplate) => finalizeEvent(template, me.sk),
+  };
+  const join = await wrapGuestbookRumor(buildJoinRumor(me.pubkey, NOW * 1000), group, signer);
+  const broken = finalizeEvent({ kind: 1059, content: 'x', tags: [], created_at: NOW }, group.sk);
+  relays[0].add(broken, join);
+  await expect.poll(() => scopes).toContain(`t2gb:${communityIdHex}`);
+  expect(await loadPlaneRumors(communityIdHex, 'guestbook')).toMatchObject([{ author: me.pubkey }]);
+});

@@ -1,0 +1,122 @@
+// What the live subscription brings of the account's communities.
+import { nowMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { perfMark, perfSample } from '#src/core/debug/performance-timeline.ts';
+import { parkedScope } from '#src/core/names/wire-scopes.ts';
+import { GIFT_WRAP_KINDS } from '#src/core/relay/relay-frames.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { setNotifyCandidateFilter } from '#src/core/wire/notify-candidates.ts';
+import { registerWireHandler } from '#src/core/wire/router.ts';
+import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
+import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
+import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
+import { loadParkedWraps, parkWraps, removeParkedWraps } from '../store/parked-wraps.ts';
+import { wireNotifyGate } from './channel-silence.ts';
+import { indexStreams, type StreamIndex, streamWireInputs } from './followed-streams.ts';
+import { takeChannelWraps } from './take-channel-wraps.ts';
+import { takePlaneWraps } from './take-plane-wraps.ts';
+import type { FollowedStreams } from './types.ts';
+
+const FEATURE = 'communities';
+const PARKED_WAIT_MS = 300;
+
+const NOTHING: FollowedStreams = { channels: [], planes: [] };
+
+let index = indexStreams(NOTHING);
+const changes = new Listeners();
+
+/** Replaces what is followed. It comes to life with `startCommunityWire`. */
+export function followStreams(streams: FollowedStreams): void {
+  const before = addressesOf(index);
+  index = indexStreams(streams);
+  setWireInputs(FEATURE, streamWireInputs(streams));
+  if (addressesOf(index).join() !== before.join()) changes.notify();
+}
+
+export function startCommunityWire(self: Pubkey): Release {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const take = (wraps: readonly NostrEvent[], source: WireSource) => takeWraps(wraps, index, self, source);
+  const openParkedSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void openParked(addressesOf(index), take).catch(() => {}), PARKED_WAIT_MS); // or next time
+  };
+  const releases = [
+    registerWireHandler('streams', {
+      accepts: ({ kind, pubkey }) =>
+        GIFT_WRAP_KINDS.has(kind) && (index.channelByPk.has(pubkey) || index.planeByPk.has(pubkey)),
+      take,
+    }),
+    registerWireHandler('strays', {
+      accepts: ({ kind }) => GIFT_WRAP_KINDS.has(kind),
+      async take(wraps) {
+        await parkWraps(wraps);
+        return { scopes: wraps.map(({ pubkey }) => parkedScope(pubkey)) };
+      },
+    }),
+    setNotifyCandidateFilter((candidate) =>
+      wireNotifyGate(index.channelById.get(candidate.channelIdHex as ChannelId), candidate, nowMs()),
+    ),
+    changes.subscribe(openParkedSoon),
+  ];
+  openParkedSoon();
+  return () => {
+    clearTimeout(timer);
+    for (const release of releases.splice(0)) release();
+    followStreams(NOTHING);
+  };
+}
+
+async function takeWraps(
+  wraps: readonly NostrEvent[],
+  { channelByPk, planeByPk }: StreamIndex,
+  self: Pubkey,
+  source: WireSource,
+): Promise<WireOutcome> {
+  const outcomes = await Promise.all([
+    takeChannelWraps(groupWraps(wraps, channelByPk), self, source),
+    ...[...groupWraps(wraps, planeByPk)].map(([input, own]) => takePlaneWraps(input, own)),
+  ]);
+  return {
+    scopes: outcomes.flatMap(({ scopes = [] }) => [...scopes]),
+    candidates: outcomes.flatMap(({ candidates = [] }) => candidates),
+    incomplete: outcomes.some(({ incomplete }) => incomplete),
+  };
+}
+
+/** Opens wraps that were here before their keys. They are old news, so nobody is notified. */
+async function openParked(
+  addresses: readonly Pubkey[],
+  take: (wraps: readonly NostrEvent[], source: WireSource) => Promise<WireOutcome>,
+): Promise<void> {
+  const startMs = performance.now();
+  const wraps = await loadParkedWraps(addresses);
+  if (wraps.length === 0) return;
+  perfMark('wire.parked drain start', `${wraps.length} wrap(s)`);
+  const { scopes = [] } = await take(wraps, { live: false });
+  const unopened = new Set((await filterUnseenPlaneWraps(wraps)).map(({ id }) => id));
+  await removeParkedWraps(wraps.flatMap(({ id }) => (unopened.has(id) ? [] : id)));
+  announceWireScopes(scopes);
+  perfSample('wire.parked drain (wall)', performance.now() - startMs);
+}
+
+const addressesOf = ({ channelByPk, planeByPk }: StreamIndex): Pubkey[] =>
+  [...channelByPk.keys(), ...planeByPk.keys()].toSorted() as Pubkey[];
+
+/** The wraps of each stream's owner, in the order in which owners appear. */
+function groupWraps<Owner>(
+  wraps: readonly NostrEvent[],
+  ownerByPk: ReadonlyMap<string, Owner>,
+): Map<Owner, NostrEvent[]> {
+  const groups = new Map<Owner, NostrEvent[]>();
+  for (const wrap of wraps) {
+    const owner = ownerByPk.get(wrap.pubkey);
+    if (!owner) continue;
+    const own = groups.get(owner);
+    if (own) own.push(wrap);
+    else groups.set(owner, [wrap]);
+  }
+  return groups;
+}

@@ -1,0 +1,41 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { hasChannelListeners } from '../store/live-rows.ts';
+import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
+import { channelCandidates } from './channel-candidates.ts';
+import { holdNewWraps } from './new-wraps.ts';
+import type { WireChannelInput } from './types.ts';
+
+/** Opens what came of several channels, those on the screen first. */
+export async function takeChannelWraps(
+  wraps: ReadonlyMap<WireChannelInput, readonly NostrEvent[]>,
+  self: Pubkey,
+  { live }: WireSource,
+): Promise<WireOutcome> {
+  const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
+  const candidates: NotifyCandidate[] = [];
+  const storing: Promise<boolean>[] = [];
+  for (const [input, own] of [...wraps].toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a)))) {
+    const held = await holdNewWraps(own);
+    const rows = await openChatBatch(held.wraps, input.channel);
+    const wrapIds = rows.map(({ wrapId }) => wrapId);
+    storing.push(
+      ingestChannelMessages(input.communityIdHex, rows).then((isStored) => {
+        if (isStored) markPlaneWrapsSeen(wrapIds);
+        held.release();
+        return isStored;
+      }),
+    );
+    markWrapsRouted(wrapIds);
+    candidates.push(...channelCandidates(rows, input, self, nowMs()));
+  }
+  // A new message is on the screen already, and the next one need not wait for the store. After an absence only what is
+  // stored counts as caught up with.
+  const incomplete = !live && (await Promise.all(storing)).includes(false);
+  return { candidates, incomplete };
+}

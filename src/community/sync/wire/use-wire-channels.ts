@@ -1,0 +1,70 @@
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useSyncExternalStore } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { COMMUNITY_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { WIRE_CHANNELS_QUERY_KEY, wireChannelsQueryKey } from '#src/core/names/query-keys.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { planWireChannels } from './plan-wire-channels.ts';
+import type { CommunityPlanes, RoomMarks, WireChannelInput } from './types.ts';
+import { pullCommunityBackOnWire } from './warmup-community-history.ts';
+
+const STALE_MS = 30_000;
+const REFRESH_MS = 120_000;
+const NONE: readonly WireChannelInput[] = [];
+
+/** The channels to follow live; looked at again whenever a community changes or somebody opens one. */
+export function useWireChannels(
+  communities: readonly Community[],
+  self: Pubkey | undefined,
+  planes: CommunityPlanes,
+  marks?: RoomMarks,
+): readonly WireChannelInput[] {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const focusCount = useSyncExternalStore(subscribeWireFocus, countWireFocusChanges);
+  const { data = NONE } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: wireChannelsQueryKey(communities.map(keysSignature).toSorted().join(), focusCount),
+    queryFn: () =>
+      self
+        ? planWireChannels(communities, {
+            self,
+            planes,
+            marks,
+            onBack: (community) => void pullCommunityBackOnWire(nostr, community, planes),
+          })
+        : NONE,
+    enabled: self !== undefined && communities.length > 0,
+    staleTime: STALE_MS,
+    refetchInterval: REFRESH_MS,
+    placeholderData: keepPreviousData,
+    structuralSharing: false,
+  });
+
+  useEffect(() => {
+    const scopes = communities.map(({ idHex }) => communityControlScope(idHex));
+    const refresh = () => void queryClient.invalidateQueries({ queryKey: WIRE_CHANNELS_QUERY_KEY });
+    const releases = [
+      subscribeFolded((name) => {
+        if (name.startsWith(COMMUNITY_STATE_PREFIX)) refresh();
+      }),
+      subscribeWireScopes((changed) => {
+        if (scopes.some((scope) => changed.has(scope))) refresh();
+      }),
+    ];
+    return () => {
+      for (const release of releases) release();
+    };
+  }, [communities, queryClient]);
+  return communities.length > 0 ? data : NONE;
+}
+
+/** Changes with every key, since a new key is a new address to follow. */
+const keysSignature = ({ idHex, privateChannels, rootEpoch }: Community): string =>
+  [idHex, rootEpoch, ...privateChannels.map(({ epoch }) => epoch)].join(':');

@@ -1,0 +1,179 @@
+// The newest messages of every channel in one go: when somebody signs in, and when a community comes back to the live
+// subscription, which only brings what is new.
+import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
+import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
+import { beginSyncActivity } from '../store/sync-activity.ts';
+import type { CommunityPlanes } from './types.ts';
+import { planWirePlanes } from './wire-planes.ts';
+
+const TEXTS = messageDescriptorMap({
+  messageHistory: { id: 'loginWarmup.messageHistory', defaultMessage: 'message history' },
+  channelProgress: { id: 'loginWarmup.channelProgress', defaultMessage: '{done}/{total} channels' },
+});
+const MAX_CHANNELS = 200;
+const SLICE_CHANNELS = 10;
+const PER_CHANNEL = 50;
+const QUERY_TIMEOUT_MS = 8_000;
+const RETRY_MS = 250;
+
+export interface WarmupOptions {
+  readonly planes: CommunityPlanes;
+  readonly signal?: AbortSignal;
+  readonly onProgress?: (done: number, total: number) => void;
+  /** False keeps the marks of former control addresses. */
+  readonly pruneSnapshots?: boolean;
+}
+
+export interface WarmupResult {
+  readonly communities: number;
+  readonly channels: number;
+  readonly messages: number;
+}
+
+interface Slice {
+  readonly community: Community;
+  readonly channels: readonly CommunityChannel[];
+}
+
+/** Never fails: what could not be reached comes when it is looked at. */
+export async function warmupCommunityHistory(
+  nostr: Pick<RelayPool, 'relay'>,
+  communities: readonly Community[],
+  options: WarmupOptions,
+): Promise<WarmupResult> {
+  const reachable = communities.filter(({ relays }) => relays.length > 0);
+  if (reachable.length === 0) return { communities: 0, channels: 0, messages: 0 };
+  const activity = beginSyncActivity(translate(TEXTS.messageHistory));
+  try {
+    planWirePlanes(reachable); // their keys have to log in before anything is asked
+    await Promise.allSettled(reachable.map(options.planes.read));
+    const slices = await planSlices(reachable, options);
+    const total = slices.reduce((sum, { channels }) => sum + channels.length, 0);
+    let done = 0;
+    options.onProgress?.(0, total);
+    const counts = await Promise.all(
+      slices.map(async (slice) => {
+        const count = await readSlice(nostr, slice, options.signal).catch(() => 0);
+        done += slice.channels.length;
+        options.onProgress?.(done, total);
+        activity.update({ detail: translate(TEXTS.channelProgress, { done, total }) });
+        return count;
+      }),
+    );
+    const messages = counts.reduce((sum, count) => sum + count, 0);
+    const summary = `${reachable.length} community(ies), ${total} channel(s), ${messages} rumor(s) decrypted`;
+    syncLog('gate', `tavrine warmup: ${summary}`);
+    return { communities: reachable.length, channels: total, messages };
+  } finally {
+    activity.end();
+  }
+}
+
+/** A few channels at a time, and not all of somebody's hundreds. */
+async function planSlices(
+  communities: readonly Community[],
+  { planes, pruneSnapshots = true }: WarmupOptions,
+): Promise<Slice[]> {
+  const slices: Slice[] = [];
+  let left = MAX_CHANNELS;
+  for (const community of communities) {
+    const { idHex, relays } = community;
+    try {
+      if (pruneSnapshots) {
+        const addresses = heldControlStreamKeys(community).map(({ pk }) => pk);
+        await pruneControlSnapshotMarks(idHex, addresses);
+      }
+      const state = await planes.fold(community);
+      announceWireScopes([communityControlScope(idHex)]);
+      const readable = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
+      const channels = readable.slice(0, left);
+      left -= channels.length;
+      registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
+      for (let start = 0; start < channels.length; start += SLICE_CHANNELS) {
+        slices.push({ community, channels: channels.slice(start, start + SLICE_CHANNELS) });
+      }
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      syncLog('gate', `warmup fold ${idHex.slice(0, 8)} FAILED: ${message}`);
+    }
+  }
+  return slices;
+}
+
+/** Resolves to how many messages were opened, once they are stored. */
+async function readSlice(
+  nostr: Pick<RelayPool, 'relay'>,
+  { channels, community }: Slice,
+  signal?: AbortSignal,
+): Promise<number> {
+  const answers = await Promise.all(community.relays.map((relay) => askRelay(nostr, relay, channels, signal)));
+  const wraps = [...new Map(answers.flat().map((wrap) => [wrap.id, wrap])).values()];
+  const counts = await Promise.all(
+    channels.map(async (channel) => {
+      const addresses = new Set<string>(channel.streams.map(({ group }) => group.pk));
+      const own = wraps.filter(({ pubkey }) => addresses.has(pubkey));
+      const rows = await openChatBatch(own, channel, { signal });
+      if (await ingestChannelMessages(community.idHex, rows)) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
+      return rows.length;
+    }),
+  );
+  return counts.reduce((sum, count) => sum + count, 0);
+}
+
+/** Asks twice, since a relay has nothing to say of a stream whose login it has only just taken. */
+async function askRelay(
+  nostr: Pick<RelayPool, 'relay'>,
+  relay: string,
+  channels: readonly CommunityChannel[],
+  signal?: AbortSignal,
+): Promise<NostrEvent[]> {
+  const filters = channels.map(({ streams }) => ({
+    kinds: [STREAM_WRAP_KIND],
+    authors: streams.map(({ group }) => group.pk),
+    limit: PER_CHANNEL,
+  }));
+  const ask = async () => {
+    await waitForStreamAuth(relay, () => channels.flatMap(secretStreamKeys));
+    const timeout = AbortSignal.timeout(QUERY_TIMEOUT_MS);
+    return nostr.relay(relay).query(filters, { signal: signal ? AbortSignal.any([signal, timeout]) : timeout });
+  };
+  const events = await ask().catch(() => []);
+  if (events.length > 0 || signal?.aborted) return events;
+  await sleep(RETRY_MS, signal);
+  return signal?.aborted ? [] : ask().catch(() => []);
+}
+
+const pulling = new Set<string>();
+
+/** Once at a time for each community. */
+export async function pullCommunityBackOnWire(
+  nostr: Pick<RelayPool, 'relay'>,
+  community: Community,
+  planes: CommunityPlanes,
+): Promise<void> {
+  const { idHex } = community;
+  if (pulling.has(idHex)) return;
+  pulling.add(idHex);
+  syncLog('wire', `community ${idHex.slice(0, 8)} back on the wire — pulling newest pages`);
+  try {
+    await warmupCommunityHistory(nostr, [community], { planes, pruneSnapshots: false });
+  } finally {
+    pulling.delete(idHex);
+  }
+}

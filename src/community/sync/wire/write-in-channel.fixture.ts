@@ -1,0 +1,22 @@
+// For tests: a message in a channel of a whole community, as a member's device sends it.
+import { finalizeEvent } from 'nostr-tools/pure';
+import { deviceMs } from '#src/core/clock.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import type { FixtureMember } from '../channel.fixture.ts';
+
+export async function writeInChannel(
+  { current, idHex }: CommunityChannel,
+  content: string,
+  from: FixtureMember,
+): Promise<NostrEvent> {
+  const tags = channelBindingTags(idHex, current.epoch);
+  const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content, tags, pubkey: from.pubkey, ms: deviceMs() });
+  const signer = { signEvent: async (template: EventTemplate) => finalizeEvent(template, from.sk) };
+  return wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, current.group, signer), current.group);
+}

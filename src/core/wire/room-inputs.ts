@@ -1,0 +1,35 @@
+// What groups on relays and private messages need of the live subscription.
+import type { Pubkey } from '../contracts/ids.ts';
+import { VELK_CHANNEL_KINDS } from '../nostr/velk-kinds.ts';
+import type { WireInput } from './types.ts';
+import { collectByRelay } from './wire-spec.ts';
+
+const GROUP_KINDS = [9, 1068, 5];
+
+export interface WireGroup {
+  readonly id: string;
+  readonly relay: string;
+  /** The relay is a velk server. */
+  readonly velk?: boolean;
+}
+
+export function groupWireInputs(groups: readonly WireGroup[]): WireInput[] {
+  const idsOf = (chosen: readonly WireGroup[]) =>
+    collectByRelay(chosen.map(({ id, relay }) => ({ relays: [relay], values: id ? [id] : [] })));
+  const velkRelays = idsOf(groups.filter(({ velk }) => velk));
+  return [...idsOf(groups)].map(([relay, ids]) => ({
+    relay,
+    filters: [{ '#h': ids, kinds: velkRelays.has(relay) ? VELK_CHANNEL_KINDS : GROUP_KINDS }],
+  }));
+}
+
+/** `peers` are those with whom the account has written before. */
+export function dmWireInputs(pubkey: Pubkey, relays: readonly string[], peers: readonly string[]): WireInput[] {
+  const authors = [...new Set(peers)].toSorted();
+  const filters = [
+    { kinds: [4], authors: [pubkey] },
+    ...(authors.length > 0 ? [{ kinds: [4], authors, '#p': [pubkey] }] : []),
+    { kinds: [1059], '#p': [pubkey] },
+  ];
+  return [...new Set(relays)].map((relay) => ({ relay, filters }));
+}

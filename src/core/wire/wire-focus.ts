@@ -1,0 +1,44 @@
+// Quiet communities and servers leave the live subscription until somebody looks at them. Here stands what has been
+// looked at since the page was loaded, and what has left. A key is a kind and an id, such as "t2:<community>".
+import { nowSeconds } from '../clock.ts';
+import type { Release } from '../contracts/release.ts';
+import { WIRE_DEFERRED_PREFIX } from '../names/kv-prefixes.ts';
+import { KvPrefixMap } from '../store/kv-prefix-map.ts';
+import { Listeners } from '../store/listeners.ts';
+
+const focused = new Set<string>();
+const lastOfKind = new Map<string, string>();
+const changes = new Listeners();
+let changeCount = 0;
+
+/** Since when each key is off the wire, in unix seconds. It tells, after a restart too, who has something to catch up. */
+const deferrals = new KvPrefixMap<unknown>({ prefix: WIRE_DEFERRED_PREFIX });
+
+/** A person has opened it. From then on it stays on the wire until the page is left. */
+export function markWireFocused(key: string): void {
+  lastOfKind.set(kindOf(key), key.slice(kindOf(key).length));
+  if (focused.has(key)) return;
+  focused.add(key);
+  changeCount++;
+  changes.notify();
+}
+
+/** Keeps it on the wire as well, for another reason. */
+export const markWireFocusedQuietly = (key: string): void => void focused.add(key);
+export const isWireFocused = (key: string): boolean => focused.has(key);
+/** The id that was opened last of a kind such as "t2:". */
+export const lastFocusedWireKey = (kind: string): string | undefined => lastOfKind.get(kind);
+export const subscribeWireFocus = (listener: () => void): Release => changes.subscribe(listener);
+/** Grows with each key that is opened for the first time. */
+export const countWireFocusChanges = (): number => changeCount;
+
+export const wireDeferralsReady = (): Promise<void> => deferrals.ready();
+export const isWireDeferred = (key: string): boolean => Number(deferrals.get(key)) > 0;
+export function deferFromWire(key: string): void {
+  if (!isWireDeferred(key)) deferrals.set(key, nowSeconds());
+}
+export function endWireDeferral(key: string): void {
+  if (deferrals.get(key) !== undefined) deferrals.delete(key);
+}
+
+const kindOf = (key: string): string => key.slice(0, key.indexOf(':') + 1);

@@ -1,0 +1,183 @@
+import { describe, expect, test } from 'vitest';
+import type { NostrFilter } from '../contracts/events.ts';
+import type { Pubkey } from '../contracts/ids.ts';
+import { bootCovered, bootRecordAfterRound, splitBootFilters, updateBootRecord } from './boot-record.ts';
+import { CatchUp } from './catch-up.ts';
+import { filtersWiden } from './plan-change.ts';
+import { dmWireInputs, groupWireInputs } from './room-inputs.ts';
+import { roundSince, shapeRoundFilters } from './round-filters.ts';
+import { wireLivenessVerdict } from './round-liveness.ts';
+import { compileWireSpec } from './wire-spec.ts';
+
+const NOW = 10_000_000;
+const DAY = 86_400;
+const me = 'a'.repeat(64) as Pubkey;
+
+test('a plan has one entry a relay, whatever the order of what is wanted', () => {
+  const groups = [
+    { id: 'b', relay: 'wss://one.example/' },
+    { id: 'a', relay: 'WSS://One.example' },
+    { id: 'c', relay: 'wss://two.example', velk: true },
+    { id: 'd', relay: 'not a relay' },
+  ];
+  const dms = dmWireInputs(me, ['wss://two.example'], ['c', 'b', 'c']);
+  const spec = compileWireSpec([...groupWireInputs(groups), ...dms]);
+  expect(spec.subs).toMatchObject([
+    { relay: 'wss://one.example', filters: [{ '#h': ['a', 'b'], kinds: [9, 1068, 5] }] },
+    {
+      relay: 'wss://two.example',
+      filters: [{ '#h': ['c'] }, { authors: [me] }, { authors: ['b', 'c'] }, { '#p': [me] }],
+    },
+  ]);
+  expect(compileWireSpec([...groupWireInputs(groups.toReversed()), ...dms]).sig).toBe(spec.sig);
+});
+
+test.each([
+  ['a relay read a while ago', NOW - 1000, NOW - 1060],
+  ['one read last month', NOW - 30 * DAY, NOW - 7 * DAY],
+  ['a new one', undefined, NOW - 300],
+])('a round on %s begins a little earlier', (_, cursor, since) => expect(roundSince(cursor, NOW)).toBe(since));
+
+test.each<[string, NostrFilter, keepOwnSince: boolean, warm: boolean, NostrFilter]>([
+  ['gift wraps reach back two days', { kinds: [1059], '#p': [me] }, false, false, { since: NOW - 176_400, limit: 100 }],
+  [
+    'few of them when the relay is known',
+    { kinds: [1059], '#p': [me] },
+    false,
+    true,
+    { since: NOW - 176_400, limit: 10 },
+  ],
+  ['streams begin with the round', { kinds: [1059], authors: [me], since: 5 }, false, true, { since: NOW - 9 }],
+  ['or where they say', { kinds: [1059], authors: [me], since: 5 }, true, true, { since: 5 }],
+  [
+    'long threads are cut short',
+    { kinds: [1111], '#E': ['x'], limit: 4000 },
+    false,
+    true,
+    { since: NOW - 9, limit: 100 },
+  ],
+  [
+    'but not on a new relay',
+    { kinds: [1111], '#E': ['x'], limit: 4000 },
+    false,
+    false,
+    { since: NOW - 9, limit: 4000 },
+  ],
+])('%s', (_, filter, keepOwnSince, warm, expected) =>
+  expect(shapeRoundFilters([filter], NOW - 9, NOW, keepOwnSince, warm)).toEqual([{ ...filter, ...expected }]),
+);
+
+describe('threads are read from their beginning once', () => {
+  const [known, unknown] = ['1'.repeat(64), '2'.repeat(64)];
+  const comments = { kinds: [1111], '#E': [known, unknown], since: 7 };
+  const states = { kinds: [1633, 1630, 1631, 1632], '#e': [known], since: 7 };
+  const record = bootRecordAfterRound(undefined, [{ ...comments, '#E': [known] }, states], NOW - 5000, NOW);
+
+  test('then only what is new', () => {
+    expect(splitBootFilters([comments, { kinds: [1] }], record, 60)).toEqual([
+      { ...comments, '#E': [unknown] },
+      { ...comments, '#E': [known], since: NOW - 5060 },
+      { kinds: [1] },
+    ]);
+    expect([bootCovered(record, known), bootCovered(record, unknown)]).toEqual([true, false]);
+  });
+
+  test.each([
+    ['stays for a quarter of an hour', NOW - 4101, 900, undefined],
+    ['is then written anew', NOW - 4100, 900, { [NOW - 4100]: ['c:x'] }],
+    ['or at once', NOW - 4999, 0, { [NOW - 4999]: ['c:x'] }],
+    ['forgets what nobody asks for', NOW + 8 * DAY, 900, { [NOW + 8 * DAY]: ['c:x'] }],
+  ])('the record %s', (_, roundSecs, threshold, expected) => {
+    const before = {
+      [NOW - 5000]: ['c:x'],
+      [NOW - 6000]: ['c:x', ...(roundSecs > NOW ? ['a:old'] : [])],
+      later: ['c:y'],
+    };
+    expect(updateBootRecord(before, ['c:x'], roundSecs, Math.max(NOW, roundSecs), threshold)).toEqual(expected);
+  });
+});
+
+describe('after an answer that was cut off', () => {
+  const filters = [
+    { kinds: [1], authors: ['a'] },
+    { kinds: [1], authors: ['b'] },
+  ];
+  const shaped = filters.map((filter) => ({ ...filter, since: 100 }));
+  const event = (pubkey: string, created_at: number) => ({
+    id: '',
+    sig: '',
+    kind: 1,
+    tags: [],
+    content: '',
+    pubkey,
+    created_at,
+  });
+
+  test.each<[string, [author: string, secs: number][], since: number[], until: number[]]>([
+    [
+      'what had come is not asked for again',
+      [
+        ['a', 900],
+        ['a', 800],
+      ],
+      [990, 100],
+      [800],
+    ],
+    [
+      'what came while the relay answered tells nothing',
+      [
+        ['a', 900],
+        ['a', 1000],
+      ],
+      [990, 100],
+      [900],
+    ],
+    [
+      'a relay that sends in another order begins anew',
+      [
+        ['a', 800],
+        ['a', 900],
+      ],
+      [100, 100],
+      [],
+    ],
+  ])('%s', (_, events, since, until) => {
+    const catchUp = new CatchUp();
+    catchUp.ask(filters, shaped, 1000);
+    for (const [author, secs] of events) catchUp.note(event(author, secs));
+    catchUp.cutOff();
+    const next = catchUp.ask(filters, shaped, 1005);
+    expect(next.slice(0, 2).map((filter) => filter.since)).toEqual(since);
+    expect(next.slice(2)).toEqual(until.map((secs) => ({ ...shaped[0], until: secs })));
+  });
+
+  test('a second cut that brings only new events leaves the old gap as it was', () => {
+    const catchUp = new CatchUp();
+    catchUp.ask(filters, shaped, 1000);
+    catchUp.note(event('a', 500));
+    catchUp.cutOff();
+    const second = catchUp.ask(filters, shaped, 1005);
+    catchUp.note(event('a', 1001));
+    catchUp.cutOff();
+    expect(catchUp.ask(filters, shaped, 1010)).toEqual(second);
+  });
+});
+
+test.each<[string, NostrFilter[], NostrFilter[], boolean]>([
+  ['one author more', [{ kinds: [1], authors: ['a'] }], [{ kinds: [1], authors: ['b', 'a'] }], true],
+  ['one filter more', [{ kinds: [1] }], [{ kinds: [2] }, { kinds: [1] }], true],
+  ['another author', [{ authors: ['a'] }], [{ authors: ['b'] }], false],
+  ['a condition more', [{ kinds: [1] }], [{ kinds: [1], authors: ['a'] }], false],
+  ['a later start', [{ kinds: [1], since: 1 }], [{ kinds: [1], since: 2 }], false],
+])('a plan with %s only adds something: %#', (_, before, after, widens) =>
+  expect(filtersWiden(before, after)).toBe(widens),
+);
+
+test('a round that has been quiet for long enough is begun anew when it is old', () => {
+  const signs = { startMs: 0, heardMs: 860_000, isAnswered: true, isProbing: false };
+  expect([899_999, 904_999, 905_000].map((nowMs) => wireLivenessVerdict(nowMs, signs))).toEqual([
+    undefined,
+    undefined,
+    'rotate',
+  ]);
+});

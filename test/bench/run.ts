@@ -1,0 +1,65 @@
+// Each row does the same work twice, by our code and by a peer's, in turns within one run. Only their ratio is printed:
+// it holds on a busy machine, where times don't.
+import { readdirSync } from 'node:fs';
+import { runnerImport } from 'vite';
+
+export interface BenchRow {
+  readonly name: string;
+  /** Whose work `theirs` is. */
+  readonly peer: string;
+  ours(): unknown;
+  theirs(): unknown;
+  /** How many times as fast as the peer ours must be. */
+  readonly atLeast?: number;
+  /** How many times as long as the peer ours may take. */
+  readonly atMost?: number;
+}
+
+const ROWS = 'test/bench/rows';
+const ROUNDS = 7;
+/** Of one side, so that a slow row doesn't take all day. */
+const BUDGET_MS = 15_000;
+
+/** True when every row keeps its promise. */
+export async function runBench(prefixes: readonly string[]): Promise<boolean> {
+  const files = readdirSync(ROWS).filter((file) => !prefixes.length || prefixes.some((start) => file.startsWith(start)));
+  let missed = 0;
+  for (const file of files) {
+    const { module } = await runnerImport<{ default: BenchRow }>(`./${ROWS}/${file}`, {
+      configFile: false,
+      logLevel: 'error',
+    });
+    if (!(await measure(module.default))) missed++;
+  }
+  console.log(`\n${files.length - missed} passed, ${missed} failed`);
+  return missed === 0;
+}
+
+async function measure(row: BenchRow): Promise<boolean> {
+  const ratios: number[] = [];
+  let spentMs = 0;
+  // The first round only warms up.
+  for (let round = 0; round <= ROUNDS && (round < 3 || spentMs < BUDGET_MS); round++) {
+    const oursFirst = round % 2 === 0;
+    const first = await time(oursFirst ? row.ours : row.theirs);
+    const second = await time(oursFirst ? row.theirs : row.ours);
+    const [ours, theirs] = oursFirst ? [first, second] : [second, first];
+    spentMs += ours;
+    if (round > 0) ratios.push(ours / theirs);
+  }
+  const share = median(ratios);
+  const { atLeast, atMost, name, peer } = row;
+  const isKept = (atLeast === undefined || 1 / share >= atLeast) && (atMost === undefined || share <= atMost);
+  const promise = atLeast ? `at least ${atLeast} times as fast` : atMost ? `at most ${atMost} times as long` : 'no limit';
+  const result = atLeast || share < 1 ? `${(1 / share).toFixed(2)} times as fast as` : `${share.toFixed(2)} times as long as`;
+  console.log(`${isKept ? 'ok    ' : 'MISSED'} ${name}: ${result} ${peer} (${promise})`);
+  return isKept;
+}
+
+async function time(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

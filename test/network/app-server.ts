@@ -1,0 +1,103 @@
+// Serves the web app with the settings of the local network: built, as people get it, or from the sources.
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { extname, join, resolve, sep } from 'node:path';
+import { build, createServer as createDevServer } from 'vite';
+import { MINI_APP_DOMAIN } from '#src/core/config/deployment.ts';
+import { securityPolicy } from '#src/shell/boot/security-policy.ts';
+
+export type AppKind = 'built' | 'dev';
+
+export interface AppServerOptions {
+  readonly kind: AppKind;
+  readonly port: number;
+  /** Over which the page of the sources hears of changes. */
+  readonly socketPort: number;
+  /** Holds the built app. */
+  readonly folder: string;
+  readonly settings: Readonly<Record<string, string>>;
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.ico': 'image/x-icon',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.md': 'text/markdown; charset=utf-8',
+};
+
+export async function startAppServer(options: AppServerOptions): Promise<{ close(): Promise<void> }> {
+  const settings = `globalThis.ENV = ${JSON.stringify(options.settings)};\n`;
+  return options.kind === 'dev' ? serveSources(options, settings) : serveBuilt(options, settings);
+}
+
+async function serveSources({ port, socketPort }: AppServerOptions, settings: string) {
+  const server = await createDevServer({
+    logLevel: 'warn',
+    server: { host: 'localhost', port, strictPort: true, hmr: { port: socketPort } },
+    plugins: [
+      {
+        name: 'network-settings',
+        configureServer: ({ middlewares }) => {
+          middlewares.use('/env.js', (_, response) => send(response, settings, '.js'));
+        },
+      },
+    ],
+  });
+  await server.listen();
+  return server;
+}
+
+async function serveBuilt({ port, folder }: AppServerOptions, settings: string) {
+  const root = resolve(folder, 'app');
+  process.env.OSTREL_LOOPBACK = '1';
+  await build({ logLevel: 'warn', build: { outDir: root, emptyOutDir: true, reportCompressedSize: false } });
+  const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => response.writeHead(500).end());
+  });
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
+    response.setHeader('Content-Security-Policy', policy);
+    response.setHeader('X-Content-Type-Options', 'nosniff');
+    if (path === '/env.js') return send(response, settings, '.js');
+    const file = join(root, path);
+    const isFile = file.startsWith(root + sep) && (await isRegularFile(file));
+    // Every other address is a page of the program, but a missing part of it is an error and no page.
+    if (!isFile && extname(path)) return void response.writeHead(404).end();
+    const name = isFile ? file : join(root, 'index.html');
+    response.setHeader('Content-Type', TYPES[extname(name)] ?? 'application/octet-stream');
+    response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
+    createReadStream(name).pipe(response);
+  }
+
+  await new Promise<void>((done, fail) => server.once('error', fail).listen(port, 'localhost', done));
+  return {
+    async close() {
+      server.closeAllConnections();
+      await new Promise((done) => server.close(done));
+    },
+  };
+}
+
+function send(response: ServerResponse, text: string, extension: string): void {
+  response.setHeader('Content-Type', TYPES[extension] ?? 'text/plain');
+  response.setHeader('Cache-Control', 'no-cache');
+  response.end(text);
+}
+
+const isRegularFile = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );

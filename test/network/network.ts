@@ -1,0 +1,80 @@
+// The whole network on this machine, in one process: two relays, a media server, a community that lives on them, and
+// the web app with its settings.
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startAppServer, type AppKind } from './app-server.ts';
+import { startMediaServer } from './media-server.ts';
+import { startTestRelay } from './relay.ts';
+import { seedNetwork, type SeededMember } from './seed.ts';
+
+export type { AppKind };
+
+/** Written as network.json when everything answers. */
+export interface NetworkInfo {
+  readonly app: string;
+  readonly relays: readonly string[];
+  readonly media: readonly string[];
+  readonly communityId: string;
+  readonly mainChannelId: string;
+  readonly inviteUrl: string;
+  readonly members: readonly SeededMember[];
+}
+
+export interface NetworkOptions {
+  /** The first of the ports; see `PORTS`. */
+  readonly portBase: number;
+  readonly app: AppKind;
+}
+
+const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4 };
+
+export async function startNetwork({ portBase, app }: NetworkOptions) {
+  const folder = join('.local', String(portBase));
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  const relays = await Promise.all([
+    startTestRelay({ port: portBase + PORTS.openRelay }),
+    startTestRelay({ port: portBase + PORTS.guardedRelay, login: 'streams' }),
+  ]);
+  const media = await startMediaServer({ port: portBase + PORTS.media });
+  const site = `http://localhost:${portBase + PORTS.app}`;
+  const seeded = await seedNetwork({ relays, media, site });
+  const hosts = [...relays.map(({ url }) => url), media.url].map((url) => new URL(url).host);
+  const server = await startAppServer({
+    kind: app,
+    port: portBase + PORTS.app,
+    socketPort: portBase + PORTS.devSocket,
+    folder,
+    settings: {
+      RELAYS: relays.map(({ url }) => url).join(','),
+      BLOSSOM_SERVERS: media.url,
+      LOCAL_HOSTS: hosts.join(','),
+      PUBLIC_WEB_ORIGIN: site,
+      OSTREL_COMMUNITY_ID: seeded.communityId,
+      MAIN_CHANNEL_ID: seeded.mainChannelId,
+      OSTREL_INVITE_URL: seeded.inviteUrl,
+      OSTREL_APPLY: '',
+      // What would call hosts that are not there.
+      LINK_PREVIEW_ENDPOINT: '',
+      BLOCKLIST_AUTHORS: '',
+      TAVRINE_AV_SERVERS: '',
+    },
+  });
+  const info: NetworkInfo = {
+    app: site,
+    relays: relays.map(({ url }) => url),
+    media: [media.url],
+    ...seeded,
+  };
+  const text = `${JSON.stringify(info, null, 2)}\n`;
+  await Promise.all([writeFile(join(folder, 'network.json'), text), writeFile('.local/network.json', text)]);
+  return {
+    info,
+    relays,
+    media,
+    async close() {
+      await Promise.allSettled([server.close(), media.close(), ...relays.map((relay) => relay.close())]);
+      await rm(join(folder, 'network.json'), { force: true });
+    },
+  };
+}

@@ -1,0 +1,40 @@
+// What a person sees of the local network: it starts, tells where, and ends with Ctrl+C.
+import { type AppKind, type NetworkInfo, startNetwork } from './network.ts';
+
+const DEFAULT_PORT_BASE = 5_170;
+
+export async function runNetwork(app: AppKind): Promise<void> {
+  const portBase = Number(process.env.OSTREL_PORT_BASE ?? DEFAULT_PORT_BASE);
+  if (!Number.isInteger(portBase) || portBase < 1_024 || portBase > 65_500) {
+    throw new Error('OSTREL_PORT_BASE must be a port number from 1024 to 65500.');
+  }
+  let isEnding = false;
+  const end = () => {
+    if (isEnding) return;
+    isEnding = true;
+    // Sockets of open pages would hold the process for seconds.
+    void network?.close().finally(() => process.exit(0));
+    if (!network) process.exit(0);
+  };
+  process.on('SIGTERM', end);
+  process.on('SIGINT', end);
+  let network: Awaited<ReturnType<typeof startNetwork>> | undefined;
+  network = await startNetwork({ portBase, app });
+  console.log(describe(network.info));
+}
+
+function describe({ app, relays, media, inviteUrl, members }: NetworkInfo): string {
+  const width = Math.max(...members.map(({ name }) => name.length));
+  return [
+    '',
+    `OSTREL runs at ${app}`,
+    '',
+    'Sign in with one of these keys:',
+    ...members.map(({ name, nsec }) => `  ${name.padEnd(width)}  ${nsec}`),
+    '',
+    ...(inviteUrl ? [`Join with a new key by ${inviteUrl}`] : []),
+    `Relays ${relays.join(', ')}; media ${media.join(', ')}`,
+    'Ctrl+C ends everything.',
+    '',
+  ].join('\n');
+}

@@ -1,0 +1,274 @@
+// The community of the local network, made with the program's own protocol code: roles, categories, channels, some days
+// of conversation, and the lists by which its members find it on a new device.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import {
+  communityIdOf,
+  editionBindingKey,
+  everyoneEntityId,
+  grantEntityId,
+} from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import {
+  CHAT_MESSAGE_KIND,
+  EDITION,
+  ENCRYPTED_SEAL_KIND,
+  CHANNEL_EDIT_KIND,
+  REACTION_KIND,
+} from '#src/community/protocol/kinds.ts';
+import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
+import { DEFAULT_EVERYONE_PERMISSIONS, MANAGER_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
+import type { ChannelKey, Community, StreamKey } from '#src/community/protocol/types.ts';
+import { communityRelays, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
+import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
+import { fixedBytes, type Member, memberNamed, MEMBERS } from './seed-members.ts';
+
+export interface SeedInput {
+  readonly relays: readonly string[];
+  readonly site: string;
+  readonly nowMs: number;
+}
+
+export interface SeededCommunity {
+  readonly communityId: string;
+  readonly mainChannelId: string;
+  readonly inviteUrl: string;
+  readonly events: readonly NostrEvent[];
+}
+
+const NAME = 'Ostrel';
+const DAY_MS = 86_400_000;
+const FOUNDED_DAYS_AGO = 30;
+const OWNER = memberNamed('owner');
+
+const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
+const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
+
+export async function seedCommunity({ relays, nowMs }: SeedInput): Promise<SeededCommunity> {
+  const community = makeCommunity(relays);
+  const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
+  try {
+    const events = [
+      ...(await at(foundedMs, () => writeEditions(community, foundedMs))),
+      ...(await at(foundedMs, () => writeGuestbook(community, foundedMs))),
+      ...(await at(foundedMs, () => writeLists(community, foundedMs))),
+    ];
+    for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
+      events.push(...(await writeConversation(community, channel, nowMs)));
+    }
+    return {
+      communityId: community.idHex,
+      mainChannelId: bytesToHex(fixedBytes('channel chat')),
+      inviteUrl: '',
+      events,
+    };
+  } finally {
+    resetClockOffset();
+  }
+}
+
+/** Wraps are dated now; here "now" is the moment that the seed tells of. */
+async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Result> {
+  setClockOffset(ms - deviceMs());
+  return action();
+}
+
+function makeCommunity(relays: readonly string[]): Community {
+  const ownerSalt = fixedBytes('salt');
+  const root = fixedBytes('root');
+  const controlRoot = fixedBytes('control root');
+  const id = communityIdOf(parseHex32(OWNER.pubkey), ownerSalt);
+  const controlPk = deriveControlSignerKey(controlRoot, id, 0).pk;
+  return {
+    id,
+    idHex: bytesToHex(id) as CommunityId,
+    owner: OWNER.pubkey,
+    ownerSalt,
+    root,
+    rootEpoch: 0n,
+    controlPk,
+    controlRoot,
+    heldRoots: [{ epoch: 0n, key: root, controlPk }],
+    privateChannels: [privateChannelKey()],
+    relays: communityRelays(relays),
+    name: NAME,
+  };
+}
+
+const privateChannelKey = (): ChannelKey => ({
+  id: channelIdOf(PRIVATE_CHANNEL),
+  key: fixedBytes('key-holders key'),
+  epoch: 1n,
+  name: PRIVATE_CHANNEL.name,
+  priors: [],
+});
+
+async function writeEditions(community: Community, foundedMs: number): Promise<NostrEvent[]> {
+  const signer = signerOf(OWNER);
+  const binding = editionBindingKey(community.id);
+  const events: NostrEvent[] = [];
+  let secs = Math.floor(foundedMs / 1000);
+  const write = async (vsk: string, entityId: Uint8Array, content: string) => {
+    const rumor = buildControlEditionRumor({
+      vsk,
+      entityId,
+      content,
+      version: 1,
+      binding,
+      actorPubkey: OWNER.pubkey,
+      createdAtSecs: secs++,
+    });
+    events.push(await wrapControlEdition(rumor, controlWriteKey(community), signer));
+  };
+
+  const description = 'A rooftop, some antennas and the people who keep both standing.';
+  await write(
+    EDITION.metadata,
+    community.id,
+    JSON.stringify({ name: NAME, description, relays: [...community.relays] }),
+  );
+  await write(EDITION.role, everyoneEntityId(community.id), serializeEveryone(DEFAULT_EVERYONE_PERMISSIONS));
+  const roleId = fixedBytes('role organisers');
+  await write(
+    EDITION.role,
+    roleId,
+    serializeRoleV2({
+      roleId: bytesToHex(roleId),
+      name: 'Organisers',
+      rank: rankKeyBetween() ?? '',
+      permissions: DEFAULT_EVERYONE_PERMISSIONS | MANAGER_PERMISSIONS,
+      color: 0xe0a458,
+      display: true,
+      mentionable: true,
+    }),
+  );
+  for (const name of ORGANISERS) {
+    const { pubkey } = memberNamed(name);
+    const grant = serializeGrant({ member: pubkey, roleIds: [bytesToHex(roleId)] });
+    await write(EDITION.grant, grantEntityId(community.id, parseHex32(pubkey)), grant);
+  }
+
+  let categoryRank: string | undefined;
+  const categoryIds = new Map<string, string>();
+  for (const name of new Set(CHANNELS.flatMap(({ category }) => category ?? []))) {
+    const id = fixedBytes(`category ${name}`);
+    categoryRank = rankKeyBetween(categoryRank);
+    categoryIds.set(name, bytesToHex(id));
+    await write(EDITION.category, id, JSON.stringify({ name, position: categoryRank }));
+  }
+  let position: string | undefined;
+  for (const channel of CHANNELS) {
+    position = rankKeyBetween(position);
+    const category = channel.category && categoryIds.get(channel.category);
+    const metadata = { name: channel.name, private: false, topic: channel.topic, position, ...(category && { category }) };
+    await write(EDITION.channel, channelIdOf(channel), JSON.stringify(metadata));
+  }
+  const { id, key, epoch } = privateChannelKey();
+  const metadata = { name: PRIVATE_CHANNEL.name, private: true, topic: PRIVATE_CHANNEL.topic };
+  await write(
+    EDITION.channel,
+    id,
+    sealPrivateChannelMetadata(metadata, key, id, epoch, undefined, { creator: OWNER.pubkey }),
+  );
+  return events;
+}
+
+const writeGuestbook = (community: Community, foundedMs: number): Promise<NostrEvent[]> =>
+  Promise.all(
+    MEMBERS.map((member, index) => {
+      const join = buildJoinRumor(member.pubkey, foundedMs + index * 60_000);
+      return wrapGuestbookRumor(join, currentGuestbookStreamKey(community), signerOf(member));
+    }),
+  );
+
+/** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
+async function writeLists(community: Community, foundedMs: number): Promise<NostrEvent[]> {
+  const fragments = await Promise.all(
+    MEMBERS.map((member) => {
+      const isOrganiser = member === OWNER || ORGANISERS.includes(member.name);
+      const { controlRoot, ...rest } = community;
+      const held: Community = isOrganiser ? { ...rest, ...(controlRoot && { controlRoot }) } : { ...rest, privateChannels: [] };
+      const material = joinMaterialFromCommunity(held, { relays: [...community.relays] });
+      const entry = { community_id: community.idHex, seed: material, current: material, added_at: foundedMs };
+      const user = { pubkey: member.pubkey, signer: signerOf(member) };
+      return signCommunityListFragments(user, { entries: [entry], tombstones: [] });
+    }),
+  );
+  return fragments.flat();
+}
+
+async function writeConversation(community: Community, channel: SeedChannel, nowMs: number): Promise<NostrEvent[]> {
+  const id = channelIdOf(channel);
+  const idHex = bytesToHex(id) as ChannelId;
+  const isPrivate = channel === PRIVATE_CHANNEL;
+  const epoch = isPrivate ? 1n : community.rootEpoch;
+  const stream: StreamKey = deriveChannelStreamKey(isPrivate ? privateChannelKey().key : community.root, id, epoch);
+  const events: NostrEvent[] = [];
+  const written = new Map<string, { readonly id: string; readonly pubkey: string }>();
+
+  const write = async (member: Member, kind: number, content: string, tags: string[][], ms: number) => {
+    const rumor = buildStreamRumor({
+      kind,
+      content,
+      tags: [...channelBindingTags(idHex, epoch), ...tags],
+      pubkey: member.pubkey,
+      ms,
+    });
+    events.push(
+      await at(ms, async () => {
+        const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signerOf(member));
+        return wrapStreamSeal(seal, stream);
+      }),
+    );
+    return rumor;
+  };
+
+  for (const line of channel.lines) {
+    const ms = timeOf(line, nowMs);
+    const parent = line.replyTo === undefined ? undefined : written.get(line.replyTo);
+    const author = memberNamed(line.by);
+    const replyTags = parent
+      ? [
+          ['q', parent.id, '', parent.pubkey],
+          ['p', parent.pubkey],
+        ]
+      : [];
+    const message = await write(author, CHAT_MESSAGE_KIND, line.text, replyTags, ms);
+    if (line.id) written.set(line.id, message);
+    let later = ms;
+    for (const [emoji, names] of Object.entries(line.reactions ?? {})) {
+      for (const name of names) {
+        later += 7_000;
+        const target = [['e', message.id], ['p', message.pubkey], ['k', String(CHAT_MESSAGE_KIND)]];
+        await write(memberNamed(name), REACTION_KIND, emoji, target, later);
+      }
+    }
+    if (line.editedTo) await write(author, CHANNEL_EDIT_KIND, line.editedTo, [['e', message.id]], ms + 40_000);
+  }
+  return events;
+}
+
+/** What was said "today" before the clock has come that far was said during the last hour. */
+function timeOf({ at: [daysAgo, time], by }: Line, nowMs: number): number {
+  const [hours = 0, minutes = 0] = time.split(':').map(Number);
+  const day = new Date(nowMs - daysAgo * DAY_MS);
+  day.setHours(hours, minutes, by.length * 3, by.length * 71);
+  const latestMs = nowMs - 3_600_000 + (hours * 60 + minutes) * 2_000;
+  return Math.min(day.getTime(), latestMs);
+}

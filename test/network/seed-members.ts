@@ -1,0 +1,82 @@
+// Who lives on the local network. Keys come from the names, so they are the same at every start.
+import { createHash } from 'node:crypto';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { MediaServer } from './media-server.ts';
+import { drawPortrait } from './portrait.ts';
+
+export interface Member {
+  readonly name: MemberName;
+  readonly secretKey: Uint8Array;
+  readonly pubkey: Pubkey;
+  sign(template: EventTemplate): NostrEvent;
+}
+
+const PROFILES = {
+  owner: ['Oona Vale', 'Keeps the mast standing and the kettle on. Started this with one antenna and a borrowed laptop.'],
+  alice: ['Alice', 'Weather pictures from the roof, coffee before sunrise.'],
+  bob: ['Bob Lindqvist', 'Carpenter. If it wobbles, I have an opinion.'],
+  ines: ['Inês Duarte', 'Signal processing by day, surfing by luck.'],
+  tomas: ['Tomáš', 'I fix what I broke last week.'],
+  yuki: ['Yuki Mori', 'Maps, clouds, and maps of clouds.'],
+  farid: ['Farid', 'Long cables, short meetings.'],
+  greta: ['Greta Holm', 'Retired harbour pilot. I have seen that cloud before.'],
+  mateo: ['Mateo 🛰️', 'Night shift. Awake when the good passes are.'],
+  lin: ['Lin', 'Learning to solder. Mostly burning fingers.'],
+  sven: ['Sven Aas', 'Owns three ladders and lends two.'],
+  amara: ['Amara Obi', 'School physics teacher. My class names the satellites.'],
+  jules: ['Jules Fontaine', 'Writes the newsletter nobody asked for.'],
+} as const;
+
+export type MemberName = keyof typeof PROFILES;
+
+/** A name's fixed 32 bytes, for keys and ids that should be the same at every start. */
+export function fixedBytes(name: string): Uint8Array {
+  return new Uint8Array(createHash('sha256').update(`local network: ${name}`).digest());
+}
+
+export const MEMBERS: readonly Member[] = (Object.keys(PROFILES) as MemberName[]).map(makeMember);
+
+export function memberNamed(name: MemberName): Member {
+  const member = MEMBERS.find((candidate) => candidate.name === name);
+  if (!member) throw new Error(`nobody is called ${name}`);
+  return member;
+}
+
+export const nsecOf = ({ secretKey }: Member): string => nsecEncode(secretKey);
+
+function makeMember(name: MemberName): Member {
+  const secretKey = fixedBytes(name);
+  return {
+    name,
+    secretKey,
+    pubkey: getPublicKey(secretKey) as Pubkey,
+    sign: (template) => finalizeEvent(template, secretKey),
+  };
+}
+
+/** What an account publishes about itself: face and words, its relays, its media server, whom it follows. */
+export function accountEvents(member: Member, media: MediaServer, relays: readonly string[], nowSecs: number) {
+  const [displayName, about] = PROFILES[member.name];
+  const picture = media.put(drawPortrait(member.pubkey), 'image/png', member.pubkey);
+  const publish = (kind: number, tags: string[][], content = '') =>
+    member.sign({ kind, tags, content, created_at: nowSecs - 86_400 * 30 });
+  return [
+    publish(0, [], JSON.stringify({ name: member.name, display_name: displayName, about, picture })),
+    publish(
+      3,
+      MEMBERS.filter(({ name }) => name !== member.name).map(({ pubkey }) => ['p', pubkey]),
+    ),
+    publish(
+      10_002,
+      relays.map((url) => ['r', url]),
+    ),
+    publish(
+      10_050,
+      relays.map((url) => ['relay', url]),
+    ),
+    publish(10_063, [['server', media.url]]),
+  ];
+}
