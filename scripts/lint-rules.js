@@ -80,7 +80,10 @@ export function importFault(file, source) {
   return `${from[1]} must not import ${to[1]}, which stands above or beside it.`;
 }
 
-const repoPath = (context) => relative(context.cwd ?? process.cwd(), context.filename).split(sep).join('/');
+const repoPath = (context) =>
+  relative(context.cwd ?? process.cwd(), context.filename)
+    .split(sep)
+    .join('/');
 
 const importDirection = {
   create(context) {

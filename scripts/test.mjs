@@ -33,7 +33,11 @@ process.exitCode = failed > 0 ? 1 : 0;
 function step(name, command) {
   return new Promise((resolve) => {
     const path = `node_modules/.bin:${process.env.PATH}`;
-    const child = spawn(command, { shell: true, env: { ...process.env, PATH: path }, stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = spawn(command, {
+      shell: true,
+      env: { ...process.env, PATH: path },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
     /** @type {Buffer[]} */
     const output = [];
     child.stdout.on('data', (data) => output.push(data));
@@ -42,7 +46,8 @@ function step(name, command) {
       const seconds = Math.round((Date.now() - startedMs) / 1000);
       const text = Buffer.concat(output).toString();
       // Of what passed, the last lines tell how much ran.
-      if (code === 0) console.log(`ok      ${name} (at ${seconds} s)\n${text.split('\n').slice(-8).join('\n').trimEnd()}`);
+      if (code === 0)
+        console.log(`ok      ${name} (at ${seconds} s)\n${text.split('\n').slice(-8).join('\n').trimEnd()}`);
       else console.log(`FAILED  ${name} (at ${seconds} s)\n${text}`);
       resolve(code === 0);
     });

@@ -1,6 +1,6 @@
 // A community that has been busy for years: 10,000 control editions by its owner and nine admins.
-import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CommunityFixture } from '#src/community/protocol/editions/community.fixture.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
@@ -34,7 +34,7 @@ export function buildLargeCommunity(): CommunityFixture {
     community.write(author, EDITION.grant, ids.grant(member), serializeGrant({ member, roleIds }));
   for (const admin of writers.slice(1)) grant(owner, admin, roles.slice(0, 1));
 
-  const banned: Pubkey[] = [];
+  const banned = [memberOf(100), memberOf(200)];
   for (let index = 0; editions.length < EDITIONS; index++) {
     const author = writerOf(index);
     const channel = idOf(`channel ${index % 300}`);
@@ -44,7 +44,8 @@ export function buildLargeCommunity(): CommunityFixture {
       const content = { name: `channel ${index}`, private: false, topic: 'what we talk about' };
       community.write(author, EDITION.channel, channel, JSON.stringify(content));
     }
-    if (index % 6 === 0) community.write(author, EDITION.pins, ids.pins(channel), JSON.stringify([idOf(`pin ${index}`)]));
+    if (index % 6 === 0)
+      community.write(author, EDITION.pins, ids.pins(channel), JSON.stringify([idOf(`pin ${index}`)]));
     if (index % 10 === 0) {
       const overwrite: PermissionOverwrite = {
         scope: channel,

@@ -7,8 +7,8 @@ export interface BenchRow {
   readonly name: string;
   /** Whose work `theirs` is. */
   readonly peer: string;
-  ours(): unknown;
-  theirs(): unknown;
+  readonly ours: () => unknown;
+  readonly theirs: () => unknown;
   /** How many times as fast as the peer ours must be. */
   readonly atLeast?: number;
   /** How many times as long as the peer ours may take. */
@@ -22,7 +22,9 @@ const BUDGET_MS = 15_000;
 
 /** True when every row keeps its promise. */
 export async function runBench(prefixes: readonly string[]): Promise<boolean> {
-  const files = readdirSync(ROWS).filter((file) => !prefixes.length || prefixes.some((start) => file.startsWith(start)));
+  const files = readdirSync(ROWS).filter(
+    (file) => !prefixes.length || prefixes.some((start) => file.startsWith(start)),
+  );
   let missed = 0;
   for (const file of files) {
     const { module } = await runnerImport<{ default: BenchRow }>(`./${ROWS}/${file}`, {
@@ -50,8 +52,13 @@ async function measure(row: BenchRow): Promise<boolean> {
   const share = median(ratios);
   const { atLeast, atMost, name, peer } = row;
   const isKept = (atLeast === undefined || 1 / share >= atLeast) && (atMost === undefined || share <= atMost);
-  const promise = atLeast ? `at least ${atLeast} times as fast` : atMost ? `at most ${atMost} times as long` : 'no limit';
-  const result = atLeast || share < 1 ? `${(1 / share).toFixed(2)} times as fast as` : `${share.toFixed(2)} times as long as`;
+  const promise = atLeast
+    ? `at least ${atLeast} times as fast`
+    : atMost
+      ? `at most ${atMost} times as long`
+      : 'no limit';
+  const result =
+    atLeast || share < 1 ? `${(1 / share).toFixed(2)} times as fast as` : `${share.toFixed(2)} times as long as`;
   console.log(`${isKept ? 'ok    ' : 'MISSED'} ${name}: ${result} ${peer} (${promise})`);
   return isKept;
 }
@@ -62,4 +69,5 @@ async function time(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

@@ -12,7 +12,7 @@ declare module 'vitest' {
 export default async function setup(project: TestProject) {
   const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
   project.provide('network', network.info);
-  return network.close;
+  return () => network.close();
 }
 
 const PORTS = 12;

@@ -176,7 +176,13 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
   for (const channel of CHANNELS) {
     position = rankKeyBetween(position);
     const category = channel.category && categoryIds.get(channel.category);
-    const metadata = { name: channel.name, private: false, topic: channel.topic, position, ...(category && { category }) };
+    const metadata = {
+      name: channel.name,
+      private: false,
+      topic: channel.topic,
+      position,
+      ...(category && { category }),
+    };
     await write(EDITION.channel, channelIdOf(channel), JSON.stringify(metadata));
   }
   const { id, key, epoch } = privateChannelKey();
@@ -203,7 +209,9 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
     MEMBERS.map((member) => {
       const isOrganiser = member === OWNER || ORGANISERS.includes(member.name);
       const { controlRoot, ...rest } = community;
-      const held: Community = isOrganiser ? { ...rest, ...(controlRoot && { controlRoot }) } : { ...rest, privateChannels: [] };
+      const held: Community = isOrganiser
+        ? { ...rest, ...(controlRoot && { controlRoot }) }
+        : { ...rest, privateChannels: [] };
       const material = joinMaterialFromCommunity(held, { relays: [...community.relays] });
       const entry = { community_id: community.idHex, seed: material, current: material, added_at: foundedMs };
       const user = { pubkey: member.pubkey, signer: signerOf(member) };
@@ -255,7 +263,11 @@ async function writeConversation(community: Community, channel: SeedChannel, now
     for (const [emoji, names] of Object.entries(line.reactions ?? {})) {
       for (const name of names) {
         later += 7_000;
-        const target = [['e', message.id], ['p', message.pubkey], ['k', String(CHAT_MESSAGE_KIND)]];
+        const target = [
+          ['e', message.id],
+          ['p', message.pubkey],
+          ['k', String(CHAT_MESSAGE_KIND)],
+        ];
         await write(memberNamed(name), REACTION_KIND, emoji, target, later);
       }
     }

@@ -15,7 +15,10 @@ export interface Member {
 }
 
 const PROFILES = {
-  owner: ['Oona Vale', 'Keeps the mast standing and the kettle on. Started this with one antenna and a borrowed laptop.'],
+  owner: [
+    'Oona Vale',
+    'Keeps the mast standing and the kettle on. Started this with one antenna and a borrowed laptop.',
+  ],
   alice: ['Alice', 'Weather pictures from the roof, coffee before sunrise.'],
   bob: ['Bob Lindqvist', 'Carpenter. If it wobbles, I have an opinion.'],
   ines: ['Inês Duarte', 'Signal processing by day, surfing by luck.'],

@@ -33,7 +33,7 @@ export function AccountExitGate() {
   const title = formatMessage(TITLES[exit.kind]);
   const settledCount = exit.log.filter(({ status }) => status !== undefined).length;
   return (
-    <output className="fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-4 text-foreground">
+    <output className="fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6 text-foreground">
       <BrandAnimationStyles />
       <style>{UNTYPE_CSS}</style>
       <StaticNoise
@@ -46,7 +46,7 @@ export function AccountExitGate() {
         <BrandMark tagline={title} />
       </div>
       {exit.log.length > 0 && (
-        <div className="w-full max-w-sm">
+        <div className="mt-3 w-full max-w-84">
           <BootTerminal lines={exit.log} />
         </div>
       )}

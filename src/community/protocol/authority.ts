@@ -33,11 +33,13 @@ export function citesCurrentGrant(
 ): boolean {
   if (author === ownerHex) return true;
   const grant = entityIdsOf(communityId).grant(author);
-  return authority !== undefined && bytesToHex(authority.entityId) === grant && isKnown(authority, heads.get(grant));
+  return (
+    authority !== undefined && bytesToHex(authority.entityId) === grant && isKnownVersion(authority, heads.get(grant))
+  );
 }
 
 /** Whether the cited version is the head of its grant, or one before that. */
-export function isKnown(
+export function isKnownVersion(
   { editionHash, version }: EditionAuthority,
   head: Pick<EditionFloor, 'version' | 'hash'> | undefined,
 ): boolean {

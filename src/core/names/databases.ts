@@ -12,6 +12,19 @@ export const LEGACY_DATABASE_NAMES: readonly string[] = [
   ...['kv', 't:main', 't:t2park', 't:svc'].map((name) => `${FORMER_DATABASE_PREFIX}${name}`),
   ...FORMER_SINGLE_DATABASES,
 ];
+/** Still earlier builds had a database for each purpose. */
+export const RETIRED_DATABASES: readonly string[] = [
+  'sarvik-tavrine-cache',
+  'sarvik-decrypt-cache',
+  'sarvik-tavrine-invites',
+  'sarvik-dm17-rumors',
+  'sarvik-tavrine-rumors',
+  'sarvik-events',
+  'sarvik-relay-provenance',
+  'sarvik-tavrine-pending',
+];
+/** Folders of the browser's private file system: an earlier database, and recorded calls. */
+export const PRIVATE_FOLDERS: readonly string[] = ['.sarvik-sqlite', 'sarvik-call-recordings'];
 /** One tab at a time moves them to their present names. */
 export const FORMER_DATABASES_LOCK = 'ostrel:legacy-rename';
 export const PUSH_STATE_DATABASE = 'ostrel-push-state';

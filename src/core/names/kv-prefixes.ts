@@ -77,9 +77,6 @@ export const RELAY_ACKS_PREFIX = 't2relayack:';
 /** Key rotations that are owed because members were banned. */
 export const READ_CUTS_PREFIX = 'read-cut-pending:';
 
-/** Folded: the last known state of a community. */
-export const COMMUNITY_STATE_PREFIX = 'tavrine2-fold:';
-export const communityStateName = (communityId: string) => `${COMMUNITY_STATE_PREFIX}${communityId}`;
 /** Folded: how far a channel's history has been read. Other scopes of the same kind use it too. */
 export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;
 /** Folded: the last rows of each channel, by viewer and channel. */

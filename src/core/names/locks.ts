@@ -5,3 +5,5 @@ export const OUTBOX_LOCK = 'ostrel:outbox';
 export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
 /** Held while the device's copy of an account's community list is read and written. */
 export const communityListLock = (pubkey: string) => `ostrel:community-list:${pubkey}`;
+/** Held by the tab that logs out until it starts again: no other may sign anybody in while the device is wiped. */
+export const WIPE_LOCK = 'ostrel:wipe';

@@ -40,6 +40,11 @@ export const USER_VOLUMES_KEY = 'ostrel:voice:userVolumes';
 export const SCREEN_SHARE_VOLUMES_KEY = 'ostrel:voice:screenShareVolumes';
 export const PREFERRED_VOICE_SERVER_KEY = 'ostrel:voice:preferredServer';
 
+/** The size of the interface's text in percent. */
+export const FONT_SCALE_KEY = 'ostrel:font-scale';
+/** The address for web push that the push service still has to forget. */
+export const WEB_PUSH_RETIREMENT_KEY = 'ostrel:web-push-retirement:v1';
+
 /** Switches for developers, set by hand in the console: "1" or "true" writes the traces of synchronisation. */
 export const DEBUG_SYNC_KEY = 'debugSync';
 /** As above, for every request to a relay. */
@@ -63,6 +68,8 @@ export const RELAY_COOLDOWNS_KEY = 'ostrel:relay-cooldowns';
 /** What the media cache holds: hash to size and last use. */
 export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
 
+/** A logout has begun to wipe this device. It stays until a page on which nothing else runs has finished that. */
+export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
 

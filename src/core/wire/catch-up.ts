@@ -64,7 +64,8 @@ export class CatchUp {
     }
   }
 
-  complete(): void {
+  /** All has come, or all has to come again. */
+  reset(): void {
     this.#cuts.clear();
     this.#reached.clear();
     this.#newestSecs = 0;

@@ -147,7 +147,8 @@ class Round {
       stopChecking();
     }
     await this.#flush();
-    if (!this.#isLive) this.#catchUp.cutOff();
+    if (!this.#isComplete) this.#catchUp.reset();
+    else if (!this.#isLive) this.#catchUp.cutOff();
   }
 
   #planRequest(isFirst: boolean) {
@@ -214,13 +215,13 @@ class Round {
     const { relay, memory } = this.#setup;
     await this.#flush();
     this.#isLive = true;
-    if (!this.#isComplete) return;
     memory.warm.add(relay);
+    if (!this.#isComplete) return;
     for (const filter of onceFilters) memory.completed.add(completedKey(relay, filter));
     // A relay that had nothing has been read too, or the next visit would only look a few minutes back.
     const isNew = readWireCursor(relay) === undefined;
     advanceWireCursor(relay, this.#catchUp.newestSecs || (isNew ? this.#startSecs : 0));
-    this.#catchUp.complete();
+    this.#catchUp.reset();
 
     const stored = wireBootRecords.get(relay);
     const recordAfter = (record: BootRecord | undefined, threshold?: number) =>

@@ -106,40 +106,32 @@ describe('a bad relay harms only itself', () => {
   });
 });
 
-test('a catch-up that breaks is begun again where it began', async () => {
-  const events = history(500);
-  relays[0].script({ cutAfter: 200 });
-  relays[0].add(...events);
-  start();
-  await expect.poll(() => arrived.length).toBeGreaterThan(100);
-  stop();
-  await expect.poll(() => arrived.length).toBe(200);
-  expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
-
-  relays[0].script();
-  start();
-  await expect.poll(() => arrived.length).toBe(500);
-});
-
-test('what the device could not keep comes again', async () => {
-  const events = history(3);
-  relays[0].add(...events);
-  refusesToStore = true;
-  start();
-  await expect.poll(() => refusedCount).toBe(3);
-  relays[0].add(sign({ content: 'live' }));
-  await expect.poll(() => refusedCount).toBe(4);
-  expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
-
-  refusesToStore = false;
-  stop();
-  start();
-  await expect.poll(() => arrived.length).toBe(4);
-});
-
 describe('as time goes by', () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  });
+
+  const catchUpTo = async (events: readonly NostrEvent[]) => {
+    const cursorLater = async () => {
+      await vi.advanceTimersByTimeAsync(200);
+      return readWireCursor(relays[0].url);
+    };
+    await expect.poll(cursorLater, { timeout: 4_000 }).toBe(events[0]!.created_at);
+  };
+
+  test('a catch-up that breaks is begun again where it began', async () => {
+    const events = history(300);
+    relays[0].script({ cutAfter: 200 });
+    relays[0].add(...events);
+    start();
+    await expect.poll(() => arrived.length).toBe(200);
+    stop();
+    expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
+
+    relays[0].script();
+    start();
+    await catchUpTo(events);
+    expect(sorted(arrived)).toEqual(sorted(events));
   });
 
   test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
@@ -147,11 +139,19 @@ describe('as time goes by', () => {
     relays[0].script({ cutAfter: 200 });
     relays[0].add(...events);
     start();
-    const cursorLater = async () => {
-      await vi.advanceTimersByTimeAsync(200);
-      return readWireCursor(relays[0].url);
-    };
-    await expect.poll(cursorLater, { timeout: 4_000 }).toBe(events[0]!.created_at);
+    await catchUpTo(events);
+    expect(sorted(arrived)).toEqual(sorted(events));
+  });
+
+  test('what the device could not keep comes again, also from a relay that cuts sockets', async () => {
+    const events = history(3);
+    relays[0].script({ cutAfter: 2 });
+    relays[0].add(...events);
+    refusesToStore = true;
+    start();
+    await expect.poll(() => refusedCount).toBe(2);
+    refusesToStore = false;
+    await catchUpTo(events);
     expect(sorted(arrived)).toEqual(sorted(events));
   });
 

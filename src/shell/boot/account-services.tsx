@@ -6,10 +6,11 @@ import { every } from '#src/core/clock.ts';
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
+import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
 /** With relays, read positions and the mute list. */
-const SERVICES: readonly ComponentType[] = [WireSync, OutboxRetry];
+const SERVICES: readonly ComponentType[] = [WireSync, CommunityWireSync, OutboxRetry];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [];
 /** With the address and the way to change it. */

@@ -2,6 +2,7 @@ import { Construction } from 'lucide-react';
 import { Link } from 'react-router';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 
@@ -21,10 +22,11 @@ export function ComingPage({ onExit }: { readonly onExit?: () => void }) {
     </Link>
   );
   return (
-    <main className="flex min-h-dvh flex-1 bg-background">
+    <main className="flex min-h-dvh flex-1 flex-col bg-background">
       <EmptyState icon={<Construction />} action={home}>
         {useComingMessage()}
       </EmptyState>
+      <AccountArea className="w-54 p-2" />
     </main>
   );
 }

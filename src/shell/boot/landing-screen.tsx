@@ -22,7 +22,8 @@ const MESSAGES = messageDescriptorMap({
 
 export interface LandingScreenProps {
   readonly onJoin: () => void;
-  readonly onApply: () => void;
+  /** Missing where no account can be made. */
+  readonly onApply: (() => void) | undefined;
   /** The address of the community's application form; empty when it has none. */
   readonly applyAddress?: string | undefined;
 }
@@ -40,10 +41,12 @@ export function LandingScreen({ onJoin, onApply, applyAddress = CONFIGURED_APPLY
         {applyAddress ? (
           <>
             <div className="mt-10 grid w-full gap-2.5">
-              <Button variant="primary" {...large} onClick={onApply}>
-                {formatMessage(MESSAGES.apply)}
-              </Button>
-              <Button {...large} onClick={onJoin}>
+              {onApply && (
+                <Button variant="primary" {...large} onClick={onApply}>
+                  {formatMessage(MESSAGES.apply)}
+                </Button>
+              )}
+              <Button variant={onApply ? 'secondary' : 'primary'} {...large} onClick={onJoin}>
                 {formatMessage(MESSAGES.signIn)}
               </Button>
             </div>

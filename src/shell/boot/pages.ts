@@ -21,8 +21,8 @@ export interface LoginDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
   readonly onLogin: () => void;
-  /** The person would rather have a new account. */
-  readonly onSignupClick: () => void;
+  /** The person would rather have a new account; missing where none can be made. */
+  readonly onSignupClick?: (() => void) | undefined;
 }
 export interface SignupWizardProps {
   readonly onExit: () => void;
@@ -51,8 +51,12 @@ export const PAGES = {
   PrivacyPolicyPage: ComingPage,
   TermsPage: ComingPage,
   SupportPage: ComingPage,
-  RemoteLoginSuccessPage: ComingPage,
-  LoginDialog: ComingDialog as LazyPart<LoginDialogProps>,
+  RemoteLoginSuccessPage: lazyPart(
+    async () => (await import('#src/onboarding/signin/remote-login-success-page.tsx')).RemoteLoginSuccessPage,
+  ),
+  LoginDialog: lazyPart<LoginDialogProps>(
+    async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
+  ),
   SignupWizard: ComingPage as LazyPart<SignupWizardProps>,
 };
 

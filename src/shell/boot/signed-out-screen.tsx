@@ -1,7 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
+import { MountWhenOpened } from '#src/onboarding/mount-when-opened.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
-import { PAGES } from './pages.ts';
+import { isPageBuilt, PAGES } from './pages.ts';
 
 const PRELOAD_DELAY_MS = 2_000;
 
@@ -13,8 +14,7 @@ export interface SignedOutScreenProps {
 /** For who is not signed in: the landing page with the login dialog, or the way to a new account. */
 export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) {
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
-  /** Once opened it stays, so that it can leave the screen as it came. */
-  const [login, setLogin] = useState<'never' | 'open' | 'closed'>('never');
+  const [isLoggingIn, setIsLoggingIn] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => {
       PAGES.LoginDialog.preload();
@@ -24,10 +24,11 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   }, []);
 
   const signUp = () => {
-    setLogin((current) => (current === 'open' ? 'closed' : current));
+    setIsLoggingIn(false);
     setIsSigningUp(true);
   };
-  const closeLogin = () => setLogin('closed');
+  const onSignupClick = isPageBuilt('SignupWizard') ? signUp : undefined;
+  const closeLogin = () => setIsLoggingIn(false);
 
   if (isSigningUp || resumeSignup) {
     return (
@@ -39,18 +40,18 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   return (
     <>
       <main className="relative isolate flex h-dvh overflow-y-auto bg-background">
-        <LandingScreen onJoin={() => setLogin('open')} onApply={signUp} />
+        <LandingScreen onJoin={() => setIsLoggingIn(true)} onApply={onSignupClick} />
       </main>
-      {login !== 'never' && (
+      <MountWhenOpened open={isLoggingIn}>
         <Suspense>
           <PAGES.LoginDialog
-            isOpen={login === 'open'}
+            isOpen={isLoggingIn}
             onClose={closeLogin}
             onLogin={closeLogin}
-            onSignupClick={signUp}
+            onSignupClick={onSignupClick}
           />
         </Suspense>
-      )}
+      </MountWhenOpened>
     </>
   );
 }

@@ -6,6 +6,7 @@ import { registerDesktopDeepLinkHost, signalDesktopWebReady } from '#src/core/de
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { loadCatalog } from '#src/i18n/catalogs.ts';
 import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
+import { finishOwedWipe } from '#src/onboarding/logout/owed-wipe.ts';
 import { ErrorBoundary } from '#src/shell/ui/error-boundary.tsx';
 import { clearChunkReloadFlag } from '#src/shell/ui/stale-build.ts';
 import { completeAbortSignals } from './abort-signals.ts';
@@ -19,6 +20,7 @@ import { preloadAccountServices } from './signed-in-gates.tsx';
 /** From the splash of the page to the first screen. */
 export async function startProgram(): Promise<void> {
   completeAbortSignals();
+  await finishOwedWipe();
   startProgramServices();
   if (hasStoredLogin()) {
     MainLayout.preload();

@@ -4,14 +4,13 @@ import { flushSync } from 'react-dom';
 import { deviceMs } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { nativePlugin, onNativeEvent } from '#src/core/native/native-plugin.ts';
+import { minimizeApp } from '#src/core/native/minimize-app.ts';
+import { onNativeEvent } from '#src/core/native/native-plugin.ts';
 import { hasBackGuards, runBackGuards, runBackHandlers, subscribeBackGuards } from '#src/shell/gestures/back-stack.ts';
 import { hasPageBefore } from '#src/shell/routes/navigation.ts';
 
 /** The browser may never report the step back that removes a guard. */
 const SETTLE_MS = 1_000;
-
-const app = nativePlugin<{ minimizeApp(): Promise<void> }>('App');
 
 export const watchBack = (): Release => (isNativePlatform() ? watchPhoneBack() : watchBrowserBack());
 
@@ -19,7 +18,7 @@ const watchPhoneBack = (): Release =>
   onNativeEvent('App', 'backButton', () => {
     if (runBackHandlers()) return;
     if (hasPageBefore()) history.back();
-    else app.minimizeApp().catch(() => {}); // The app then stays in front.
+    else minimizeApp();
   });
 
 type GuardedState = { readonly sarvikBackGuard?: string } | null;

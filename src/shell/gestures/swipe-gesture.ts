@@ -69,9 +69,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
     if (!tracking || event.pointerId !== tracking.pointerId) return;
     const dx = (event.clientX - tracking.startX) * sign;
     if (!tracking.dragging) {
-      const intent = isPointerClaimed(event.pointerId)
-        ? 'ignore'
-        : planSwipeStart(dx, event.clientY - tracking.startY);
+      const intent = isPointerClaimed(event.pointerId) ? 'ignore' : planSwipeStart(dx, event.clientY - tracking.startY);
       if (intent === 'ignore') reset();
       if (intent !== 'drag') return;
       tracking.dragging = true;

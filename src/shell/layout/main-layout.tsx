@@ -5,9 +5,14 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PAGES } from '#src/shell/boot/pages.ts';
 import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
+
+const LoginArea = lazyPart(async () => (await import('#src/onboarding/account-menu/login-area.tsx')).LoginArea);
+const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
@@ -24,9 +29,11 @@ export function MainLayout() {
       <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
       <div className="relative flex min-w-0 flex-1">
         <div className="contents" inert={settings.open}>
-          <Suspense fallback={<PageLoadingFallback />}>
-            <Outlet />
-          </Suspense>
+          <AccountAreaContext value={drawLoginArea}>
+            <Suspense fallback={<PageLoadingFallback />}>
+              <Outlet />
+            </Suspense>
+          </AccountAreaContext>
         </div>
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
         {profile.pubkey && (

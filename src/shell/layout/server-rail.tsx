@@ -33,7 +33,7 @@ interface RailItem {
   readonly page: PageName;
   readonly target: string;
   readonly icon: ComponentType<{ className?: string }>;
-  isCurrent(path: string): boolean;
+  readonly isCurrent: (path: string) => boolean;
 }
 
 const TOPICS_ROUTE = `/c/${CONFIGURED_COMMUNITY_ID}/topics`;
@@ -105,7 +105,7 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
           aria-label={formatMessage(MESSAGES[name])}
           data-tip={formatMessage(MESSAGES[name])}
           aria-current={isCurrent(pathname) ? 'page' : undefined}
-          className="rail-item"
+          className="rail-item cut"
         >
           <Icon className="size-5" />
           {unread[name] && (
@@ -140,7 +140,7 @@ function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
       data-tip={label}
       aria-expanded={settings.open}
       onClick={onClick}
-      className="rail-item mt-auto"
+      className="rail-item cut mt-auto"
     >
       <SlidersVertical className="size-5" />
     </button>

@@ -24,7 +24,8 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   const { start } = piece;
   const end = isImage ? piece.end : start + written.length;
   const address = hasScheme ? written : `https://${written}`;
-  if (!URL.canParse(address)) return undefined;
+  // "https://bank.example@evil.example" leads to the host behind the "@", which few people know.
+  if (!URL.canParse(address) || /^[a-z]+:\/\/[^/?#]*@/i.test(address)) return undefined;
   const url = state.imeta.has(address) || !state.stripTracking ? address : stripUrlTrackingParams(address);
 
   // Angle brackets around a link ask for no card; they go with the link.
@@ -57,7 +58,7 @@ function linkToken(url: string, alone: boolean, state: Tokenization): MessageTok
   const giver = alone ? parseSovraGiftUrl(url) : undefined;
   if (giver) return { type: 'gift-embed', url, from: giver };
   if (isInviteLink(url)) {
-    (alone ? state.embeddedInvites : state.inlineInvites).add(url);
+    state.invites.set(url, alone || state.invites.get(url) === true);
     return { type: alone ? 'invite-embed' : 'inline-link', url };
   }
   const own = parseSelfLink(url);

@@ -12,15 +12,15 @@ interface CachedTokens {
 export const renderTokenCache = new Map<string, CachedTokens>();
 
 /** Keeps the tokens of a text; the oldest go when there are too many. */
-export function cacheRenderTokens(
+export function cacheRenderTokens<Tokens extends readonly MessageToken[]>(
   key: string,
   content: string,
-  tokens: readonly MessageToken[],
-): readonly MessageToken[] {
+  tokens: Tokens,
+): Tokens {
   if (renderTokenCache.size === 0) registerExitReset('render tokens', () => renderTokenCache.clear());
-  const [oldest] = renderTokenCache.keys();
-  if (oldest !== undefined && renderTokenCache.size >= MAX_ENTRIES && !renderTokenCache.has(key)) {
-    renderTokenCache.delete(oldest);
+  if (renderTokenCache.size >= MAX_ENTRIES && !renderTokenCache.has(key)) {
+    const oldest = renderTokenCache.keys().next();
+    if (!oldest.done) renderTokenCache.delete(oldest.value);
   }
   renderTokenCache.set(key, { content, tokens });
   return tokens;

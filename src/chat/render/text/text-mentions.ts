@@ -1,12 +1,12 @@
 // People written as "@" and their name, recognised when the event tags them.
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { escapePattern } from './escape-pattern.ts';
 import type { ContentEvent, MessageToken } from './types.ts';
 
+/** The names as a tree of lower-case letters. A pattern of all names could be made slow by choosing them. */
 export interface TextMentionIndex {
-  /** From a name in lower case to the first tagged person who has it. */
-  readonly byName: ReadonlyMap<string, string>;
-  readonly regex?: RegExp;
+  /** Who is named by the letters up to here: the first tagged person with that name. */
+  pubkey?: string;
+  readonly next: Map<string, TextMentionIndex>;
 }
 
 /** The fields of a profile that name its person. */
@@ -16,54 +16,79 @@ export interface NamedProfile {
   readonly nip05?: string;
 }
 
-export const EMPTY_MENTION_INDEX: TextMentionIndex = { byName: new Map() };
+/** Each tagged person's profile is fetched, so a message can't name the whole world. */
+const MAX_PEOPLE = 100;
+const MAX_NAME_LENGTH = 64;
+const OPENER = /(?<![A-Za-z0-9_@./])@/g;
+const BEHIND_NAME = /^[\s,;.!?:)\]}"']?$/;
 
-/** The people whose names a text may mention. */
+/** The people whose names a text may mention, in the order of their tags. */
 export function taggedPeople({ content, tags }: Pick<ContentEvent, 'content' | 'tags'>): string[] {
   if (!content.includes('@')) return [];
   const people = tags.filter(([name]) => name === 'p' || name === 'mention').map((tag) => tag[1]?.toLowerCase());
-  return [...new Set(people.filter(isHex64))];
+  return [...new Set(people.filter(isHex64))].slice(0, MAX_PEOPLE);
 }
 
-/** `people` in the order of their tags. */
 export function buildTextMentionIndex(
   people: Iterable<readonly [pubkey: string, profile: NamedProfile | undefined]>,
 ): TextMentionIndex {
-  const byName = new Map<string, string>();
+  const index: TextMentionIndex = { next: new Map() };
   for (const [pubkey, profile] of people) {
-    for (const name of namesOf(profile)) if (!byName.has(name)) byName.set(name, pubkey);
+    for (const name of namesOf(profile)) {
+      let node = index;
+      for (let at = 0; at < name.length; at++) {
+        const letter = name.charAt(at).toLowerCase();
+        const next = node.next.get(letter) ?? { next: new Map() };
+        node.next.set(letter, next);
+        node = next;
+      }
+      node.pubkey ??= pubkey;
+    }
   }
-  if (byName.size === 0) return EMPTY_MENTION_INDEX;
-  const names = [...byName.keys()].sort((a, b) => b.length - a.length).map(escapePattern);
-  const regex = new RegExp(`(?<![A-Za-z0-9_@./])@(${names.join('|')})(?=[\\s,;.!?:)\\]}"']|$)`, 'giu');
-  return { byName, regex };
+  return index;
 }
 
 /** Marks the mentions in a message and in what it quotes. */
 export function applyTextMentions(tokens: readonly MessageToken[], index: TextMentionIndex): readonly MessageToken[] {
-  if (!index.regex) return tokens;
+  if (index.next.size === 0) return tokens;
   return tokens.flatMap((token) => {
     if (token.type === 'text') return splitTextMentions(token.value, index);
     return token.type === 'quote' ? { ...token, tokens: applyTextMentions(token.tokens, index) } : token;
   });
 }
 
-export function splitTextMentions(text: string, { byName, regex }: TextMentionIndex): MessageToken[] {
+export function splitTextMentions(text: string, index: TextMentionIndex): MessageToken[] {
   const tokens: MessageToken[] = [];
   let at = 0;
-  for (const { 0: raw, 1: name = '', index } of regex ? text.matchAll(regex) : []) {
-    const pubkey = byName.get(name.toLowerCase());
-    if (!pubkey) continue;
-    if (index > at) tokens.push({ type: 'text', value: text.slice(at, index) });
-    tokens.push({ type: 'text-mention', pubkey, raw });
-    at = index + raw.length;
+  for (const { index: start } of text.matchAll(OPENER)) {
+    const mention = start < at ? undefined : findName(text, start + 1, index);
+    if (!mention) continue;
+    if (start > at) tokens.push({ type: 'text', value: text.slice(at, start) });
+    tokens.push({ type: 'text-mention', pubkey: mention.pubkey, raw: text.slice(start, mention.end) });
+    at = mention.end;
   }
   if (at < text.length) tokens.push({ type: 'text', value: text.slice(at) });
   return tokens;
 }
 
+/** The longest name that stands there. */
+function findName(
+  text: string,
+  start: number,
+  index: TextMentionIndex,
+): { readonly pubkey: string; readonly end: number } | undefined {
+  let found: { readonly pubkey: string; readonly end: number } | undefined;
+  let end = start;
+  for (let node: TextMentionIndex | undefined = index; node; node = node.next.get(text.charAt(end++).toLowerCase())) {
+    if (node.pubkey && BEHIND_NAME.test(text.charAt(end))) found = { pubkey: node.pubkey, end };
+  }
+  return found;
+}
+
 function namesOf(profile: NamedProfile | undefined): string[] {
   const { display_name: displayName = '', name = '', nip05 = '' } = profile ?? {};
   const address = nip05.startsWith('_@') ? nip05.slice(2) : (nip05.split('@', 1)[0] ?? '');
-  return [displayName, name, address].map((text) => text.trim().toLowerCase()).filter(Boolean);
+  return [displayName, name, address]
+    .map((text) => text.trim())
+    .filter((text) => text && text.length <= MAX_NAME_LENGTH);
 }

@@ -11,7 +11,6 @@ export interface Tokenization {
   readonly mathBudget: MathBudget;
   /** Blocks, links and other pieces that may still be found; below zero nobody asks for more. */
   readonly budget: { pieces: number };
-  /** Invites that have their card, and those that stand in a sentence and get one below the message. */
-  readonly embeddedInvites: Set<string>;
-  readonly inlineInvites: Set<string>;
+  /** Invites by their address, and whether they have their card; those in a sentence get one below the message. */
+  readonly invites: Map<string, boolean>;
 }

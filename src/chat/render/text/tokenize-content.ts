@@ -59,15 +59,12 @@ function tokenize(
     declaredTypes: declaredTypesOf(imeta),
     mathBudget: newMathBudget(),
     budget: { pieces: documentMarkdown ? Infinity : MAX_PIECES },
-    embeddedInvites: new Set(),
-    inlineInvites: new Set(),
+    invites: new Map(),
   };
   const tokens = addEventHints(tokenizeBlocks(parseMarkdownBlocks(text, documentMarkdown), state), event.tags);
   const attachments = missingAttachments(tokens, imeta);
   for (const token of attachments) tokens.push(token);
-  for (const url of state.inlineInvites) {
-    if (!state.embeddedInvites.has(url)) tokens.push({ type: 'invite-embed', url });
-  }
+  for (const [url, hasCard] of state.invites) if (!hasCard) tokens.push({ type: 'invite-embed', url });
   state.budget.pieces -= attachments.length;
   return state.budget.pieces < 0 ? [{ type: 'text', value: text }] : trimEnds(trimAroundBlocks(tokens));
 }
@@ -91,8 +88,8 @@ function declaredTypesOf(imeta: ReadonlyMap<string, ImetaInfo>): ReadonlyMap<str
 
 /** Tags that quote an event (NIP-18) know where it lies and who wrote it when the text doesn't say. */
 function addEventHints(tokens: MessageToken[], tags: readonly (readonly string[])[]): MessageToken[] {
+  if (!tokens.some(({ type }) => type === 'nevent-embed')) return tokens;
   const hints = new Map(tags.filter(([name]) => name === 'q').map((tag) => [tag[1], tag]));
-  if (hints.size === 0) return tokens;
   return tokens.map((token) => {
     const hint = token.type === 'nevent-embed' ? hints.get(token.eventId) : undefined;
     if (!hint || token.type !== 'nevent-embed') return token;
@@ -104,6 +101,7 @@ function addEventHints(tokens: MessageToken[], tags: readonly (readonly string[]
 
 /** The attachments that the text doesn't name stand below it, in the order of their tags. */
 function missingAttachments(tokens: readonly MessageToken[], imeta: ReadonlyMap<string, ImetaInfo>): MessageToken[] {
+  if (imeta.size === 0) return [];
   const shown = new Set(
     tokens.map((token) =>
       token.type === 'image-embed' || token.type === 'media-embed' || token.type === 'file-embed'

@@ -34,12 +34,12 @@ export function tokenizeInline(text: string, state: Tokenization, lineGoesOn = f
     if (end > textStart) tokens.push({ type: 'text', value: text.slice(textStart, end) });
   };
   for (let piece = findPiece(at); piece && state.budget.pieces >= 0; piece = findPiece(at)) {
+    state.budget.pieces--;
     const reading = readPiece(piece, { text, textStart, lineGoesOn }, state);
     at = reading?.end ?? piece.end;
     if (!reading) continue;
     addText(reading.start);
     tokens.push(reading.token);
-    state.budget.pieces--;
     textStart = at;
   }
   addText(text.length);

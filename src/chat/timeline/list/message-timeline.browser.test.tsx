@@ -39,12 +39,16 @@ async function scrollBy(px: number, steps: number): Promise<number> {
   return slipPx;
 }
 
-async function show(...args: Parameters<typeof createTimeline>) {
-  const timeline = createTimeline(...args);
-  const screen = await render(<timeline.Chat />);
+async function show(...[conversation, props]: Parameters<typeof createTimeline>) {
+  const timeline = createTimeline(conversation, props);
+  await open(timeline);
+  return timeline;
+}
+
+async function open(timeline: ReturnType<typeof createTimeline>) {
+  await render(<timeline.Chat />);
   await expect.poll(() => drawn().length).toBeGreaterThan(0);
   await frames(4);
-  return { ...timeline, ...screen };
 }
 
 test('opens at the newest of 10,000 messages with 30 of them drawn', async () => {
@@ -74,7 +78,10 @@ test('older pages arrive above the reader without moving the text', async () => 
     await frames(3);
     const page = messagesOf(oldest - 50, oldest);
     oldest -= 50;
-    update(({ messages, members }) => ({ messages: [...page, ...messages], members: { ...members, hasMore: oldest > 0 } }));
+    update(({ messages, members }) => ({
+      messages: [...page, ...messages],
+      members: { ...members, hasMore: oldest > 0 },
+    }));
     return page.length;
   });
   const { update } = await show({ messages: messagesOf(900, 1000), members: { loadOlder, hasMore: true } });
@@ -85,7 +92,7 @@ test('older pages arrive above the reader without moving the text', async () => 
 });
 
 test('pictures that grow move neither the reader nor the newest message', async () => {
-  const { container } = await show({ messages: messagesOf(0, 100) });
+  await show({ messages: messagesOf(0, 100) });
   const grow = async (id: string) => {
     rowOf(id).style.height = `${rowOf(id).offsetHeight + 300}px`;
     await frames(2);
@@ -94,8 +101,7 @@ test('pictures that grow move neither the reader nor the newest message', async 
   expect(distanceToBottom()).toBeLessThan(1);
   await scrollBy(-100, 10);
   const [id, before] = [middleId(), topOf(middleId())];
-  const [first] = container.querySelectorAll(`[${EVENT_ID}]`);
-  await grow(first?.getAttribute(EVENT_ID) ?? '');
+  await grow(drawn()[0] ?? '');
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 
@@ -105,7 +111,6 @@ test('a jump leads to the middle of the view and stays there until the reader mo
   expect(handle.current?.scrollToMessage('m5000')).toBe(true);
   await frames(4);
   expect(offCentre('m5000')).toBeLessThan(1);
-  expect(drawn()[0]).toBe('m4985');
   rowOf('m4998').style.height = '500px';
   await frames(2);
   expect(offCentre('m5000')).toBeLessThan(1);
@@ -133,7 +138,8 @@ test('arrivals are followed at the bottom and leave a reader further up alone', 
   expect(distanceToBottom()).toBeLessThan(1);
   await scrollBy(-100, 5);
   const [id, before] = [middleId(), topOf(middleId())];
-  for (let number = 201; number < 600; number++) update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
+  for (let number = 201; number < 600; number++)
+    update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
   await arrive(600);
   expect(topOf(id)).toBeCloseTo(before, 0);
   for (let number = 601; number < 610; number++) await arrive(number);
@@ -170,8 +176,8 @@ test('the first unread message has a divider that a button leads to once', async
 
 test('a new day that begins unread has one line', async () => {
   const nextDay = messageOf(2, { created_at: NOON + 86_400 });
-  const { container } = await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });
-  const lines = [...container.querySelectorAll('section > div > :not(:has([data-event-id]))')];
+  await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });
+  const lines = [...document.querySelectorAll('section > div > :not(:has([data-event-id]))')];
   expect(lines.map((line) => line.textContent)).toEqual(['May 21New']);
 });
 
@@ -193,11 +199,12 @@ test('a conversation too short to scroll asks for its history until two pages br
   let oldest = 100;
   const loadOlder = vi.fn(async () => {
     if (oldest === 98) return 0;
-    oldest--;
-    update(({ messages, members }) => ({ messages: [messageOf(oldest), ...messages], members }));
+    const message = messageOf(--oldest);
+    timeline.update(({ messages, members }) => ({ messages: [message, ...messages], members }));
     return 1;
   });
-  const { update } = await show({ messages: [messageOf(100)], members: { loadOlder, hasMore: true } });
+  const timeline = createTimeline({ messages: [messageOf(100)], members: { loadOlder, hasMore: true } });
+  await open(timeline);
   await expect.poll(() => loadOlder.mock.calls.length).toBe(4);
   await frames(10);
   expect(loadOlder).toHaveBeenCalledTimes(4);

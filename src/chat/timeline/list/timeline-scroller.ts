@@ -174,6 +174,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#isMoving = false;
     const [position, drawn] = [this.#position, this.#drawn];
     if (!position || !drawn?.hasRows) return;
+    position.catchUp();
     if (drawn.window.isLost) return this.#startOver(position);
     if (this.#awaited) return this.#showAwaited(this.#awaited);
     if (this.#admitOlderPage(position, drawn)) return;
@@ -249,6 +250,7 @@ export class TimelineScroller implements TimelineHandle {
 
   #onResize(position: ViewPosition, heightChanged: boolean): void {
     if (this.#opensAtBottom || this.#awaited) return;
+    position.catchUp();
     if (position.recentre() || position.restore()) {
       // The place is kept.
     } else if (heightChanged && position.gapPx > 1) {

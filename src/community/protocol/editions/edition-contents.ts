@@ -17,7 +17,7 @@ import type { EntityIds } from './entity-ids-of.ts';
 export const readCommunityMetadata = perEdition(({ content }) => parseCommunityMetadata(content));
 export const readChannel = perEdition(({ content }) => parseChannelMetadata(content));
 export const readCategory = perEdition(({ content }) => parseCategory(content));
-export const readOldRole = perEdition(({ content }) => parseRoleV1(content));
+export const readLegacyRole = perEdition(({ content }) => parseRoleV1(content));
 export const readRole = perEdition(({ content }) => parseRoleV2(content));
 export const readEveryone = perEdition(({ content }) => parseEveryone(content));
 export const readOverwrite = perEdition(({ content }) => parseOverwrite(content));
@@ -49,7 +49,7 @@ export const readWriterLog = perEdition(({ content }) => {
 export function ownEntityOf({ author, edition }: EditionLink, ids: EntityIds): Hex64 | undefined {
   switch (edition.vsk) {
     case EDITION.legacyRole:
-      return readOldRole(edition)?.roleId;
+      return readLegacyRole(edition)?.roleId;
     case EDITION.role: {
       const role = readRole(edition);
       if (role) return role.kind === 'live' ? role.role.roleId : role.roleId;

@@ -64,15 +64,15 @@ const NONE: EditionsByEntity = new Map();
 export const editionsOf = (groups: EditionGroups, kind: string): EditionsByEntity => groups.get(kind) ?? NONE;
 
 /** The editions that `keep` lets in and those on which they build; the same lists where nothing goes. */
-export const filterEditions = (groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups =>
-  new Map(
-    [...groups].map(([kind, entities]) => [
-      kind,
-      new Map(
-        [...entities].flatMap(([entity, links]) => {
-          const kept = admitWithAncestors(links, keep);
-          return kept.length > 0 ? [[entity, kept] as const] : [];
-        }),
-      ),
-    ]),
-  );
+export function filterEditions(groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups {
+  const filtered = new Map<string, EditionsByEntity>();
+  for (const [kind, entities] of groups) {
+    const kept = new Map<Hex64, readonly EditionLink[]>();
+    for (const [entity, all] of entities) {
+      const links = admitWithAncestors(all, keep);
+      if (links.length > 0) kept.set(entity, links);
+    }
+    filtered.set(kind, kept);
+  }
+  return filtered;
+}

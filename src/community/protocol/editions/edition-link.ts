@@ -65,8 +65,9 @@ export function admitWithAncestors(
   editions: readonly EditionLink[],
   admit: (link: EditionLink) => boolean,
 ): readonly EditionLink[] {
-  const kept = new Set(editions.filter(admit));
-  if (kept.size === editions.length) return editions;
+  const admitted = editions.filter(admit);
+  if (admitted.length === editions.length) return editions;
+  const kept = new Set(admitted);
   const byHash = groupByHash(editions);
   // The set grows while it is walked, so ancestors of ancestors are found too.
   for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);

@@ -2,7 +2,6 @@ import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import type { CommunityFixture } from '../editions/community.fixture.ts';
-import { RANKED_EDITION_KINDS } from '../editions/edition-floor.ts';
 import { clearControlEditionMemos } from '../editions/opened-editions.ts';
 import { controlSnapshotHints } from '../editions/snapshot-hints.ts';
 import type { ControlEdition, ControlSnapshotHints, ControlState, EditionFloor } from '../types.ts';
@@ -12,10 +11,14 @@ import { randomHistory } from './random-history.fixture.ts';
 beforeEach(clearControlEditionMemos);
 
 /** All that a member sees of a community. */
-const seen = ({ heads: _, headEditions: __, incomplete: ___, ...state }: ControlState): string => encodeFolded(state);
+const seen = (state: ControlState): string =>
+  encodeFolded({ ...state, heads: undefined, headEditions: undefined, incomplete: undefined });
 
 /** Folds after each batch, as a device does that goes on reading, with what it remembers of the folds before. */
-function foldAsTheyArrive({ communityId, owner }: CommunityFixture, batches: readonly ControlEdition[][]): ControlState {
+function foldAsTheyArrive(
+  { communityId, owner }: CommunityFixture,
+  batches: readonly ControlEdition[][],
+): ControlState {
   const floors = new Map<string, EditionFloor>();
   let hints: ControlSnapshotHints | undefined;
   let state = foldControlState([], communityId, owner);
@@ -52,7 +55,6 @@ test.each([
       const atOnce = foldControlState(community.editions, community.communityId, community.owner);
       expect(seen(arrived)).toBe(seen(atOnce));
     }),
-    { numRuns: +(process.env.RUNS ?? 150) },
+    { numRuns: 150 },
   );
 });
-void RANKED_EDITION_KINDS;

@@ -30,6 +30,10 @@ export function editionCandidates(
   editions: readonly EditionLink[],
   { floor, isCarriedOver, onGap, options, owner }: CandidateQuery,
 ): readonly EditionLink[] {
+  const [only] = editions;
+  if (only && editions.length === 1 && !floor) {
+    return options?.mode === 'filter' && !options.admit(only) ? [] : editions;
+  }
   let working = options?.mode === 'filter' ? admitWithAncestors(editions, options.admit) : editions;
   const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
   const minVersion = floor?.version ?? 0;

@@ -1,12 +1,11 @@
 // What a community amounts to: its name, channels, roles, bans and all else that its members have written as editions.
 // Every device that holds the same editions gets the same state.
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
-import { type EditionGroups, editionsOf, filterEditions, groupEditions } from '../editions/edition-groups.ts';
+import { type EditionGroups, filterEditions, groupEditions } from '../editions/edition-groups.ts';
 import { linkOf } from '../editions/edition-link.ts';
 import { type EntityIds, entityIdsOf } from '../editions/entity-ids-of.ts';
-import { EDITION } from '../kinds.ts';
 import { isTenureServed } from '../roster/tenure.ts';
 import type { ControlEdition, ControlState, EditionFloor, Hex64 } from '../types.ts';
 import { foldControlEntities, noteMissing } from './fold-control-entities.ts';
@@ -74,7 +73,7 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
   const { bannedAt, incomplete, tenure } = first.state;
   const banned = new Set(first.state.banned);
   banned.delete(source.owner);
-  if (!hadPart(source, banned)) return { state: { ...first.state, banned }, validUntilMs: first.validUntilMs };
+  if (!haveWritten(source.groups, banned)) return takeRoles(first, banned);
 
   const working = filterEditions(
     source.groups,
@@ -91,12 +90,21 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
   };
 }
 
-/** Whether any of these members has written editions or been given roles. */
-function hadPart({ groups, ids }: FoldSource, members: ReadonlySet<Pubkey>): boolean {
-  const grants = editionsOf(groups, EDITION.grant);
-  if ([...members].some((member) => grants.has(ids.grant(member)))) return true;
-  const links = [...groups.values()].flatMap((entities) => [...entities.values()]);
-  return links.some((versions) => versions.some(({ author }) => members.has(author)));
+const haveWritten = (groups: EditionGroups, members: ReadonlySet<Pubkey>): boolean =>
+  members.size > 0 &&
+  [...groups.values()].some((entities) =>
+    [...entities.values()].some((links) => links.some(({ author }) => members.has(author))),
+  );
+
+/** Most banned members have never written anything here, and then they only lose their roles. */
+function takeRoles({ heads, headEditions, source, state, validUntilMs }: FoldPass, banned: ReadonlySet<Pubkey>) {
+  const { rankedRoster, roster } = state;
+  const grants = roster.grants.filter(({ member }) => !banned.has(member));
+  for (const member of rankedRoster ? banned : []) {
+    heads.delete(source.ids.grant(member));
+    headEditions.delete(source.ids.grant(member));
+  }
+  return { state: { ...state, banned, roster: { ...roster, grants } }, validUntilMs };
 }
 
 function replaceEntry<Value>(map: Map<Hex64, Value>, key: Hex64, value: Value | undefined): void {

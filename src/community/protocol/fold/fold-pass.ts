@@ -1,7 +1,7 @@
 // One run over everything that a community's members have written. Its steps fill the state one kind after another, and
 // each asks what those before it have settled: who holds which role, and who is banned.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { isKnown } from '../authority.ts';
+import { isKnownVersion } from '../authority.ts';
 import { floorFor, type FoldedHeads, RankedFloorMap } from '../editions/edition-floor.ts';
 import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
@@ -87,7 +87,7 @@ export class FoldPass implements FoldedHeads {
     const { ids, owner } = this.source;
     if (author === owner || isTenureServed(this.state.tenure, author, hash)) return true;
     const grant = ids.grant(author);
-    return cited === grant && !!edition.authority && isKnown(edition.authority, this.heads.get(grant));
+    return cited === grant && !!edition.authority && isKnownVersion(edition.authority, this.heads.get(grant));
   }
 
   /** A test for editions of members with these permissions. */

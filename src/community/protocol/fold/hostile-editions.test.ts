@@ -1,4 +1,3 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
 import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
@@ -27,7 +26,9 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
           content: content.content,
           version: number,
           prevHash: previous?.selfHash,
-          authority: cited ? { entityId: cited.entityId, version: cited.version, editionHash: cited.selfHash } : undefined,
+          authority: cited
+            ? { entityId: cited.entityId, version: cited.version, editionHash: cited.selfHash }
+            : undefined,
           binding: isRanked ? ids.binding : undefined,
           actorPubkey: MALLORY,
           createdAtSecs: 1_700_000_000,
@@ -39,7 +40,9 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
   );
 }
 
-const seen = ({ headEditions: _, incomplete: __, ...state }: ControlState): string => encodeFolded(state);
+/** All but what tells a device that editions are missing. */
+const seen = (state: ControlState): string =>
+  encodeFolded({ ...state, headEditions: undefined, incomplete: undefined });
 
 test.each([
   ['ranked', true],
@@ -53,13 +56,8 @@ test.each([
       const { communityId, editions, owner } = community;
       const before = foldControlState(editions, communityId, owner);
       const after = foldControlState([...hostile, ...editions], communityId, owner);
-      if (seen(after) !== seen(before)) {
-        const short = (e: ControlEdition) => `${e.author[0]} k${e.vsk} ${bytesToHex(e.entityId).slice(0, 4)} v${e.version} id${bytesToHex(e.rumorId).slice(0, 4)} h${bytesToHex(e.selfHash).slice(0, 4)} prev${e.prevHash ? bytesToHex(e.prevHash).slice(0, 4) : ''} ${e.content.slice(0, 300).replace(/(.)\1{63}/g, '$1')} cites ${e.authority ? bytesToHex(e.authority.entityId).slice(0, 4) + e.authority.version : ''}`;
-        const heads = (st: ControlState) => [...st.headEditions.values()].map(short).join('\n');
-        throw new Error(`\nEDITIONS\n${editions.map(short).join('\n')}\nHOSTILE\n${hostile.map(short).join('\n')}\nBEFORE\n${heads(before)}\nAFTER\n${heads(after)}\nEND`);
-      }
+      expect(seen(after)).toBe(seen(before));
     }),
-    { numRuns: +(process.env.RUNS ?? 150) },
+    { numRuns: 150 },
   );
 });
-void bytesToHex;

@@ -1,8 +1,8 @@
 // The roster of a community without ranked roles. A role counts only when a member above it wrote it, and that member's
 // rights come from a grant that somebody entitled must have written; so roles and grants settle one after another.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { isKnown } from '../authority.ts';
-import { readGrant, readOldRole } from '../editions/edition-contents.ts';
+import { isKnownVersion } from '../authority.ts';
+import { readGrant, readLegacyRole } from '../editions/edition-contents.ts';
 import { type FoldedHeads, storeHead } from '../editions/edition-floor.ts';
 import { byVersion, compareTexts, type EditionLink, oldestFirst } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
@@ -33,7 +33,7 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
   const isCited = ({ author, cited, edition }: EditionLink): boolean => {
     if (author === owner || !edition.authority) return true;
     const grant = ids.grant(author);
-    return cited === grant && isKnown(edition.authority, folded.heads.get(grant));
+    return cited === grant && isKnownVersion(edition.authority, folded.heads.get(grant));
   };
   const waitsForAuthor = (links: readonly EditionLink[], entity?: Hex64): boolean =>
     waitsFor.grants &&
@@ -46,13 +46,13 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
   function settleRole(entity: Hex64, links: readonly EditionLink[]): boolean {
     if (waitsForAuthor(links)) return false;
     const head = pickHead(links, rankOf, (link, bound) => {
-      const role = readOldRole(link.edition);
+      const role = readLegacyRole(link.edition);
       if (!role || !isCited(link)) return undefined;
       const held = roster.permissionsAbove(link.author, Math.min(role.position, bound));
       const mayWrite = link.author === owner || holdsAll(held, PERMISSIONS.MANAGE_ROLES | role.permissions);
       return mayWrite ? role.position : undefined;
     });
-    const role = head && readOldRole(head.edition);
+    const role = head && readLegacyRole(head.edition);
     if (!role) return false;
     storeHead(folded, head);
     roster.roles.set(entity, role);
@@ -105,6 +105,8 @@ function pickHead(
   rankOf: (author: Pubkey) => number,
   accept: (link: EditionLink, bound: number) => number | undefined,
 ): EditionLink | undefined {
+  const [only] = links;
+  if (links.length === 1 && only) return accept(only, Number.POSITIVE_INFINITY) === undefined ? undefined : only;
   const accepted = new Set<EditionLink>();
   let bound = Number.POSITIVE_INFINITY;
   for (const group of byVersion(links.toSorted(oldestFirst))) {

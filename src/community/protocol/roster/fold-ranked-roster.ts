@@ -9,7 +9,7 @@ import { type EntityIds, entityIdsOf } from '../editions/entity-ids-of.ts';
 import { perObject } from '../editions/per-object.ts';
 import { EDITION } from '../kinds.ts';
 import type { ControlEdition, ControlSnapshotHints, EditionFloor, Hex64, Roster } from '../types.ts';
-import { buildRankedCandidates, type GrantCandidate, type RankedCandidates } from './ranked-candidates.ts';
+import { buildRankedCandidates, type RankedCandidates } from './ranked-candidates.ts';
 import { RankedPass, type RankedRoster } from './ranked-pass.ts';
 import { emptyRoster, MAX_ROLES } from './role-index.ts';
 
@@ -87,7 +87,9 @@ function settleRoster(source: RosterSource, excluded: ReadonlySet<Pubkey>): Rank
   const { ids, owner } = source;
   const table = candidatesOf(source);
   // Most members have roles and never hand out any. Their grants can wait until it is settled who may do that.
-  const core = { ...table, grants: table.grants.filter(({ candidates }) => table.authors.has(memberOf(candidates))) };
+  const isOfAuthor = ({ candidates: [first] }: RankedCandidates['grants'][number]) =>
+    first !== undefined && table.authors.has(first.grant.member);
+  const core = { ...table, grants: table.grants.filter(isOfAuthor) };
   const maxPasses = 2 * (core.roles.length + core.grants.length + core.tenures.length) + 8;
   const fold = (candidates: RankedCandidates, previous: RankedRoster) =>
     new RankedPass(candidates, ids, owner, excluded, previous).run();
@@ -107,8 +109,6 @@ const NOTHING: RankedRoster = {
   gapped: new Set(),
   isComplete: true,
 };
-
-const memberOf = ([first]: readonly GrantCandidate[]): Pubkey => first?.grant.member ?? ('' as Pubkey);
 
 /** Roles and tenure follow from the heads; grants depend on the roles of the pass before as well. */
 function isSameRoster(a: RankedRoster, b: RankedRoster): boolean {

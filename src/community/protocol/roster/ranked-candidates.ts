@@ -5,7 +5,7 @@ import {
   ownEntityOf,
   readEveryone,
   readGrant,
-  readOldRole,
+  readLegacyRole,
   readRole,
   readTenure,
 } from '../editions/edition-contents.ts';
@@ -75,7 +75,7 @@ export function buildRankedCandidates(
     return entities;
   };
   const entities = {
-    roles: entitiesOf(withOldRoles(roles, editionsOf(groups, EDITION.legacyRole)), (links) =>
+    roles: entitiesOf(withLegacyRoles(roles, editionsOf(groups, EDITION.legacyRole)), (links) =>
       links.flatMap((link) => readRoleCandidate(link, ids, placeOf) ?? []),
     ),
     grants: entitiesOf(editionsOf(groups, EDITION.grant), (links) => grantCandidatesOf(links, ids)),
@@ -94,11 +94,11 @@ function authorsOf({ grants, roles, tenures }: Pick<RankedCandidates, 'roles' | 
 }
 
 /** A role that had a position before it had a rank has editions of both kinds. */
-function withOldRoles(roles: EditionsByEntity, oldRoles: EditionsByEntity): EditionsByEntity {
-  const entities = [...new Set([...roles.keys(), ...oldRoles.keys()])].sort(compareTexts);
+function withLegacyRoles(roles: EditionsByEntity, legacyRoles: EditionsByEntity): EditionsByEntity {
+  const entities = [...new Set([...roles.keys(), ...legacyRoles.keys()])].sort(compareTexts);
   return new Map(
     entities.map((entity) => {
-      const links = [...(roles.get(entity) ?? []), ...(oldRoles.get(entity) ?? [])];
+      const links = [...(roles.get(entity) ?? []), ...(legacyRoles.get(entity) ?? [])];
       return [entity, links.sort(newestFirst)];
     }),
   );
@@ -141,7 +141,7 @@ function readRoleCandidate(
   }
   if (ownEntityOf(link, ids) !== entity) return undefined;
   if (edition.vsk === EDITION.legacyRole) {
-    const role = readOldRole(edition);
+    const role = readLegacyRole(edition);
     return role && { ...link, kind: 'history', role };
   }
   const content = readRole(edition);

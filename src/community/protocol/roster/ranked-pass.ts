@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { isKnown } from '../authority.ts';
+import { isKnownVersion } from '../authority.ts';
 import {
   type Admission,
   chooseRankedHead,
@@ -12,9 +12,9 @@ import type { EditionLink } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import { perObject } from '../editions/per-object.ts';
 import type { EditionFloor, Grant, Hex64, Role, Roster, SealedTenure, TenureEntry } from '../types.ts';
+import { boundedMemo } from '../writers/bounded-memo.ts';
 import { holdsAll, PERMISSIONS } from './permissions.ts';
 import type { GrantCandidate, RankedCandidates, RoleCandidate, TenureCandidate } from './ranked-candidates.ts';
-import { boundedMemo } from '../writers/bounded-memo.ts';
 import { RoleIndex } from './role-index.ts';
 import { isTenureServed, tenureBitsFor } from './tenure.ts';
 
@@ -94,7 +94,7 @@ export class RankedPass {
   run(): RankedRoster {
     const { gapped, heads, table } = this;
     const tenure = this.foldTenures();
-    const roster = { ...this.foldRoles(), grants: this.foldGrants() };
+    const roster = { ...this.flegacyRoles(), grants: this.foldGrants() };
     return { roster, heads, tenure, gapped, isComplete: table.isComplete };
   }
 
@@ -116,7 +116,7 @@ export class RankedPass {
     return tenure;
   }
 
-  private foldRoles(): Omit<Roster, 'grants'> {
+  private flegacyRoles(): Omit<Roster, 'grants'> {
     const roles: Role[] = [];
     let everyone: Pick<Roster, 'everyone' | 'legacyChannels'> = {};
     const rules: Rules<RoleCandidate> = {
@@ -236,7 +236,7 @@ export class RankedPass {
     if (author === this.owner) return true;
     const grant = this.ids.grant(author);
     const head = this.previous.heads.get(grant)?.link.edition;
-    return cited === grant && !!edition.authority && isKnown(edition.authority, head && floorOf(head));
+    return cited === grant && !!edition.authority && isKnownVersion(edition.authority, head && floorOf(head));
   }
 
   /** Whether the author's roles above the position hold all bits, with what tenure adds to them. */

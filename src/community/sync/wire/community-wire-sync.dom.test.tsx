@@ -10,12 +10,12 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
-import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
-import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -29,7 +29,6 @@ import { joinMaterialFromCommunity } from '../list/join-material.ts';
 import { useCommunityListActions } from '../list/use-community-list.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { CommunityWireSync } from './community-wire-sync.tsx';
-import type { CommunityPlanes } from './types.ts';
 import { writeInChannel } from './write-in-channel.fixture.ts';
 
 const me = newMember();
@@ -54,18 +53,13 @@ test('messages of a community that was just joined arrive, and those of a channe
   const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };
   let state = controlStateWith({ ownerHex: other.pubkey });
-  const planes: CommunityPlanes = {
-    read: async () => {},
-    fold: async () => state,
-    loadState: async () => state,
-    isDissolved: async () => false,
-  };
   const heard: string[] = [];
-  const hearNewChannel = () => {
+  const hearNewChannel = async () => {
     const channelIdHex = bytesToHex(randomKey32()) as ChannelId;
     const metadata = { name: 'general', private: false };
     const folded = { channelIdHex, name: 'general', isPrivate: false, deleted: false, metadata };
     state = { ...state, channels: new Map([...state.channels, [channelIdHex, folded]]) } satisfies ControlState;
+    await writeFolded(foldStateKey(community.idHex), state);
     subscribeChannelRumors(channelIdHex, (rows) => heard.push(...rows.map(({ content }) => content)));
     return buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex)!;
   };
@@ -76,7 +70,7 @@ test('messages of a community that was just joined arrive, and those of a channe
     return (
       <CurrentUserContext value={useCurrentUser()}>
         <WireSync />
-        <CommunityWireSync planes={planes} />
+        <CommunityWireSync />
       </CurrentUserContext>
     );
   }
@@ -100,13 +94,12 @@ test('messages of a community that was just joined arrive, and those of a channe
   markBootSettled();
   await vi.waitFor(() => expect(actions).toBeDefined());
 
-  const first = hearNewChannel();
+  const first = await hearNewChannel();
   await actions?.mutateAsync({ type: 'add', entry });
   relay.add(await writeInChannel(first, 'welcome', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome']), 3_000);
 
-  const second = hearNewChannel();
-  announceWireScopes([communityControlScope(community.idHex)]);
+  const second = await hearNewChannel();
   relay.add(await writeInChannel(second, 'new here', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']), 3_000);
   root.unmount();

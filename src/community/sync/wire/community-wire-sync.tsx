@@ -3,22 +3,21 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
-import type { CommunityPlanes, RoomMarks } from './types.ts';
+import type { RoomMarks } from './types.ts';
 import { useWireChannels } from './use-wire-channels.ts';
-import { planWirePlanes } from './wire-planes.ts';
+import { gatherWirePlanes } from './gather-wire-planes.ts';
 
 interface CommunityWireSyncProps {
-  readonly planes: CommunityPlanes;
   /** Without them every community that isn't paused is followed. */
   readonly marks?: RoomMarks;
 }
 
 /** Puts the account's communities on the live subscription for as long as it is mounted. */
-export function CommunityWireSync({ marks, planes }: CommunityWireSyncProps): null {
+export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   const self = useCurrentUser().user?.pubkey;
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
-  const channels = useWireChannels(communities, self, planes, marks);
+  const channels = useWireChannels(communities, self, marks);
   useEffect(() => (self ? startCommunityWire(self) : undefined), [self]);
-  useEffect(() => followStreams({ channels, planes: planWirePlanes(communities) }), [channels, communities]);
+  useEffect(() => followStreams({ channels, planes: gatherWirePlanes(communities) }), [channels, communities]);
   return null;
 }

@@ -12,12 +12,15 @@ const held = new Set<string>();
 export async function holdNewWraps(
   wraps: readonly NostrEvent[],
 ): Promise<{ readonly wraps: readonly NostrEvent[]; readonly release: Release }> {
-  const fresh = (await filterUnseenPlaneWraps(wraps)).filter(({ id }) => !held.has(id));
-  for (const { id } of fresh) held.add(id);
+  const fresh = (await filterUnseenPlaneWraps(wraps)).filter((wrap) => !held.has(copyOf(wrap)));
+  for (const wrap of fresh) held.add(copyOf(wrap));
   return {
     wraps: fresh,
     release: () => {
-      for (const { id } of fresh) held.delete(id);
+      for (const wrap of fresh) held.delete(copyOf(wrap));
     },
   };
 }
+
+/** The id doesn't cover the signature: a copy with a false one must not stand in for the true one. */
+const copyOf = ({ id, sig }: NostrEvent): string => id + sig;

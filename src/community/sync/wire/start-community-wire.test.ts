@@ -160,26 +160,26 @@ describe('what may notify', () => {
   ])('%s', async (_, args, expected) => expect(await candidatesOf(...args)).toMatchObject(expected));
 });
 
-test('guestbook entries that come are stored and announced, and broken ones cost nobody else', async () => {
+test('guestbook entries are stored and announced, whatever false copies and broken ones come first', async () => {
   const scopes: string[] = [];
   releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
-  const { group } = general.stream();
   const { communityIdHex } = general;
-  const plane = {
-    relays: [relays[0].url],
-    communityIdHex,
-    refounded: false,
-    plane: 'guestbook',
-    groups: [group],
-  } as const;
-  followStreams({ channels: [], planes: [plane] });
+  const { group } = general.stream();
+  // At a restricted address only the true signature counts, and the id says nothing about it.
+  const groups = [{ ...group, restricted: true as const }];
+  const urls = relays.map(({ url }) => url);
+  followStreams({
+    channels: [],
+    planes: [{ plane: 'guestbook', communityIdHex, relays: urls, groups, refounded: false }],
+  });
   const signer: Signer = {
     getPublicKey: async () => me.pubkey,
     signEvent: async (template: EventTemplate) => finalizeEvent(template, me.sk),
   };
   const join = await wrapGuestbookRumor(buildJoinRumor(me.pubkey, NOW * 1000), group, signer);
   const broken = finalizeEvent({ kind: 1059, content: 'x', tags: [], created_at: NOW }, group.sk);
-  relays[0].add(broken, join);
+  relays[0].add(broken, { ...join, sig: 'ab'.repeat(64) });
+  relays[1].add(join);
   await expect.poll(() => scopes).toContain(`t2gb:${communityIdHex}`);
   expect(await loadPlaneRumors(communityIdHex, 'guestbook')).toMatchObject([{ author: me.pubkey }]);
 });

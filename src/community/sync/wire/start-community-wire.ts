@@ -41,7 +41,8 @@ export function startCommunityWire(self: Pubkey): Release {
   const take = (wraps: readonly NostrEvent[], source: WireSource) => takeWraps(wraps, index, self, source);
   const openParkedSoon = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => void openParked(addressesOf(index), take).catch(() => {}), PARKED_WAIT_MS); // or next time
+    // What can't be opened or stored now stays parked for the next time.
+    timer = setTimeout(() => void openParked(addressesOf(index), take).catch(() => {}), PARKED_WAIT_MS);
   };
   const releases = [
     registerWireHandler('streams', {

@@ -1,6 +1,6 @@
 import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { MentionableRole } from '#src/community/protocol/rules/role-mentions.ts';
-import type { Community, CommunityChannel, ControlState, StreamKey } from '#src/community/protocol/types.ts';
+import type { CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 
 /** Who must not be heard in a channel. A list that is absent limits nobody. */
 export interface ChannelSilence {
@@ -49,15 +49,4 @@ export interface RoomMarks {
   readonly isMuted: (communityId: CommunityId, channelId: ChannelId) => boolean;
   /** Whether only titled posts of the channel count, not the answers to them. */
   readonly isForum: (channel: CommunityChannel) => boolean;
-}
-
-/** Reads the control entries and guestbooks of communities from their relays, and knows what they amount to. */
-export interface CommunityPlanes {
-  /** Asks every relay of the community for both. What fails counts as empty. */
-  readonly read: (community: Community) => Promise<void>;
-  /** Folds what is stored, and keeps the result unless a relay has left something out. */
-  readonly fold: (community: Community) => Promise<ControlState>;
-  /** The last result, at once. */
-  readonly loadState: (communityId: CommunityId) => Promise<ControlState | undefined>;
-  readonly isDissolved: (communityId: CommunityId) => Promise<boolean>;
 }

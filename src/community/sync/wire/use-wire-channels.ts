@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { COMMUNITY_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { WIRE_CHANNELS_QUERY_KEY, wireChannelsQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -10,8 +10,9 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
-import { planWireChannels } from './plan-wire-channels.ts';
-import type { CommunityPlanes, RoomMarks, WireChannelInput } from './types.ts';
+import { refreshCommunityState } from './community-state.ts';
+import { gatherWireChannels } from './gather-wire-channels.ts';
+import type { RoomMarks, WireChannelInput } from './types.ts';
 import { pullCommunityBackOnWire } from './warmup-community-history.ts';
 
 const STALE_MS = 30_000;
@@ -22,7 +23,6 @@ const NONE: readonly WireChannelInput[] = [];
 export function useWireChannels(
   communities: readonly Community[],
   self: Pubkey | undefined,
-  planes: CommunityPlanes,
   marks?: RoomMarks,
 ): readonly WireChannelInput[] {
   const { nostr } = useNostr();
@@ -33,11 +33,10 @@ export function useWireChannels(
     queryKey: wireChannelsQueryKey(communities.map(keysSignature).toSorted().join(), focusCount),
     queryFn: () =>
       self
-        ? planWireChannels(communities, {
+        ? gatherWireChannels(communities, {
             self,
-            planes,
             marks,
-            onBack: (community) => void pullCommunityBackOnWire(nostr, community, planes),
+            onBack: (community) => void pullCommunityBackOnWire(nostr, community),
           })
         : NONE,
     enabled: self !== undefined && communities.length > 0,
@@ -48,14 +47,18 @@ export function useWireChannels(
   });
 
   useEffect(() => {
-    const scopes = communities.map(({ idHex }) => communityControlScope(idHex));
-    const refresh = () => void queryClient.invalidateQueries({ queryKey: WIRE_CHANNELS_QUERY_KEY });
     const releases = [
       subscribeFolded((name) => {
-        if (name.startsWith(COMMUNITY_STATE_PREFIX)) refresh();
+        if (name.startsWith(FOLD_STATE_PREFIX)) {
+          void queryClient.invalidateQueries({ queryKey: WIRE_CHANNELS_QUERY_KEY });
+        }
       }),
       subscribeWireScopes((changed) => {
-        if (scopes.some((scope) => changed.has(scope))) refresh();
+        for (const community of communities) {
+          // Without a new state nothing changes here either.
+          if (changed.has(communityControlScope(community.idHex)))
+            void refreshCommunityState(community).catch(() => {});
+        }
       }),
     ];
     return () => {

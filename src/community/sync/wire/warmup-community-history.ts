@@ -14,13 +14,14 @@ import { heldControlStreamKeys } from '#src/community/protocol/editions/control-
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { beginSyncActivity } from '../store/sync-activity.ts';
-import type { CommunityPlanes } from './types.ts';
-import { planWirePlanes } from './wire-planes.ts';
+import { refreshCommunityState } from './community-state.ts';
+import { gatherWirePlanes } from './gather-wire-planes.ts';
 
 const TEXTS = messageDescriptorMap({
   messageHistory: { id: 'loginWarmup.messageHistory', defaultMessage: 'message history' },
@@ -33,7 +34,6 @@ const QUERY_TIMEOUT_MS = 8_000;
 const RETRY_MS = 250;
 
 export interface WarmupOptions {
-  readonly planes: CommunityPlanes;
   readonly signal?: AbortSignal;
   readonly onProgress?: (done: number, total: number) => void;
   /** False keeps the marks of former control addresses. */
@@ -55,14 +55,16 @@ interface Slice {
 export async function warmupCommunityHistory(
   nostr: Pick<RelayPool, 'relay'>,
   communities: readonly Community[],
-  options: WarmupOptions,
+  options: WarmupOptions = {},
 ): Promise<WarmupResult> {
   const reachable = communities.filter(({ relays }) => relays.length > 0);
   if (reachable.length === 0) return { communities: 0, channels: 0, messages: 0 };
   const activity = beginSyncActivity(translate(TEXTS.messageHistory));
   try {
-    planWirePlanes(reachable); // their keys have to log in before anything is asked
-    await Promise.allSettled(reachable.map(options.planes.read));
+    gatherWirePlanes(reachable); // their keys have to log in before anything is asked
+    await Promise.allSettled(
+      reachable.flatMap((community) => [readControlPlane(nostr, community), readGuestbookPlane(nostr, community)]),
+    );
     const slices = await planSlices(reachable, options);
     const total = slices.reduce((sum, { channels }) => sum + channels.length, 0);
     let done = 0;
@@ -88,7 +90,7 @@ export async function warmupCommunityHistory(
 /** A few channels at a time, and not all of somebody's hundreds. */
 async function planSlices(
   communities: readonly Community[],
-  { planes, pruneSnapshots = true }: WarmupOptions,
+  { pruneSnapshots = true }: WarmupOptions,
 ): Promise<Slice[]> {
   const slices: Slice[] = [];
   let left = MAX_CHANNELS;
@@ -99,7 +101,7 @@ async function planSlices(
         const addresses = heldControlStreamKeys(community).map(({ pk }) => pk);
         await pruneControlSnapshotMarks(idHex, addresses);
       }
-      const state = await planes.fold(community);
+      const state = await refreshCommunityState(community);
       announceWireScopes([communityControlScope(idHex)]);
       const readable = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
       const channels = readable.slice(0, left);
@@ -162,17 +164,13 @@ async function askRelay(
 const pulling = new Set<string>();
 
 /** Once at a time for each community. */
-export async function pullCommunityBackOnWire(
-  nostr: Pick<RelayPool, 'relay'>,
-  community: Community,
-  planes: CommunityPlanes,
-): Promise<void> {
+export async function pullCommunityBackOnWire(nostr: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
   const { idHex } = community;
   if (pulling.has(idHex)) return;
   pulling.add(idHex);
   syncLog('wire', `community ${idHex.slice(0, 8)} back on the wire — pulling newest pages`);
   try {
-    await warmupCommunityHistory(nostr, [community], { planes, pruneSnapshots: false });
+    await warmupCommunityHistory(nostr, [community], { pruneSnapshots: false });
   } finally {
     pulling.delete(idHex);
   }

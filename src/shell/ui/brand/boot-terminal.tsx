@@ -21,7 +21,7 @@ export interface BootTerminalProps {
 /** The steps of a full-screen moment. Needs `BrandAnimationStyles`. */
 export function BootTerminal({ lines }: BootTerminalProps) {
   return (
-    <div aria-live="polite" className="w-full font-mono text-sm leading-relaxed">
+    <div aria-live="polite" className="w-full font-mono text-sm leading-6.5">
       {lines.map((line) => (
         <div key={line.id} className="ostrel-line-in flex gap-3">
           <Prompt dimmed={isSettled(line)} />

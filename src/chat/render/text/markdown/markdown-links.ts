@@ -1,4 +1,3 @@
-import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { isIcannDomain } from './icann-domain.ts';
 import { isEscaped } from './is-escaped.ts';
 
@@ -10,9 +9,9 @@ export type LinkPiece =
 
 // From the end of the shown text on; an address keeps the round brackets that it closes itself.
 const TARGET = /\]\((?:<(https?:\/\/[^\s<>]+)>|(https?:\/\/(?:[^\s()]|\([^\s()]*\))+))\)/g;
-const LABELS = /[\p{L}\p{N}-]+(?:[.．。｡․][\p{L}\p{N}-]+)*/gu;
+const LABELS = /[\p{L}\p{M}\p{N}-]+(?:[.．。｡․][\p{L}\p{M}\p{N}-]+)*/gu;
 /** As much of the labels as could be a host: the last one has to begin like a suffix. */
-const HOST_LIKE = /^.*[.．。｡․]\p{L}{2,}/u;
+const HOST_LIKE = /^.*[.．。｡․][\p{L}\p{M}]{2,}/u;
 
 /** Splits a text at its links. An image is given as its bare address. */
 export function parseMarkdownLinks(text: string): LinkPiece[] {
@@ -58,8 +57,9 @@ export function isSpoofLink(shown: string, url: string): boolean {
 }
 
 /** The host that a link leads to; "www." makes no difference to people. */
-export const targetHost = (url: string): string | undefined =>
-  parseUrl(url)?.hostname.replace(/^www\./, '') || undefined;
+export function targetHost(url: string): string | undefined {
+  return (URL.canParse(url) && new URL(url).hostname.replace(/^www\./, '')) || undefined;
+}
 
 /** Where the link begins whose shown text ends at `close`: on its line, behind the last bracket that closed. */
 function findOpener(text: string, from: number, close: number): number {

@@ -9,7 +9,9 @@ const MAY_HAVE_STRUCTURE = /(?:^|\n)[^\S\n]*[-$=*_#+\d]|\|/;
 
 /** Headings, lists, tables, rules and formulas, and the paragraphs between them. */
 export function parseParagraphBlocks(text: string, documentMode: boolean, budget: CellBudget): MarkdownBlock[] {
-  const blocks = MAY_HAVE_STRUCTURE.test(text) ? parseLines(text.split('\n'), documentMode, budget) : paragraph(text);
+  const mayHaveStructure = MAY_HAVE_STRUCTURE.test(text);
+  if (!mayHaveStructure && !documentMode) return [{ type: 'text', text }];
+  const blocks = mayHaveStructure ? parseLines(text.split('\n'), documentMode, budget) : paragraph(text);
   // A message without structure keeps every line feed that its sender typed.
   return !documentMode && blocks.every(({ type }) => type === 'text') ? [{ type: 'text', text }] : blocks;
 }

@@ -1,5 +1,3 @@
-import { escapePattern } from '#src/chat/render/text/escape-pattern.ts';
-
 /** A term of a glossary with the other forms in which it occurs. */
 export interface DefinitionWords {
   readonly term: string;
@@ -11,6 +9,8 @@ export interface DefinitionMatch {
   readonly start: number;
   readonly end: number;
 }
+
+const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 
 const WORD = String.raw`[\p{L}\p{M}\p{N}_]`;
 

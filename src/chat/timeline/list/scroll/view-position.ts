@@ -33,7 +33,10 @@ export class ViewPosition {
   readonly #isEndDrawn: () => boolean;
   /** How far the reader has left the newest message. */
   #gapPx = 0;
-  #lastTopPx = Infinity;
+  /** The scroll top for which the gap and the anchor hold. */
+  #seenTopPx: number;
+  /** At the last scroll event, moved along with every move of our own. */
+  #eventTopPx: number;
   #anchor: ScrollAnchor | undefined;
   #hold: { readonly target: string; readonly untilMs: number } | undefined;
 
@@ -41,6 +44,7 @@ export class ViewPosition {
     this.area = area;
     this.content = content;
     this.#isEndDrawn = isEndDrawn;
+    this.#seenTopPx = this.#eventTopPx = this.topPx;
   }
 
   get gapPx(): number {
@@ -67,6 +71,7 @@ export class ViewPosition {
 
   /** From here on the rows at the top of the view keep their place. A pinned view keeps its bottom instead. */
   capture(): void {
+    this.catchUp();
     if (this.isPinned) this.#anchor = undefined;
     // While the content springs back from beyond its end, nothing stands where it belongs.
     else if (this.area.scrollTop === this.topPx) {
@@ -74,12 +79,24 @@ export class ViewPosition {
     }
   }
 
+  /** Takes in what the reader has scrolled while its event is still on the way. */
+  catchUp(): void {
+    const movedPx = this.topPx - this.#seenTopPx;
+    this.#seenTopPx = this.topPx;
+    // Content that became shorter pulls the view to its end.
+    const isPulled = movedPx < 0 && this.bottomPx < 1;
+    if (movedPx === 0 || isPulled) return;
+    this.#gapPx = Math.max(0, this.#gapPx - movedPx);
+    this.#anchor = this.#anchor?.map((row) => ({ ...row, offsetPx: row.offsetPx - movedPx }));
+  }
+
   /** False when the view is pinned, or none of the kept rows is left. */
   restore(): boolean {
-    if (this.isPinned || !this.#anchor) return false;
-    if (!restoreScrollAnchor(this.area, this.content, this.#anchor)) this.#anchor = undefined;
-    this.#lastTopPx = this.topPx;
-    return this.#anchor !== undefined;
+    const anchor = this.#anchor;
+    if (this.isPinned || !anchor) return false;
+    const isRestored = this.#move(() => restoreScrollAnchor(this.area, this.content, anchor));
+    if (!isRestored) this.#anchor = undefined;
+    return isRestored;
   }
 
   keepBottom(): void {
@@ -101,13 +118,14 @@ export class ViewPosition {
   }
 
   measureGap(): void {
+    this.#seenTopPx = this.topPx;
     this.#gapPx = this.farPx;
   }
 
   /** After a scroll event: whether the reader went up or down. */
   followScroll(): 'up' | 'down' | undefined {
-    const movedPx = this.topPx - this.#lastTopPx;
-    this.#lastTopPx = this.topPx;
+    const movedPx = this.topPx - this.#eventTopPx;
+    this.#seenTopPx = this.#eventTopPx = this.topPx;
     // New rows at the bottom make the gap larger too, but only the reader leaves it.
     const gapPx = this.farPx;
     if (movedPx < 0 || gapPx <= this.#gapPx) this.#gapPx = gapPx;
@@ -139,9 +157,16 @@ export class ViewPosition {
     return true;
   }
 
-  /** A move of our own is no scrolling of the reader. */
   #scrollTo(topPx: number): void {
-    this.area.scrollTop = topPx;
-    this.#lastTopPx = this.topPx;
+    this.#move(() => (this.area.scrollTop = topPx));
+  }
+
+  /** A move of our own is no scrolling of the reader. */
+  #move<Result>(scroll: () => Result): Result {
+    const before = this.topPx;
+    const result = scroll();
+    this.#seenTopPx = this.topPx;
+    this.#eventTopPx += this.topPx - before;
+    return result;
   }
 }

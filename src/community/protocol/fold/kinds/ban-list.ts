@@ -1,6 +1,7 @@
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import { type EditionLink } from '../../editions/edition-link.ts';
+import type { EditionLink } from '../../editions/edition-link.ts';
+import { MAX_BANNED } from '../../editions/kind-editions.ts';
 import { perEdition } from '../../editions/per-object.ts';
 import { parseStringArray } from '../../json/strict-json.ts';
 import { EDITION } from '../../kinds.ts';
@@ -9,7 +10,6 @@ import { canActOnMember, positionOf } from '../../roster/outranks.ts';
 import { holdsAll, LOWEST_POSITION, PERMISSIONS } from '../../roster/permissions.ts';
 import { tenureBitsFor } from '../../roster/tenure.ts';
 import type { ControlState } from '../../types.ts';
-import { MAX_BANNED } from '../../editions/kind-editions.ts';
 import type { FoldPass } from '../fold-pass.ts';
 
 const { BAN } = PERMISSIONS;
@@ -36,8 +36,7 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
   };
   const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
   const mayBan = (link: EditionLink, member: Pubkey): boolean =>
-    rolesLet(link.author, member) ||
-    (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
+    rolesLet(link.author, member) || (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
   const lists = new Map<EditionLink, ReadonlySet<Pubkey>>();
   for (const link of links) {
     const targets = readTargets(link.edition);

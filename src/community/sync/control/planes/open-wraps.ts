@@ -19,10 +19,7 @@ export const openWraps = async (
 ): Promise<OpenedRumorRow[]> => (await sortWraps(wraps, streamKeys)).rows;
 
 /** The page can draw and react meanwhile. */
-export async function sortWraps(
-  wraps: readonly NostrEvent[],
-  streamKeys: readonly StreamKey[],
-): Promise<OpenedWraps> {
+export async function sortWraps(wraps: readonly NostrEvent[], streamKeys: readonly StreamKey[]): Promise<OpenedWraps> {
   const keys = new Map<string, StreamKey>(streamKeys.map((key) => [key.pk, key]));
   const junk: string[] = [];
   const opened = await mapInSlices(wraps, (wrap) => {

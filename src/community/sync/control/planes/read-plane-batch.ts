@@ -7,6 +7,7 @@ import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
@@ -14,6 +15,7 @@ import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
+import { runSerialByKey } from '../run-serial-by-key.ts';
 import {
   type GuestbookCursor,
   type GuestbookPass,
@@ -31,6 +33,11 @@ import { askForWraps, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from '.
 const OVERLAP_SECS = 3_600;
 const ATTEMPTS = 2;
 const RETRY_MS = 250;
+
+/** Opened and stored since the page was loaded. */
+const openedHere = new WrittenIdSet();
+
+export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
 
 export interface PlaneOutcome {
   readonly fresh: readonly OpenedRumorRow[];
@@ -100,9 +107,9 @@ async function planRead(scope: PlaneScope): Promise<ScopeRead> {
 /** Also true for a community with a new root of whose new control address nothing is known. */
 async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneScope): Promise<boolean> {
   try {
-    const address = groups[0]?.pk;
-    if (plane === 'control' && refounded && address && !(await controlSnapshotIds(communityIdHex, address))) return true;
-    return (await loadPlaneRumors(communityIdHex, plane, { limit: 1 })).length === 0;
+    const [current] = plane === 'control' && refounded ? groups : [];
+    const isNewRoot = current !== undefined && !(await controlSnapshotIds(communityIdHex, current.pk));
+    return isNewRoot || (await loadPlaneRumors(communityIdHex, plane, { limit: 1 })).length === 0;
   } catch {
     return true;
   }
@@ -136,8 +143,17 @@ async function tryBatch(
     const { filter, fresh, scope } = read;
     const authors = new Set(filter.authors);
     const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
-    const onPage = (page: readonly NostrEvent[]) => takePage(read, page);
-    const walk = await walkPlanePages({ relay, url, filter, firstPage, isExhaustive: scope.exhaustive ?? false, onPage });
+    // Other relays send the same wraps side by side. One page after the other, each is opened once.
+    const turn = `${scope.plane} of ${scope.communityIdHex}`;
+    const onPage = (page: readonly NostrEvent[]) => runSerialByKey(turn, () => takePage(read, page));
+    const walk = await walkPlanePages({
+      relay,
+      url,
+      filter,
+      firstPage,
+      isExhaustive: scope.exhaustive ?? false,
+      onPage,
+    });
     const mode = filter.since === undefined ? 'full' : `since=${filter.since}`;
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${mode}, authors×${scope.groups.length})`);
@@ -153,7 +169,9 @@ async function tryBatch(
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<void> {
   const { fresh, isEmpty, scope } = read;
   const { communityIdHex, groups, plane, refounded } = scope;
-  const unread = isEmpty ? page.filter((wrap) => !isJunkWrap(wrap)) : await filterUnseenPlaneWraps(page);
+  const unread = isEmpty
+    ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
+    : await filterUnseenPlaneWraps(page);
   const { junk, rows } = await sortWraps(unread, groups);
   if (plane === 'control') {
     markJunkWraps(junk);
@@ -161,8 +179,12 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<v
   }
   const isStored = await ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
   for (const row of rows) fresh.set(row.rumorId, row);
-  if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
-  else read.storeFailed = true;
+  if (!isStored) {
+    read.storeFailed = true;
+    return;
+  }
+  markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
+  for (const { wrapId } of rows) openedHere.add(wrapId);
 }
 
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
@@ -170,7 +192,9 @@ function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], starte
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
   // What could not be stored has to come again.
   if (!isReached || storeFailed) return;
-  const newest = firstPage.reduce((latest, { created_at }) => Math.max(latest, created_at), 0);
+  // What somebody has dated ahead must not hide what comes until then.
+  const dates = firstPage.map(({ created_at }) => Math.min(created_at, startedSecs));
+  const newest = dates.reduce((latest, date) => Math.max(latest, date), 0);
   noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });
 }
 

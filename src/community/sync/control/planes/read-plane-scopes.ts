@@ -12,7 +12,7 @@ import { resetJunkWraps } from './junk-wraps.ts';
 import { resetPlaneFloors } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import { resetPlaneStatus } from './plane-status.ts';
-import { type PlaneOutcome, readPlaneBatch } from './read-plane-batch.ts';
+import { forgetOpenedPlaneWraps, type PlaneOutcome, readPlaneBatch } from './read-plane-batch.ts';
 
 const ACTIVITY = { id: 'planeSync.communityUpdates', defaultMessage: 'community updates' };
 const BATCH_DELAY_MS = 50;
@@ -55,6 +55,7 @@ export function resetPlaneReads(): void {
   resetPlaneFloors();
   resetPlaneStatus();
   resetJunkWraps();
+  forgetOpenedPlaneWraps();
 }
 
 const readNameOf = ({ exhaustive, scope }: PlaneScope): string => (exhaustive ? `${scope}|exhaustive` : scope);
@@ -78,7 +79,10 @@ function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
     try {
       await sleep(BATCH_DELAY_MS);
       await waitForStreamAuth(relay, () => [...scopes.values()].flatMap(({ groups }) => groups));
-      openBatches.set(relay, (openBatches.get(relay) ?? []).filter((open) => open !== batch));
+      openBatches.set(
+        relay,
+        (openBatches.get(relay) ?? []).filter((open) => open !== batch),
+      );
       for (const scope of scopes.values()) running.set(readNameOf(scope), batch.outcomes);
       return await readPlaneBatch(pool, relay, [...scopes.values()]);
     } finally {

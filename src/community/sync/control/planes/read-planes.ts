@@ -30,8 +30,12 @@ export async function readGuestbookPlane(
   let unfinished = 0;
   const fresh = await readFromAll(pool, community, (relay) => ({
     ...guestbookPlaneScope(community, relay, onFresh),
-    onReached: () => void walked++,
-    onTruncated: () => void unfinished++,
+    onReached: () => {
+      walked++;
+    },
+    onTruncated: () => {
+      unfinished++;
+    },
   }));
   if (walked > 0 && unfinished === 0) onWalked?.();
   return fresh;

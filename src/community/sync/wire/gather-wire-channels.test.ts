@@ -4,19 +4,22 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { deferFromWire, isWireDeferred, markWireFocused, wireDeferralsReady } from '#src/core/wire/wire-focus.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
-import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { writeDissolvedAt } from '../control/dissolution.ts';
 import { communityStore } from '../store/community-store.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
-import { planWireChannels, wireKeyForCommunity } from './plan-wire-channels.ts';
-import type { CommunityPlanes, RoomMarks } from './types.ts';
+import { gatherWireChannels, wireKeyForCommunity } from './gather-wire-channels.ts';
+import type { RoomMarks } from './types.ts';
 import { warmupCommunityHistory } from './warmup-community-history.ts';
 import { writeInChannel } from './write-in-channel.fixture.ts';
 
@@ -47,13 +50,6 @@ function newCommunity(channelCount = 1, relay = 'wss://relay.example' as RelayUr
   };
 }
 
-const planesWith = (state?: ControlState, isDissolved = false): CommunityPlanes => ({
-  read: async () => {},
-  fold: async () => state ?? controlStateWith({ ownerHex: other.pubkey }),
-  loadState: async () => state,
-  isDissolved: async () => isDissolved,
-});
-
 beforeEach(() => {
   startCommunityStores();
 });
@@ -63,15 +59,10 @@ afterEach(async () => {
 
 describe('which communities are followed live', () => {
   const quiet: RoomMarks = { readUntil: () => 0, notifies: () => false, isMuted: () => false, isForum: () => false };
-  const paused = controlStateWith({
-    ownerHex: other.pubkey,
-    signals: new Map([['pause', { content: { paused: true }, author: other.pubkey, at: NOW }]]),
-  });
-
-  const plan = async (community: Community, marks?: RoomMarks, planes = planesWith()) => {
+  const gather = async (community: Community, marks?: RoomMarks) => {
     const back: Community[] = [];
-    const context = { self: me.pubkey, planes, marks, onBack: (late: Community) => void back.push(late) };
-    const channels = await planWireChannels([community], context);
+    const context = { self: me.pubkey, marks, onBack: (late: Community) => void back.push(late) };
+    const channels = await gatherWireChannels([community], context);
     return {
       channels: channels.length,
       back: back.length,
@@ -97,31 +88,39 @@ describe('which communities are followed live', () => {
     return community;
   };
 
-  test.each<[string, RoomMarks | undefined, CommunityPlanes, channels: number, isDeferred: boolean]>([
-    ['one that would not notify and has unread messages is not', quiet, planesWith(), 0, true],
-    ['one that would notify is', { ...quiet, notifies: () => true }, planesWith(), 1, false],
-    ['one that is read is', { ...quiet, readUntil: () => NOW }, planesWith(), 1, false],
-    ['one with news in muted channels only is', { ...quiet, isMuted: () => true }, planesWith(), 1, false],
-    ['one with answers in a forum only is', { ...quiet, isForum: () => true }, planesWith(), 1, false],
-    ['a paused one is not', undefined, planesWith(paused), 0, true],
-    ['a dissolved one is not', undefined, planesWith(undefined, true), 0, false],
-  ])('%s', async (_, marks, planes, channels, isDeferred) =>
-    expect(await plan(await withUnread(), marks, planes)).toEqual({ channels, isDeferred, back: 0 }),
+  test.each<[string, RoomMarks | undefined, channels: number, isDeferred: boolean]>([
+    ['one that would not notify and has unread messages is not', quiet, 0, true],
+    ['one that would notify is', { ...quiet, notifies: () => true }, 1, false],
+    ['one that is read is', { ...quiet, readUntil: () => NOW }, 1, false],
+    ['one with news in muted channels only is', { ...quiet, isMuted: () => true }, 1, false],
+    ['one with answers in a forum only is', { ...quiet, isForum: () => true }, 1, false],
+  ])('%s', async (_, marks, channels, isDeferred) =>
+    expect(await gather(await withUnread(), marks)).toEqual({ channels, isDeferred, back: 0 }),
   );
+
+  test('a paused one is not, nor one that has been dissolved', async () => {
+    const [paused, dissolved] = [newCommunity(), newCommunity()];
+    const signal = { content: { paused: true }, author: other.pubkey, at: NOW };
+    const state = controlStateWith({ ownerHex: other.pubkey, signals: new Map([['pause', signal]]) });
+    await writeFolded(foldStateKey(paused.idHex), state);
+    await writeDissolvedAt(dissolved.idHex, NOW * 1000);
+    expect(await gather(paused)).toEqual({ channels: 0, isDeferred: true, back: 0 });
+    expect(await gather(dissolved)).toEqual({ channels: 0, isDeferred: false, back: 0 });
+  });
 
   test('opening one brings it back for good, with what is missing', async () => {
     const community = await withUnread();
-    expect(await plan(community, quiet)).toMatchObject({ channels: 0 });
+    expect(await gather(community, quiet)).toMatchObject({ channels: 0 });
     markWireFocused(wireKeyForCommunity(community.idHex));
-    expect(await plan(community, quiet)).toEqual({ channels: 1, back: 1, isDeferred: false });
-    expect(await plan(community, quiet)).toEqual({ channels: 1, back: 0, isDeferred: false });
+    expect(await gather(community, quiet)).toEqual({ channels: 1, back: 1, isDeferred: false });
+    expect(await gather(community, quiet)).toEqual({ channels: 1, back: 0, isDeferred: false });
   });
 
   test('one that an older build took off the wire comes back too', async () => {
     const community = newCommunity();
     await wireDeferralsReady();
     deferFromWire(community.idHex);
-    expect(await plan(community)).toEqual({ channels: 1, back: 1, isDeferred: false });
+    expect(await gather(community)).toEqual({ channels: 1, back: 1, isDeferred: false });
     expect(isWireDeferred(community.idHex)).toBe(false);
   });
 });
@@ -140,7 +139,6 @@ test('signing in brings the newest messages of all channels, from a relay that w
   );
   const progress: number[][] = [];
   const result = await warmupCommunityHistory(pool, communities, {
-    planes: planesWith(),
     onProgress: (...counts) => progress.push(counts),
   });
   expect(result).toEqual({ communities: 2, channels: 13, messages: 24 });

@@ -5,7 +5,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import type { WirePlaneInput } from './types.ts';
 
 /** The control entries and guestbooks of all communities: they are followed however quiet a community is. */
-export function planWirePlanes(communities: readonly Community[]): WirePlaneInput[] {
+export function gatherWirePlanes(communities: readonly Community[]): WirePlaneInput[] {
   return communities.flatMap((community) => {
     const { idHex, relays, rootEpoch } = community;
     if (relays.length === 0) return [];

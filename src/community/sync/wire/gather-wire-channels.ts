@@ -20,15 +20,17 @@ import {
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { loadFoldedControlState } from '../control/fold-control.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { storeRevision } from '../store/store-revision.ts';
-import type { CommunityPlanes, RoomMarks, WireChannelInput } from './types.ts';
+import { refreshCommunityState } from './community-state.ts';
+import type { RoomMarks, WireChannelInput } from './types.ts';
 import { hasUnreadInCommunity } from './unread-in-community.ts';
 
-export interface WirePlanContext {
+export interface WireChannelContext {
   readonly self: Pubkey;
-  readonly planes: Pick<CommunityPlanes, 'isDissolved' | 'loadState'>;
   /** Without them every community stays on the wire that isn't paused. */
   readonly marks?: RoomMarks;
   /** The community has been off the wire, so something is missing. */
@@ -37,28 +39,28 @@ export interface WirePlanContext {
 
 export const wireKeyForCommunity = (communityId: CommunityId): string => `t2:${communityId}`;
 
-export async function planWireChannels(
+export async function gatherWireChannels(
   communities: readonly Community[],
-  context: WirePlanContext,
+  context: WireChannelContext,
 ): Promise<WireChannelInput[]> {
   await wireDeferralsReady();
-  const plans = await Promise.all(
+  const gathered = await Promise.all(
     communities.map(async (community) => {
       try {
-        return await planCommunity(community, context);
+        return await gatherOf(community, context);
       } catch (error) {
         console.error('A community could not be followed live:', error);
         return [];
       }
     }),
   );
-  return plans.flat();
+  return gathered.flat();
 }
 
-async function planCommunity(community: Community, context: WirePlanContext): Promise<WireChannelInput[]> {
+async function gatherOf(community: Community, context: WireChannelContext): Promise<WireChannelInput[]> {
   const { idHex, relays } = community;
-  if (relays.length === 0 || (await context.planes.isDissolved(idHex))) return [];
-  const state = await context.planes.loadState(idHex);
+  if (relays.length === 0 || (await readDissolvedAt(idHex)) !== undefined) return [];
+  const state = (await loadFoldedControlState(idHex)) ?? (await refreshCommunityState(community));
   const channels = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
   if (!(await staysOnWire(community, state, channels, context))) return [];
   registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
@@ -85,7 +87,7 @@ async function staysOnWire(
   community: Community,
   state: ControlState | undefined,
   channels: readonly CommunityChannel[],
-  { marks, onBack, self }: WirePlanContext,
+  { marks, onBack, self }: WireChannelContext,
 ): Promise<boolean> {
   const { idHex } = community;
   const key = wireKeyForCommunity(idHex);

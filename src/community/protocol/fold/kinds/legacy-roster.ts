@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { ownEntityOf, readGrant } from '../../editions/edition-contents.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import { admitWithAncestors } from '../../editions/edition-link.ts';
+import { admitWithAncestors, type EditionLink } from '../../editions/edition-link.ts';
 import { EDITION } from '../../kinds.ts';
 import { foldLegacyRoster, type LegacyCandidates } from '../../roster/fold-legacy-roster.ts';
 import { hasCommunityPermission } from '../../roster/member-permissions.ts';
@@ -16,20 +16,21 @@ import type { FoldPass } from '../fold-pass.ts';
  * Who may write is only being found out, so editions of members who may not stand between the others. Where some seem to
  * be missing, the fold is tried again without the editions of those who, as far as it is known, may not write.
  */
-export function foldOldRoster(pass: FoldPass): Roster {
+export function settleLegacyRoster(pass: FoldPass): Roster {
   const { excluded, heads, headEditions, incomplete, source, working } = pass;
   const { ids, owner } = source;
 
-  const granted = everGranted(pass);
-  const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates =>
-    new Map(
-      [...editionsOf(working, kind)].flatMap(([entity, all]) => {
-        const links = admitWithAncestors(all, ({ author }) => granted.has(author));
-        const candidates = editionCandidates(links, pass.queryFor(kind, entity, links, options));
-        const own = candidates.filter((link) => ownEntityOf(link, ids) === entity);
-        return own.length > 0 ? [[entity, own] as const] : [];
-      }),
-    );
+  const writers = possibleWriters(pass);
+  const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates => {
+    const candidates = new Map<Hex64, readonly EditionLink[]>();
+    for (const [entity, all] of editionsOf(working, kind)) {
+      const links = admitWithAncestors(all, ({ author }) => writers.has(author));
+      const ordered = editionCandidates(links, pass.queryFor(kind, entity, links, options));
+      const own = ordered.filter((link) => ownEntityOf(link, ids) === entity);
+      if (own.length > 0) candidates.set(entity, own);
+    }
+    return candidates;
+  };
   const fold = (options?: CandidateOptions): Roster => {
     const roles = candidatesOf(EDITION.legacyRole, options);
     const grants = candidatesOf(EDITION.grant, options);
@@ -64,15 +65,19 @@ export function foldOldRoster(pass: FoldPass): Roster {
   return roster;
 }
 
-/** The owner, and everyone to whom one of these has ever given a role. All others can write what they like. */
-function everGranted({ source, working }: FoldPass): ReadonlySet<Pubkey> {
+/** The owner, and everyone to whom one of these has ever given a role. What all others write can't matter. */
+function possibleWriters({ excluded, source, working }: FoldPass): ReadonlySet<Pubkey> {
   const grantedBy = new Map<Pubkey, Pubkey[]>();
   for (const { author, edition } of [...editionsOf(working, EDITION.grant).values()].flat()) {
     const member = readGrant(edition)?.member;
-    if (member) grantedBy.set(author, [...(grantedBy.get(author) ?? []), member]);
+    const members = grantedBy.get(author);
+    if (member && members) members.push(member);
+    else if (member) grantedBy.set(author, [member]);
   }
-  const granted = new Set([source.owner]);
+  const writers = new Set([source.owner]);
   // The set grows while it is walked.
-  for (const author of granted) for (const member of grantedBy.get(author) ?? []) granted.add(member);
-  return granted;
+  for (const author of writers) {
+    for (const member of grantedBy.get(author) ?? []) if (!excluded.has(member)) writers.add(member);
+  }
+  return writers;
 }

@@ -1,0 +1,51 @@
+import { useQueries, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useSyncExternalStore } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
+import { useProfilePending } from '#src/core/profiles/profile-pending.ts';
+import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { getLogins, subscribeLogins } from './logins.ts';
+
+export interface LoggedInAccount extends AuthorProfile {
+  /** Of the login, for `switchToLogin` and its like. */
+  readonly id: string;
+  readonly pubkey: Pubkey;
+}
+
+export interface LoggedInAccounts {
+  /** Absent when nobody is signed in. */
+  readonly currentUser: LoggedInAccount | undefined;
+  readonly otherUsers: readonly LoggedInAccount[];
+  /** The profile of the current one may still arrive. */
+  readonly isLoading: boolean;
+}
+
+/** The accounts of this device with their profiles. */
+export function useLoggedInAccounts(): LoggedInAccounts {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  const logins = useSyncExternalStore(subscribeLogins, getLogins);
+  // One account can have two logins, with its key and with a signer.
+  const pubkeys = [...new Set(logins.map(({ pubkey }) => pubkey))];
+  useEffect(
+    () =>
+      wantProfiles(
+        logins.map(({ pubkey }) => pubkey),
+        { nostr, queryClient },
+      ),
+    [nostr, queryClient, logins],
+  );
+  const profiles = useQueries({
+    queries: pubkeys.map((pubkey) => authorQueryOptions(queryClient, eventStore, pubkey)),
+  });
+  const [currentUser, ...otherUsers] = logins.map(({ id, pubkey }) => ({
+    ...profiles[pubkeys.indexOf(pubkey)]?.data,
+    id,
+    pubkey,
+  }));
+  return { currentUser, otherUsers, isLoading: useProfilePending(currentUser?.pubkey) };
+}

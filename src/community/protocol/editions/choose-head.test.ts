@@ -1,0 +1,116 @@
+// Editions are named by their author's rank and a letter: "1a" is by the higher of two managers, "0b" by the owner.
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { describe, expect, test } from 'vitest';
+import { RoleIndex } from '../roster/role-index.ts';
+import type { EditionFloor } from '../types.ts';
+import { chooseEditionHead, latestEditionIndex } from './choose-edition-head.ts';
+import { chooseRankedHead } from './choose-ranked-head.ts';
+import { idOf, keyOf } from './community.fixture.ts';
+import type { EditionLink } from './edition-link.ts';
+
+/** "2 0b < 0a": version 2, by the owner, follows the edition 0a. */
+function linkOf(text: string): EditionLink {
+  const [version = '', name = '', , previous] = text.split(' ');
+  const author = keyOf(name.charAt(0));
+  const hash = idOf(name.charAt(1));
+  const edition = { author, version: Number(version), selfHash: hexToBytes(hash), rumorId: hexToBytes(hash) };
+  return {
+    edition: edition as unknown as EditionLink['edition'],
+    author,
+    version: Number(version),
+    entity: '',
+    hash,
+    ...(previous && { prev: idOf(previous.charAt(1)) }),
+    id: hash,
+  };
+}
+
+const nameOf = (link: EditionLink | undefined) => link && `${link.author.charAt(0)}${link.hash.charAt(0)}`;
+
+describe('a chain', () => {
+  test.each([
+    ['the smaller id begins the chain', ['1 0b', '1 0a', '2 0c < 0b'], undefined, '0a', true],
+    ['an edition is missing', ['1 0a', '2 0b < 0a', '4 0d < 0c'], undefined, '0b', true],
+    ['a rival of the floor goes on', ['3 0a', '3 0b', '4 0c < 0b'], '3 0a', '0c', false],
+    ['the floor is missing, and so is what a rival builds on', ['3 0b', '4 0c < 0b'], '3 0a', undefined, true],
+    ['the floor is missing, its successor is not', ['4 0b < 0a', '5 0c < 0b'], '3 0a', '0c', false],
+    ['all is older than the floor', ['1 0b', '2 0c < 0b'], '3 0a', undefined, false],
+  ])('%s', (_, editions, floorText, head, gap) => {
+    const floor = floorText ? linkOf(floorText) : undefined;
+    const walk = chooseEditionHead(editions.map(linkOf), floor?.version, floor?.hash);
+    expect([nameOf(walk.head), walk.gap]).toEqual([head, gap]);
+  });
+
+  test('where nothing needs to be proven the highest version counts', () => {
+    const links = ['2 0a', '5 0c', '5 0b'].map(linkOf);
+    expect([latestEditionIndex(links), latestEditionIndex(links, 6)]).toEqual([2, undefined]);
+  });
+});
+
+describe('a ranked entity', () => {
+  const role = (position: number) => ({
+    roleId: idOf(String(position)),
+    name: '',
+    position,
+    permissions: 1n,
+    scope: { kind: 'server' as const },
+    color: 0,
+  });
+  const roles = new RoleIndex({
+    roles: [1, 2].map(role),
+    grants: ['1', '2'].map((rank) => ({ member: keyOf(rank), roleIds: [idOf(rank)] })),
+  });
+
+  /** `barred` ranks may not write any more. What is written counts at position 5. */
+  function choose(editions: readonly string[], floorText?: string, { barred = '', complete = true } = {}) {
+    const at = floorText ? linkOf(floorText) : undefined;
+    const floor: EditionFloor | undefined = at && {
+      version: at.version,
+      hash: hexToBytes(at.hash),
+      rumorId: at.id,
+      author: at.author,
+    };
+    const candidates = editions.map(linkOf).sort((a, b) => b.version - a.version || (a.id < b.id ? -1 : 1));
+    const { beyond, choice } = chooseRankedHead(
+      { entity: '', candidates, floor, holdsFloor: candidates.some(({ id }) => id === at?.id) },
+      {
+        owner: keyOf('0'),
+        roles,
+        isRosterComplete: complete,
+        mustRebase: floor !== undefined && barred.includes(floor.author?.charAt(0) ?? '-'),
+        rankOf: () => 5,
+        admit: ({ author }) => (barred.includes(author.charAt(0)) || author === keyOf('9') ? 'refused' : { rank: 5 }),
+      },
+    );
+    const rebased = choice.kind === 'head' && choice.rebased;
+    return [choice.kind, 'head' in choice ? nameOf(choice.head) : '', rebased && 'rebased', beyond && 'beyond']
+      .filter(Boolean)
+      .join(' ');
+  }
+
+  test.each([
+    ['the higher rank wins', ['1 2a', '1 1b'], undefined, 'head 1b'],
+    ['between equals the smaller id', ['1 1b', '1 1a'], undefined, 'head 1a'],
+    ['nobody without a role', ['1 9a'], undefined, 'nothing'],
+    ['a successor of the floor', ['1 1a', '2 1b < 1a'], '1 1a', 'head 1b'],
+    ['not what follows nothing known', ['1 1a', '3 1c < 1b'], '1 1a', 'head 1a beyond'],
+    ['the missing floor beats a manager', ['2 1b'], '2 0a', 'nothing'],
+    ['the owner with a smaller id beats the missing floor', ['2 0a'], '2 0b', 'head 0a'],
+  ])('%s', (_, editions, floor, choice) => expect(choose(editions, floor)).toBe(choice));
+
+  test.each([
+    ['the edition before it', ['1 0a', '2 1b < 0a'], '2 1b', 'head 0a rebased'],
+    ['none, when there is none', ['1 1a'], '1 1a', 'refused'],
+    ['none, and something is missing', ['2 1b < 0a'], '2 1b', 'refused beyond'],
+  ])('a floor whose author has lost the right leaves %s', (_, editions, floor, choice) => {
+    expect(choose(editions, floor, { barred: '1' })).toBe(choice);
+  });
+
+  test.each([
+    ['its parent takes over', ['1 0a', '2 9b < 0a'], true, 'head 0a rebased'],
+    ['it stays while the roster is not complete', ['1 0a', '2 9b < 0a'], false, 'carried 9b'],
+    ['it stays while its parent is missing', ['2 9b < 0a'], true, 'carried 9b'],
+  ])('a floor that is refused now: %s', (_, editions, complete, choice) => {
+    expect(choose(editions, '2 9b', { complete })).toBe(choice);
+  });
+});

@@ -1,0 +1,335 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { CommunityFixture, idOf, keyOf } from '../editions/community.fixture.ts';
+import { floorOf } from '../editions/edition-floor.ts';
+import { clearControlEditionMemos } from '../editions/opened-editions.ts';
+import { controlSnapshotHints } from '../editions/snapshot-hints.ts';
+import { EDITION } from '../kinds.ts';
+import { serializeGrant } from '../roster/grant-content.ts';
+import { PERMISSIONS as P, STAFF_PERMISSIONS } from '../roster/permissions.ts';
+import { serializeEveryone, serializeRoleV1, serializeRoleV2 } from '../roster/role-content.ts';
+import { serializeTenure } from '../roster/tenure-content.ts';
+import type { ControlEdition, ControlState, Hex64 } from '../types.ts';
+import { appendWriterEntry, emptyWriterLog } from '../writers/writer-log.ts';
+import { serializeWriterLog } from '../writers/writer-log-content.ts';
+import { foldControlState } from './fold-control-state.ts';
+import type { FoldHints } from './fold-pass.ts';
+import { currentPause } from './pause-signal.ts';
+
+beforeEach(clearControlEditionMemos);
+
+const [owner, admin, moderator, member, other] = ['0', '1', '2', '3', '4'].map(keyOf) as [
+  Pubkey,
+  Pubkey,
+  Pubkey,
+  Pubkey,
+  Pubkey,
+];
+const CHANNEL = idOf('c');
+
+/** An owner, an admin above a moderator, and members; @everyone may make invites. */
+class Town extends CommunityFixture {
+  constructor(isRanked = true) {
+    super(isRanked);
+    if (isRanked) this.write(owner, EDITION.role, this.ids.everyone, serializeEveryone(P.CREATE_INVITE));
+    this.role(owner, idOf('a'), 1, STAFF_PERMISSIONS);
+    this.role(owner, idOf('b'), 2, P.BAN | P.MANAGE_CHANNELS);
+    this.grant(owner, admin, idOf('a'));
+    this.grant(owner, moderator, idOf('b'));
+  }
+
+  role(author: Pubkey, roleId: Hex64, position: number, permissions: bigint): ControlEdition {
+    const role = { roleId, name: `role ${position}`, position, rank: String(position), permissions, color: 0 };
+    if (this.isRanked) return this.write(author, EDITION.role, roleId, serializeRoleV2(role));
+    return this.write(author, EDITION.legacyRole, roleId, serializeRoleV1({ ...role, scope: { kind: 'server' } }));
+  }
+
+  grant(author: Pubkey, to: Pubkey, ...roleIds: Hex64[]): ControlEdition {
+    return this.write(author, EDITION.grant, this.ids.grant(to), serializeGrant({ member: to, roleIds }));
+  }
+
+  ban(author: Pubkey, ...members: string[]): ControlEdition {
+    return this.write(author, EDITION.banList, this.ids.banList, JSON.stringify(members));
+  }
+
+  channel(author: Pubkey, name: string, more: object = {}): ControlEdition {
+    return this.write(author, EDITION.channel, CHANNEL, JSON.stringify({ name, private: false, ...more }));
+  }
+
+  rename(author: Pubkey, name: string): ControlEdition {
+    return this.write(author, EDITION.metadata, this.ids.community, JSON.stringify({ name }));
+  }
+
+  fold(editions: readonly ControlEdition[] = this.editions, last?: ControlState, hints?: FoldHints): ControlState {
+    return foldControlState(
+      editions,
+      this.communityId,
+      owner,
+      last?.heads,
+      undefined,
+      hints ?? controlSnapshotHints(last),
+    );
+  }
+}
+
+const rolesOf = ({ roster }: ControlState, who: Pubkey) => roster.grants.find((grant) => grant.member === who)?.roleIds;
+const channelName = (state: ControlState) => state.channels.get(CHANNEL)?.name;
+
+describe.each([
+  ['ranked', true],
+  ['legacy', false],
+])('the roster of a %s community', (_, isRanked) => {
+  test('rights are handed down, and never sideways or up', () => {
+    const town = new Town(isRanked);
+    town.role(admin, idOf('d'), 3, P.PIN_MESSAGES);
+    town.grant(admin, member, idOf('d'));
+    // The moderator may not give roles, and the admin none at its own rank, nor a permission that it lacks.
+    town.grant(moderator, other, idOf('d'));
+    town.grant(admin, admin, idOf('a'), idOf('b'));
+    town.role(admin, idOf('e'), 4, P.SPEAK);
+    const state = town.fold();
+    expect(rolesOf(state, member)).toEqual([idOf('d')]);
+    expect([rolesOf(state, other), rolesOf(state, admin)]).toEqual([undefined, [idOf('a')]]);
+    expect(state.roster.roles.map(({ roleId }) => roleId.charAt(0)).sort()).toEqual(['a', 'b', 'd']);
+    expect(state.rankedRoster ?? false).toBe(isRanked);
+  });
+
+  test('a forged or outdated citation gives nothing', () => {
+    const town = new Town(isRanked);
+    town.rename(owner, 'harbour');
+    const cited = town.citationOf(admin);
+    town.write(member, EDITION.metadata, town.ids.community, '{"name":"mine"}', { fields: { authority: cited } });
+    const ahead = cited && { ...cited, version: 7 };
+    town.write(admin, EDITION.metadata, town.ids.community, '{"name":"mine"}', { fields: { authority: ahead } });
+    expect(town.fold().metadata?.name).toBe('harbour');
+    town.rename(admin, 'port');
+    expect(town.fold().metadata?.name).toBe('port');
+    town.grant(owner, admin);
+    expect(town.fold().metadata?.name).toBe('harbour');
+  });
+
+  test('at most 100 roles', () => {
+    const town = new Town(isRanked);
+    for (let index = 0; index < 100; index++) town.role(owner, String(index).padStart(64, '0'), 9, 0n);
+    const { roles } = town.fold().roster;
+    expect([roles.length, roles.some(({ roleId }) => roleId === idOf('b'))]).toEqual([100, false]);
+  });
+});
+
+describe('ranked rosters', () => {
+  test('the permissions of @everyone count only from someone entitled', () => {
+    const town = new CommunityFixture(true);
+    town.write(member, EDITION.role, town.ids.everyone, serializeEveryone(P.BAN));
+    expect(foldControlState(town.editions, town.communityId, owner).rankedRoster).toBeUndefined();
+  });
+
+  test('channels keep the old rules that the owner exempted at first', () => {
+    const town = new CommunityFixture(true);
+    town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n, [CHANNEL]));
+    town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n));
+    const { roster } = foldControlState(town.editions, town.communityId, owner);
+    expect(roster.legacyChannels).toEqual([CHANNEL]);
+  });
+
+  test('what an admin did stays after a ban if somebody vouches for it, and nobody vouches for themselves', () => {
+    const town = new Town();
+    const channel = town.channel(admin, 'square');
+    const vouchFor = (sealer: Pubkey) => {
+      const sealed = [{ rank: '1', permissions: STAFF_PERMISSIONS, heads: [bytesToHex(channel.selfHash)] }];
+      return town.write(sealer, EDITION.tenure, town.ids.tenure(admin, sealer), serializeTenure(admin, sealed));
+    };
+    vouchFor(admin);
+    town.ban(owner, admin);
+    expect(channelName(town.fold())).toBeUndefined();
+    vouchFor(owner);
+    expect(channelName(town.fold())).toBe('square');
+  });
+});
+
+describe('bans', () => {
+  test('a list bans whom its author outranks, and marks when', () => {
+    const town = new Town();
+    const { createdAt } = town.ban(moderator, owner, admin, 'nonsense', member.toUpperCase(), other);
+    const state = town.fold();
+    expect([...state.banned].sort()).toEqual([member, other]);
+    expect(state.bannedAt.get(member)).toBe(createdAt);
+  });
+
+  test('a banned moderator neither lifts the ban nor bans others', () => {
+    const town = new Town();
+    town.ban(admin, moderator);
+    town.ban(moderator, member);
+    expect([...town.fold().banned]).toEqual([moderator]);
+  });
+
+  test('a lower rank that adds to the list leaves the bans of higher ranks in force', () => {
+    const town = new Town();
+    town.role(owner, idOf('d'), 3, P.BAN);
+    town.grant(owner, other, idOf('d'));
+    town.ban(admin, moderator);
+    town.ban(other, moderator, member);
+    expect([...town.fold().banned].sort()).toEqual([moderator, member]);
+  });
+
+  test('what others made of a banned admin’s work stays', () => {
+    const town = new Town();
+    town.rename(owner, 'harbour');
+    town.rename(admin, 'my harbour');
+    town.rename(owner, 'our harbour');
+    town.ban(owner, admin);
+    const state = town.fold();
+    expect([state.metadata?.name, rolesOf(state, admin)]).toEqual(['our harbour', undefined]);
+  });
+
+  test('a list bans 500 members at most', () => {
+    const town = new Town();
+    town.ban(owner, ...Array.from({ length: 600 }, (_, index) => String(index + 1).padStart(64, '0')));
+    expect(town.fold().banned.size).toBe(500);
+  });
+});
+
+describe('channels', () => {
+  test('once deleted, a channel stays deleted', () => {
+    const town = new Town();
+    town.channel(owner, 'square');
+    const deletion = town.channel(moderator, 'square', { deleted: true });
+    town.channel(owner, 'market');
+    const state = town.fold();
+    expect(state.channels.get(CHANNEL)).toMatchObject({ name: 'market', deleted: true });
+    expect(state.headEditions.get(CHANNEL)).toBe(deletion);
+  });
+
+  test('a head that nobody can read leaves the name before it', () => {
+    const town = new Town();
+    town.channel(owner, 'square');
+    town.write(owner, EDITION.channel, CHANNEL, 'nonsense');
+    const state = town.fold();
+    expect([channelName(state), state.heads.get(CHANNEL)?.version]).toEqual(['square', 2]);
+  });
+
+  test('nobody can hide a channel, or take its place, with lists under its id', () => {
+    const town = new Town();
+    town.channel(owner, 'square');
+    town.write(member, EDITION.inviteLinks, CHANNEL, '[]');
+    town.write(admin, EDITION.pins, CHANNEL, '[]');
+    const state = town.fold();
+    expect([channelName(state), state.heads.get(CHANNEL)?.vsk]).toEqual(['square', EDITION.channel]);
+    // Nor can a channel be made under the id of something else.
+    town.write(moderator, EDITION.channel, town.ids.grant(admin), '{"name":"trap","private":false}');
+    expect(town.fold().channels.size).toBe(1);
+  });
+
+  test('of 101 categories the last one goes', () => {
+    const town = new Town();
+    const ids = Array.from({ length: 101 }, (_, index) => String(index).padStart(64, '0'));
+    for (const id of ids) town.write(owner, EDITION.category, id, '{"name":"a"}');
+    expect([...(town.fold().categories?.keys() ?? [])]).toEqual(ids.sort().slice(0, 100));
+  });
+});
+
+test.each([
+  [
+    'ends when it says',
+    { paused: true, until: 1_700_001_000 },
+    { since: 1_700_000_005, until: 1_700_001_000, by: moderator },
+  ],
+  ['has ended', { paused: true, until: 1_700_000_100 }, undefined],
+  ['would last too long', { paused: true, until: 1_800_000_000 }, undefined],
+  ['is over', { paused: false }, undefined],
+])('a pause that %s', (_, signal, pause) => {
+  const town = new Town();
+  town.write(moderator, EDITION.signal, town.ids.pause, JSON.stringify(signal));
+  expect(currentPause(town.fold(), 1_700_000_500)).toEqual(pause);
+});
+
+describe('writer logs', () => {
+  const empty = emptyWriterLog(CHANNEL as ChannelId);
+  const opened = (atSecs: number, log = empty) => appendWriterEntry(log, atSecs * 1000, { kind: 'open' }) ?? empty;
+  const foldAt = (town: Town, secs: number) =>
+    foldControlState(town.editions, town.communityId, owner, undefined, undefined, {}, secs * 1000);
+  const write = (town: Town, log: typeof empty, createdAtSecs: number) =>
+    town.write(owner, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(log), {
+      fields: { createdAtSecs },
+    });
+
+  test('a log can be continued and not rewritten', () => {
+    const town = new Town();
+    const first = opened(1_700_000_100);
+    write(town, first, 1_700_000_100);
+    write(town, opened(1_700_000_300, opened(1_700_000_200, first)), 1_700_000_300);
+    expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(1);
+    town.write(owner, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(opened(1_700_000_200, first)), {
+      after: town.editions.at(-2) ?? null,
+      fields: { createdAtSecs: 1_700_000_200 },
+    });
+    expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(2);
+  });
+
+  test('an entry from the future counts when the clock is within an hour of it', () => {
+    const town = new Town();
+    const at = 1_700_007_200;
+    write(town, opened(at), at);
+    expect(foldAt(town, at - 7_200).writers?.size).toBe(0);
+    expect(foldAt(town, at - 3_601).writers?.size).toBe(0);
+    expect(foldAt(town, at - 3_600).writers?.size).toBe(1);
+  });
+});
+
+describe('when editions are missing', () => {
+  test('a device stays where it was, and says what it lacks', () => {
+    const town = new Town();
+    town.rename(owner, 'a');
+    town.rename(owner, 'b');
+    town.channel(owner, 'square');
+    town.ban(owner, member);
+    const whole = town.fold();
+    const { banList, community } = town.ids;
+    clearControlEditionMemos();
+    const partial = town.fold(
+      town.editions.filter(
+        ({ content, vsk }) => content !== '{"name":"b"}' && vsk !== EDITION.channel && vsk !== EDITION.banList,
+      ),
+      whole,
+    );
+    expect([partial.metadata, channelName(partial), [...partial.banned]]).toEqual([undefined, 'square', [member]]);
+    expect([...partial.incomplete].sort()).toEqual([banList, community, CHANNEL].sort());
+  });
+
+  test('an edition that follows an unknown one is not shown, but noted', () => {
+    const town = new Town();
+    town.rename(owner, 'a');
+    const missing = town.rename(owner, 'b');
+    town.rename(owner, 'c');
+    const state = town.fold(town.editions.filter((edition) => edition !== missing));
+    expect([state.metadata?.name, [...state.incomplete]]).toEqual(['a', [town.ids.community]]);
+    expect([town.fold().metadata?.name, town.fold().incomplete.size]).toEqual(['c', 0]);
+  });
+
+  test('what a new root has taken along needs no ancestors', () => {
+    const town = new Town();
+    town.rename(owner, 'a');
+    town.rename(owner, 'b');
+    const latest = town.rename(owner, 'c');
+    const held = town.editions.filter(({ content }) => content !== '{"name":"b"}');
+    const admitted = new Set([bytesToHex(latest.rumorId)]);
+    expect(foldControlState(held, town.communityId, owner, new Map(), admitted).metadata?.name).toBe('c');
+  });
+
+  test('nothing at all', () => {
+    const town = new Town();
+    const floors = new Map([[town.ids.community, floorOf(town.rename(owner, 'a'))]]);
+    const state = foldControlState([], town.communityId, owner, floors);
+    expect(state).toMatchObject({ roster: { roles: [], grants: [] }, banned: new Set() });
+    expect([...state.incomplete]).toEqual([town.ids.community]);
+  });
+});
+
+test('editions of another community don’t count', () => {
+  const town = new Town();
+  const binding = new Uint8Array(32).fill(9);
+  town.write(owner, EDITION.metadata, town.ids.community, '{"name":"elsewhere"}', { fields: { binding } });
+  town.write(owner, EDITION.category, idOf('f'), '{"name":"unbound"}', { fields: { binding: undefined } });
+  const state = town.fold();
+  expect([state.metadata, state.categories?.size]).toEqual([undefined, 0]);
+});

@@ -1,0 +1,76 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { EditionFloor } from '#src/community/protocol/types.ts';
+import { newMember } from '../channel.fixture.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import {
+  controlFloorsFor,
+  controlHintsReady,
+  resetControlCaches,
+  storedControlHints,
+  updateFloorsAndHints,
+} from './control-memory.ts';
+
+const { community } = freshCommunity('Harbour', newMember().pubkey, []);
+
+test('hints come back after a reload as they were, but for what others have made to look like a number', async () => {
+  const channelIdHex = idOf('c') as ChannelId;
+  const metadata = { name: 'keys', private: true, odd: { $big: 'z' } };
+  const sealed = { epoch: 2n ** 63n, sealed: 'x' };
+  const channel = { channelIdHex, name: 'keys', isPrivate: true, deleted: false, metadata, sealed };
+  const roster = { roles: [], grants: [], everyone: 5n };
+  const state = controlStateWith({
+    ownerHex: keyOf('0'),
+    roster,
+    banned: new Set([keyOf('b')]),
+    channels: new Map([[channelIdHex, channel]]),
+  });
+  await controlHintsReady();
+  updateFloorsAndHints(community, new Map(), state);
+  await getLocalDb().kv.get('turn');
+  resetControlCaches();
+  resetKvPrefixMaps();
+  await controlHintsReady();
+  expect(storedControlHints(community.idHex)).toMatchObject({
+    everyone: 5n,
+    banned: new Set([keyOf('b')]),
+    channels: [{ ...channel, metadata: { name: 'keys', private: true } }],
+  });
+});
+
+const floor = (version: number, vsk: string, more: Partial<EditionFloor> = {}): EditionFloor => ({
+  version,
+  hash: new Uint8Array(32),
+  vsk,
+  ...more,
+});
+
+test.each<[string, EditionFloor | undefined, EditionFloor, boolean]>([
+  ['the first head', undefined, floor(1, '2'), true],
+  ['a newer one', floor(1, '2'), floor(2, '2'), true],
+  ['an older one', floor(2, '2'), floor(1, '2'), false],
+  ['an older one that was settled anew', floor(2, '2'), floor(1, '2', { rebased: true }), true],
+  ['a role in the place of anything else', floor(9, '2'), floor(1, '13'), true],
+  ['anything else in the place of a role', floor(1, '13'), floor(9, '2'), false],
+])('%s: becomes the floor or not', (_, known, head, replaces) => {
+  const floors = new Map(known && [[idOf('e'), known]]);
+  updateFloorsAndHints(
+    community,
+    floors,
+    controlStateWith({ ownerHex: keyOf('0'), heads: new Map([[idOf('e'), head]]) }),
+  );
+  expect(floors.get(idOf('e'))).toBe(replaces ? head : known);
+});
+
+test('a new root begins without the floors of the old one, and a screen that lags behind changes nothing', () => {
+  const renewed = { ...community, rootEpoch: 1n };
+  controlFloorsFor(community).set(idOf('e'), floor(1, '2'));
+  const floors = controlFloorsFor(renewed);
+  expect([floors.size, controlFloorsFor(community).size]).toEqual([0, 0]);
+  expect(controlFloorsFor(renewed)).toBe(floors);
+});

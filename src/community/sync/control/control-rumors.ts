@@ -1,0 +1,79 @@
+// The opened control entries of a community in the query cache: from the device's store, and from what relays bring.
+import type { QueryClient } from '@tanstack/react-query';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { controlQueryKey } from '#src/core/names/query-keys.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { controlHintsReady } from './control-memory.ts';
+import { mergeByRumorId } from './planes/merge-by-rumor-id.ts';
+import { watchStoredPlanes } from './watch-stored-planes.ts';
+
+type Rumors = readonly PlainRumor[];
+
+interface Seed {
+  users: number;
+  readonly release: Release;
+}
+
+const seeds = new WeakMap<QueryClient, Map<string, Seed>>();
+
+export const controlRumorsKey = (community: Community | undefined) =>
+  controlQueryKey(community?.idHex ?? null, community?.heldRoots.map(({ epoch }) => epoch).join() ?? '');
+
+/** The same list comes back when there is nothing new, so that nothing is folded again. */
+export function joinControlRumors(known: Rumors | undefined, added: Rumors): Rumors {
+  if (!known) return added;
+  const ids = new Set(known.map(({ rumorId }) => rumorId));
+  return added.every(({ rumorId }) => ids.has(rumorId)) ? known : mergeByRumorId(known, added);
+}
+
+export function addControlRumors(queryClient: QueryClient, community: Community, added: Rumors): void {
+  if (added.length === 0) return;
+  queryClient.setQueryData<Rumors>(controlRumorsKey(community), (known) => joinControlRumors(known, added));
+}
+
+/** Fills the query from the store, and again whenever the store has more. All screens of a community share this. */
+export function seedControlQuery(queryClient: QueryClient, community: Community): Release {
+  let ofClient = seeds.get(queryClient);
+  if (!ofClient) seeds.set(queryClient, (ofClient = new Map()));
+  const shared = ofClient;
+  const name = JSON.stringify(controlRumorsKey(community));
+  const seed = shared.get(name) ?? { users: 0, release: startSeed(queryClient, community) };
+  shared.set(name, seed);
+  seed.users++;
+  let isHeld = true;
+  return () => {
+    if (!isHeld) return;
+    isHeld = false;
+    if (--seed.users > 0) return;
+    shared.delete(name);
+    seed.release();
+  };
+}
+
+function startSeed(queryClient: QueryClient, community: Community): Release {
+  const { idHex } = community;
+  let isOver = false;
+  const load = async (label: string) => {
+    const [stored] = await Promise.all([loadPlaneRumors(idHex, 'control'), controlHintsReady()]);
+    syncLog('control', `${idHex.slice(0, 8)} store seed${label}: ${stored.length} opened edition(s)`);
+    if (!isOver) addControlRumors(queryClient, community, stored);
+  };
+  const loadQuietly = (label: string) => void load(label).catch(() => {}); // The relays have them too.
+  watchStoredPlanes(idHex);
+  loadQuietly('');
+  const unsubscribe = subscribeWireScopes((scopes) => {
+    if (scopes.has(communityControlScope(idHex))) loadQuietly(' (bus re-seed)');
+  });
+  return () => {
+    isOver = true;
+    unsubscribe();
+  };
+}
+
+export const invalidateControlQuery = (queryClient: QueryClient, idHex: CommunityId): Promise<void> =>
+  queryClient.invalidateQueries({ queryKey: controlQueryKey(idHex) });

@@ -1,0 +1,95 @@
+// Values that take long to compute from what the store holds, such as a community's state. The last one is shown while
+// the next is computed in a quiet moment, and it is kept for the next start of the program.
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { readFoldedCached, writeFolded } from '#src/core/store/fold-cache.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+
+const MAX_DELAY_MS = 250;
+const SAVE_DELAY_MS = 2_000;
+
+interface DeferredFold {
+  value?: unknown;
+  /** Set while a computation waits for its moment; the latest one counts. */
+  compute?: () => unknown;
+  cancel?: Release;
+  saveTimer?: ReturnType<typeof setTimeout>;
+  saved?: unknown;
+}
+
+/** By the name under which the value is kept. */
+const folds = new Map<string, DeferredFold>();
+const changes = new Listeners();
+
+export const subscribeDeferredFolds = (listener: () => void): Release => changes.subscribe(listener);
+
+export const deferredFoldOf = (key: string): unknown => folds.get(key)?.value;
+
+/** Shows what the device has kept, unless something newer is there first. */
+export async function loadDeferredFold(key: string, isValid: (value: unknown) => boolean): Promise<void> {
+  const fold = foldOf(key);
+  if (fold.value !== undefined) return;
+  const stored = await readFoldedCached<unknown>(key);
+  if (folds.get(key) !== fold || fold.value !== undefined || !isValid(stored)) return;
+  fold.saved = stored;
+  show(fold, stored);
+}
+
+/** At once when there is nothing to show, else when the page is idle, but soon. A result of undefined changes nothing. */
+export function computeDeferredFold(key: string, compute: () => unknown): void {
+  const fold = foldOf(key);
+  const isWaiting = fold.compute !== undefined;
+  fold.compute = compute;
+  if (fold.value === undefined) run(key, fold);
+  else if (!isWaiting) fold.cancel = whenIdle(() => run(key, fold));
+}
+
+/** Keeps the value now; the screen that showed it is going away. */
+export function saveDeferredFold(key: string): void {
+  const fold = folds.get(key);
+  if (fold?.saveTimer === undefined) return;
+  clearTimeout(fold.saveTimer);
+  fold.saveTimer = undefined;
+  if (fold.value === fold.saved) return;
+  fold.saved = fold.value;
+  void writeFolded(key, fold.value);
+}
+
+export function resetFoldedValues(): void {
+  for (const { cancel, saveTimer } of folds.values()) {
+    cancel?.();
+    clearTimeout(saveTimer);
+  }
+  folds.clear();
+  changes.notify();
+}
+
+function foldOf(key: string): DeferredFold {
+  registerExitReset('deferred folds', resetFoldedValues);
+  let fold = folds.get(key);
+  if (!fold) folds.set(key, (fold = {}));
+  return fold;
+}
+
+function run(key: string, fold: DeferredFold): void {
+  fold.cancel?.();
+  const value = fold.compute?.();
+  fold.compute = undefined;
+  if (value === undefined || value === fold.value) return;
+  fold.saveTimer ??= setTimeout(() => saveDeferredFold(key), SAVE_DELAY_MS);
+  show(fold, value);
+}
+
+function show(fold: DeferredFold, value: unknown): void {
+  fold.value = value;
+  changes.notify();
+}
+
+function whenIdle(action: () => void): Release {
+  if (typeof requestIdleCallback !== 'function') {
+    const timer = setTimeout(action, 0);
+    return () => clearTimeout(timer);
+  }
+  const request = requestIdleCallback(action, { timeout: MAX_DELAY_MS });
+  return () => cancelIdleCallback(request);
+}

@@ -1,0 +1,117 @@
+// A community's state from the control entries that this device holds. Screens read it through `useControlState`; here it
+// is folded for all others.
+import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { readFoldedCached } from '#src/core/store/fold-cache.ts';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
+import { type ActivePause, currentPause } from '#src/community/protocol/fold/pause-signal.ts';
+import type { Community, ControlState, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
+import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { controlFloorsFor, controlHintsReady, storedControlHints, updateFloorsAndHints } from './control-memory.ts';
+import { forgetControlFloors } from './planes/plane-floors.ts';
+import { quorumOf } from './planes/plane-status.ts';
+import { readControlPlane } from './planes/read-planes.ts';
+import { watchStoredPlanes } from './watch-stored-planes.ts';
+
+/** `snapshotIds`: the rumors at the present control address, for a community that has got a new root. */
+export function foldControlRumors(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  snapshotIds?: ReadonlySet<EventId>,
+): ControlState {
+  const { id, idHex, owner, privateChannels: heldChannels, rootEpoch } = community;
+  const admittedIds = rootEpoch > 0n ? snapshotIds : undefined;
+  const hints = { ...storedControlHints(idHex), heldChannels };
+  return foldControlState(decodeControlEditions(rumors), id, owner, controlFloorsFor(community), admittedIds, hints);
+}
+
+/** The same, and the next fold builds on it. */
+export function foldAndRemember(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  snapshotIds?: ReadonlySet<EventId>,
+): ControlState {
+  const state = foldControlRumors(community, rumors, snapshotIds);
+  updateFloorsAndHints(community, controlFloorsFor(community), state);
+  if (state.incomplete.size > 0) void forgetControlFloors(community);
+  const { banned, channels, heads, metadata } = state;
+  const counts = `channels=${channels.size} banned=${banned.size} heads=${heads.size}`;
+  const name = `name=${metadata?.name ?? '∅'} icon=${metadata?.['icon'] ? 'yes' : 'no'}`;
+  syncLog('fold', `${community.idHex.slice(0, 8)}: ${rumors.length} opened → ${name} ${counts}`);
+  return state;
+}
+
+/** The newest state that this device can know. Whoever changes a community folds this way first. */
+export async function foldControlFromStore(community: Community): Promise<ControlState> {
+  const { rumors, snapshotIds } = await loadStoredControl(community);
+  return foldControlRumors(community, rumors, snapshotIds);
+}
+
+/**
+ * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
+ * that were found, and of those that the heads follow.
+ */
+export async function foldControlPlaneExhaustive(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
+  let reached = 0;
+  let isTruncated = false;
+  try {
+    await readControlPlane(pool, community, {
+      exhaustive: true,
+      onReached: () => {
+        reached++;
+      },
+      onTruncated: () => {
+        isTruncated = true;
+      },
+    });
+    if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
+    const { rumors, snapshotIds } = await loadStoredControl(community);
+    if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+    const folded = foldAndRemember(community, rumors, snapshotIds);
+    const found = decodeControlEditions(rumors).map(({ selfHash }) => selfHash);
+    const followed = [...folded.headEditions.values()].flatMap(({ prevHash }) => prevHash ?? []);
+    return { folded, served: new Set([...found, ...followed].map(bytesToHex)) };
+  } catch {
+    return undefined; // Nobody may act on what could not be read.
+  }
+}
+
+/** The pause in force, as far as this device knows. */
+export async function loadActivePause(community: Community, nowSecs: number): Promise<ActivePause | undefined> {
+  const { rumors, snapshotIds } = await loadStoredControl(community);
+  if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+  return currentPause(foldAndRemember(community, rumors, snapshotIds), nowSecs);
+}
+
+/** The last state that a screen has shown; nothing when there is none, or an older build has written it differently. */
+export async function loadFoldedControlState(idHex: CommunityId): Promise<ControlState | undefined> {
+  const value = await readFoldedCached<unknown>(foldStateKey(idHex));
+  return isFoldedControlState(value) ? value : undefined;
+}
+
+export function isFoldedControlState(value: unknown): value is ControlState {
+  if (typeof value !== 'object' || value === null) return false;
+  const { channels, heads, pinLists, signals } = value as Partial<ControlState>;
+  if (![channels, heads, pinLists, signals].every((part) => part instanceof Map)) return false;
+  return [...(channels?.values() ?? [])].every(({ metadata }) => typeof metadata === 'object' && metadata !== null);
+}
+
+async function loadStoredControl(community: Community) {
+  const { idHex, rootEpoch } = community;
+  watchStoredPlanes(idHex);
+  const [rumors, snapshotIds] = await Promise.all([
+    loadPlaneRumors(idHex, 'control'),
+    rootEpoch > 0n ? controlSnapshotIds(idHex, currentControlStreamKey(community).pk) : undefined,
+    controlHintsReady(),
+  ]);
+  return { rumors, snapshotIds };
+}

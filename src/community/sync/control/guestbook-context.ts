@@ -1,0 +1,34 @@
+import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
+import {
+  guestbookAuthorities,
+  guestbookAuthorityMap,
+} from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import type { GuestbookContext } from '#src/community/protocol/guestbook/types.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+
+/** Which entries of a guestbook count in this community. Nobody is kicked out of one that is dissolved. */
+export function guestbookCoalesceOptions(
+  community: Community,
+  state: ControlState | undefined,
+  nowMs: number,
+  dissolvedAtMs?: number,
+): GuestbookContext {
+  const { authorityOf, live } = guestbookAuthorityMap(community);
+  return {
+    live,
+    snapshotAuthorityOf: authorityOf,
+    snapshotAuthorities: guestbookAuthorities(community),
+    nowMs,
+    ...(state && { banned: state.banned }),
+    canKick: (author, target, authority, ms) => {
+      if (!state || ms > (dissolvedAtMs ?? Number.POSITIVE_INFINITY)) return false;
+      const { ownerHex, roster } = state;
+      const mayRemove = [PERMISSIONS.KICK, PERMISSIONS.BAN].some((bits) =>
+        canActOnMember(roster, author, ownerHex, target, bits),
+      );
+      return mayRemove && citesCurrentGrant(state, community.id, author, authority);
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import 'fake-indexeddb/auto';
+import { getEventHash } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
+import { controlWriteKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../../../test/network/relay.ts';
+import { newMember } from '../../channel.fixture.ts';
+import { freshCommunity } from '../../channels/fresh-community.ts';
+import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
+import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const owner = newMember();
+const signer = new SecretKeySigner(owner.sk);
+
+let relays: [TestRelay, TestRelay];
+let pool: RoutedRelayPool;
+let community: ReturnType<typeof freshCommunity>['community'];
+
+beforeEach(async () => {
+  await wipeLocalDatabases();
+  relays = [await startTestRelay(), await startTestRelay()];
+  ({ community } = freshCommunity(
+    'Harbour',
+    owner.pubkey,
+    relays.map(({ url }) => url),
+  ));
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+});
+afterEach(async () => {
+  await runExitResets();
+  clearFoldCache();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+/** Control entries as the owner's device sends them, the newest first. */
+const writeEditions = (
+  count: number,
+  at: (index: number) => number = (index) => NOW - index * 60,
+): Promise<NostrEvent[]> =>
+  Promise.all(
+    Array.from({ length: count }, async (_, index) => {
+      const streamKey = controlWriteKey(community);
+      const metadata = { name: `channel ${index}`, private: false };
+      const rumor = buildChannelEdition(randomKey32(), metadata, { version: 1, actorPubkey: owner.pubkey });
+      const seal = await sealStreamRumor(rumor, PLAIN_SEAL_KIND, streamKey, signer);
+      const content = encryptForStream(streamKey.convKey, JSON.stringify(seal));
+      return signWithSecretKey(
+        { kind: STREAM_WRAP_KIND, content, tags: [], created_at: at(index) },
+        streamKey.sk,
+        streamKey.pk,
+      );
+    }),
+  );
+/** Wraps that nobody can open, which anyone may have left among the others. */
+const writeJunk = (count: number, at: (index: number) => number): NostrEvent[] =>
+  Array.from({ length: count }, (_, index) => {
+    const { pk } = controlWriteKey(community);
+    const wrap = { kind: STREAM_WRAP_KIND, content: `${index}`, tags: [], created_at: at(index), pubkey: pk };
+    return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
+  });
+const storedCount = async () => (await loadPlaneRumors(community.idHex, 'control')).length;
+const requestsTo = (relay: TestRelay) => relay.received.filter(([type]) => type === 'REQ');
+
+describe('reads back to the first control entry', () => {
+  const before = (index: number) => NOW - 5_000 - index;
+  test.each<[string, number, (index: number) => number, RelayScript]>([
+    ['behind several pages', 1_100, (index) => NOW - index, {}],
+    ['behind hundreds of one second', 560, (index) => NOW - Math.floor(index / 540), {}],
+    ['from relays that cap their answers', 70, (index) => NOW - index * 60, { maxEvents: 20 }],
+    ['from relays that want a login', 10, (index) => NOW - index, { login: 'streams' }],
+  ])('%s', async (_, junkCount, at, script) => {
+    relays[0].script(script);
+    relays[0].add(...writeJunk(junkCount, at), ...(await writeEditions(3, before)));
+    expect(await readControlPlane(pool, community)).toHaveLength(3);
+    expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([3, false]);
+  });
+});
+
+test('what a relay may not have sent whole is asked for again from the beginning', async () => {
+  relays[0].script({ maxEvents: 500 });
+  // In one second the lower id comes first.
+  const wraps = [...writeJunk(510, () => NOW), ...(await writeEditions(30, () => NOW))];
+  relays[0].add(...wraps);
+  await readControlPlane(pool, community);
+  expect(isControlPlaneTruncated(community)).toBe(true);
+  relays[0].script();
+  await readControlPlane(pool, community);
+  expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([30, false]);
+});
+
+test('callers of one moment share a request, and later ones ask only for what is new', async () => {
+  const [newest, ...older] = await writeEditions(3, (index) => NOW - index * 10_000);
+  relays[0].add(...older, ...writeJunk(1, () => NOW + 86_400)); // dated ahead
+  const heard: number[] = [];
+  const read = () => readControlPlane(pool, community, { onFresh: (rumors) => heard.push(rumors.length) });
+  await Promise.all([read(), read(), readGuestbookPlane(pool, community)]);
+  expect(heard).toEqual([2, 2]);
+  const before = requestsTo(relays[0]).length;
+  relays[0].add(newest!);
+  expect(await read()).toHaveLength(1);
+  const later = requestsTo(relays[0]).slice(before);
+  expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
+});
+
+test('a dead relay and one with damaged copies keep nothing from the others', async () => {
+  const [edition] = await writeEditions(1);
+  relays[0].add({ ...edition!, sig: '0'.repeat(128) });
+  expect(await readControlPlane(pool, community)).toEqual([]);
+  relays[0].script({ down: true });
+  relays[1].add(edition!);
+  expect(await readControlPlane(pool, community)).toHaveLength(1);
+  expect(hasControlPlaneQuorum(community)).toBe(false);
+});
+
+test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {
+  const join = async (secs: number) => {
+    const member = newMember();
+    const rumor = buildJoinRumor(member.pubkey, secs * 1000);
+    return wrapGuestbookRumor(rumor, currentGuestbookStreamKey(community), new SecretKeySigner(member.sk));
+  };
+  relays[0].add(await join(NOW));
+  let walked = 0;
+  const read = () => readGuestbookPlane(pool, community, { onWalked: () => walked++ });
+  expect(await read()).toHaveLength(1);
+  relays[0].add(await join(NOW));
+  expect(await read()).toHaveLength(1);
+  expect(walked).toBe(2);
+  expect(requestsTo(relays[0]).at(-1)?.[2]).toMatchObject({ since: expect.any(Number) });
+  await runExitResets();
+  await wipeLocalDatabases();
+  expect(await read()).toHaveLength(2);
+});

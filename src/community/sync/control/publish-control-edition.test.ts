@@ -1,0 +1,110 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getEventHash } from 'nostr-tools/pure';
+import { WebSocket } from 'ws';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { checkDissolved } from './check-dissolved.ts';
+import { readDissolvedAt, sendDissolveMarker } from './dissolution.ts';
+import { foldControlFromStore } from './fold-control.ts';
+import { onRosterEditionPublished, publishControlEdition } from './publish-control-edition.ts';
+
+const owner = newMember();
+const signer = new SecretKeySigner(owner.sk);
+const banned = newMember().pubkey;
+
+let relays: [TestRelay, TestRelay];
+let pool: RoutedRelayPool;
+let community: ReturnType<typeof freshCommunity>['community'];
+
+beforeEach(async () => {
+  await wipeLocalDatabases();
+  relays = [await startTestRelay(), await startTestRelay()];
+  ({ community } = freshCommunity(
+    'Harbour',
+    owner.pubkey,
+    relays.map(({ url }) => url),
+  ));
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+});
+afterEach(async () => {
+  await runExitResets();
+  clearFoldCache();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+const ban = () => buildBanListEdition(community.id, [banned], { version: 1, actorPubkey: owner.pubkey });
+const publish = (options?: { readonly relays: readonly string[] }) =>
+  publishControlEdition(pool, community, signer, ban(), options);
+
+test('one relay is enough, also when another never answers, and the device knows the change at once', async () => {
+  const listener = vi.fn<() => void>();
+  const release = onRosterEditionPublished(community.idHex, listener);
+  relays[1].script({ silent: true });
+  await publish();
+  expect((await foldControlFromStore(community)).banned).toEqual(new Set([banned]));
+  expect(listener).toHaveBeenCalledOnce();
+  release();
+});
+
+test.each<[string, RelayScript, string]>([
+  [
+    'says why, each reason once',
+    { refuseEvents: 'blocked: not here' },
+    'No relay accepted the change: blocked: not here',
+  ],
+  ['without relays', {}, 'the community has no relays configured'],
+])('a change that no relay takes fails: %s', async (_, script, reason) => {
+  for (const relay of relays) relay.script(script);
+  await expect(publish(script.refuseEvents ? undefined : { relays: [] })).rejects.toThrow(reason);
+  expect((await foldControlFromStore(community)).banned.size).toBe(0);
+});
+
+test('a relay that wants a login first gets the change a second time', async () => {
+  let refusals = 0;
+  const refuseEvents = () => (refusals++ === 0 ? 'restricted: who are you?' : undefined);
+  relays[0].script({ refuseEvents });
+  relays[1].script({ down: true });
+  await publish();
+  expect(relays[0].events).toHaveLength(1);
+});
+
+test('a dissolved community takes no changes, however much junk hides the marker', async () => {
+  const { idHex, relays: urls } = community;
+  const target = { communityId: idHex, owner: owner.pubkey, relays: urls };
+  const marker = await sendDissolveMarker(idHex, owner.pubkey, signer);
+  const { pk } = deriveDissolvedStreamKey(parseHex32(idHex));
+  const junk = Array.from({ length: 40 }, (_, index) => {
+    const wrap = {
+      kind: STREAM_WRAP_KIND,
+      content: '',
+      tags: [],
+      created_at: marker.created_at + 1 + index,
+      pubkey: pk,
+    };
+    return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
+  });
+  relays[0].add(marker, ...junk);
+  const dissolvedMs = await checkDissolved(pool, target);
+  expect([dissolvedMs, await readDissolvedAt(idHex)]).toEqual([marker.created_at * 1000, marker.created_at * 1000]);
+  await expect(publish()).rejects.toThrow('has been dissolved');
+});
+
+test('a community that lives is asked about once a minute', async () => {
+  const target = { communityId: community.idHex, owner: owner.pubkey, relays: community.relays };
+  expect([await checkDissolved(pool, target), await checkDissolved(pool, target)]).toEqual([undefined, undefined]);
+  expect(relays[0].received.filter(([type]) => type === 'REQ')).toHaveLength(1);
+});

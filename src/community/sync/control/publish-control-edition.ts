@@ -1,0 +1,138 @@
+// The one way in which control entries leave this device.
+import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { RANKED_EDITION_KINDS } from '#src/community/protocol/editions/edition-floor.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
+import { isRankedRoster, rosterSource } from '#src/community/protocol/roster/fold-ranked-roster.ts';
+import type { Community, ControlState, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { readDissolvedAt, storedDissolveMarker } from './dissolution.ts';
+import { loadFoldedControlState } from './fold-control.ts';
+import { settleAfterFirstSuccess } from './settle-after-first-success.ts';
+
+const TEXTS = messageDescriptorMap({
+  dissolved: {
+    id: 'useControlPlane.dissolved',
+    defaultMessage: 'This community has been dissolved; it accepts no changes.',
+  },
+  signerTimeout: {
+    id: 'useControlPlane.signerTimeout',
+    defaultMessage: "Your signer didn't answer, so the change wasn't made. Check it and try again.",
+  },
+  noRelaysConfigured: {
+    id: 'useControlPlane.noRelaysConfigured',
+    defaultMessage: 'No relay accepted the change: the community has no relays configured.',
+  },
+  noRelayAcceptedWithReasons: {
+    id: 'useControlPlane.noRelayAcceptedWithReasons',
+    defaultMessage: 'No relay accepted the change: {reasons}',
+  },
+  noRelayAccepted: { id: 'useControlPlane.noRelayAccepted', defaultMessage: 'No relay accepted the change.' },
+});
+const SIGNER_TIMEOUT_MS = 60_000;
+const RELAY_TIMEOUT_MS = 8_000;
+const LOGIN_WAIT_MS = 1_500;
+
+type RosterListener = (stateBefore: ControlState | undefined) => void;
+const rosterListeners = new Map<CommunityId, Set<RosterListener>>();
+
+/** Signs an edition and brings it to the community's relays, or to `relays`. Fails with a text for the person. */
+export async function publishControlEdition(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  signer: Pick<Signer, 'signEvent'>,
+  editionRumor: StreamRumor,
+  { relays = community.relays }: { readonly relays?: readonly string[] } = {},
+): Promise<void> {
+  const { id, idHex, rootEpoch } = community;
+  if (await isKnownDissolved(community)) throw new Error(translate(TEXTS.dissolved));
+  const stateBefore = await loadFoldedControlState(idHex);
+  const isRanked = stateBefore?.rankedRoster ?? (await isStoredRosterRanked(community));
+  const rumor = isRanked ? addEditionBinding(editionRumor, editionBindingKey(id)) : editionRumor;
+  const streamKey = controlWriteKey(community);
+  const wrap = await signInTime(rumor, streamKey, signer);
+
+  let reasons = await publish(pool, relays, wrap);
+  if (reasons?.some((reason) => /restricted|auth/i.test(reason))) {
+    // The stream's key may still be logging in.
+    await sleep(LOGIN_WAIT_MS);
+    reasons = await publish(pool, relays, wrap);
+  }
+  if (reasons) throw new Error(refusalText(relays, reasons));
+
+  const isStored = await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'control', {
+    refounded: rootEpoch > 0n,
+  });
+  if (isStored) announceWireScopes([communityControlScope(idHex)]);
+  if (!RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '')) return;
+  for (const listener of rosterListeners.get(idHex) ?? []) listener(stateBefore);
+}
+
+/** Hears of each change of roles, grants, bans or permissions that this device has published. */
+export function onRosterEditionPublished(idHex: CommunityId, listener: RosterListener): Release {
+  const own: RosterListener = (state) => listener(state);
+  const ofCommunity = rosterListeners.get(idHex) ?? new Set();
+  rosterListeners.set(idHex, ofCommunity.add(own));
+  return () => {
+    if (ofCommunity.delete(own) && ofCommunity.size === 0) rosterListeners.delete(idHex);
+  };
+}
+
+const isKnownDissolved = async (community: Community): Promise<boolean> =>
+  (await readDissolvedAt(community.idHex)) !== undefined || (await storedDissolveMarker(community)) !== undefined;
+
+async function isStoredRosterRanked({ id, idHex, owner }: Community): Promise<boolean> {
+  const rumors = await loadPlaneRumors(idHex, 'control').catch(() => []);
+  return isRankedRoster(rosterSource(decodeControlEditions(rumors), id, owner));
+}
+
+async function signInTime(
+  rumor: StreamRumor,
+  streamKey: StreamKey,
+  signer: Pick<Signer, 'signEvent'>,
+): Promise<NostrEvent> {
+  const isOver = new AbortController();
+  const timeout = sleep(SIGNER_TIMEOUT_MS, isOver.signal).then(() => undefined);
+  try {
+    const wrap = await Promise.race([wrapControlEdition(rumor, streamKey, signer), timeout]);
+    if (!wrap) throw new Error(translate(TEXTS.signerTimeout));
+    return wrap;
+  } finally {
+    isOver.abort();
+  }
+}
+
+/** Nothing when a relay has accepted the wrap; else what they said. */
+async function publish(
+  pool: Pick<RelayPool, 'relay'>,
+  relays: readonly string[],
+  wrap: NostrEvent,
+): Promise<string[] | undefined> {
+  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+  const results = await settleAfterFirstSuccess(relays.map(async (relay) => pool.relay(relay).event(wrap, { signal })));
+  if (results.some(({ status }) => status === 'fulfilled')) return undefined;
+  return results.flatMap((result) =>
+    result.status === 'rejected' && result.reason instanceof Error ? result.reason.message : [],
+  );
+}
+
+function refusalText(relays: readonly string[], reasons: readonly string[]): string {
+  if (relays.length === 0) return translate(TEXTS.noRelaysConfigured);
+  const distinct = [...new Set(reasons.filter(Boolean))].slice(0, 2);
+  if (distinct.length === 0) return translate(TEXTS.noRelayAccepted);
+  return translate(TEXTS.noRelayAcceptedWithReasons, { reasons: distinct.join('; ') });
+}

@@ -1,0 +1,35 @@
+// For tests: a screen of a signed-in member, with the program's own database, relays and query cache around it.
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { type ReactNode, StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import type { FixtureMember } from '../channel.fixture.ts';
+
+const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+
+/** Before the first screen is shown. */
+export const signIn = ({ pubkey, sk }: FixtureMember): void =>
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(sk) } }]));
+
+/** The release closes it. */
+export function showScreen(screen: ReactNode, queryClient = new QueryClient()): Release {
+  const root = createRoot(document.createElement('div'));
+  root.render(
+    <StrictMode>
+      <QueryClientProvider client={queryClient}>
+        <AppContext value={{ config: DEFAULT_APP_CONFIG, updateConfig: () => {} }}>
+          <EventStoreProvider>
+            <NostrProvider relaySets={relaySets}>{screen}</NostrProvider>
+          </EventStoreProvider>
+        </AppContext>
+      </QueryClientProvider>
+    </StrictMode>,
+  );
+  return () => root.unmount();
+}

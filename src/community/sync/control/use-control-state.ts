@@ -1,0 +1,117 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useMemo } from 'react';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { controlSnapshotQueryKey } from '#src/core/names/query-keys.ts';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { controlHintsReady } from './control-memory.ts';
+import { addControlRumors, controlRumorsKey, joinControlRumors, seedControlQuery } from './control-rumors.ts';
+import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
+import { readControlPlane } from './planes/read-planes.ts';
+import { useDeferredFoldedValue } from './use-deferred-folded-value.ts';
+
+interface FoldSource {
+  readonly community: Community;
+  readonly rumors: readonly PlainRumor[];
+  readonly snapshotIds?: readonly EventId[];
+}
+
+export interface ControlStateQuery {
+  /** Absent until there is something to fold, now or on an earlier day. */
+  readonly data: ControlState | undefined;
+  readonly isLoading: boolean;
+  readonly isFetching: boolean;
+}
+
+/**
+ * What the community amounts to: as it was last known at once, then as its entries say. With `enabled` false no relay is
+ * asked on behalf of this screen.
+ */
+export function useControlState(community: Community | undefined, enabled = true): ControlStateQuery {
+  const { data: rumors, isFetching, isLoading } = useControlRumors(community, enabled);
+  const { data: snapshotIds } = useControlSnapshot(community);
+  const source = useMemo((): FoldSource | undefined => {
+    // No community is without entries: until one has come there is nothing to say.
+    if (!community || !rumors || rumors.length === 0) return undefined;
+    if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+    return { community, rumors, snapshotIds };
+  }, [community, rumors, snapshotIds]);
+  const data = useDeferredFoldedValue(
+    community && foldStateKey(community.idHex),
+    source,
+    foldSource,
+    isFoldedControlState,
+  );
+  return { data, isLoading: isLoading && data === undefined, isFetching };
+}
+
+/** By the list of rumors: what all screens that show a community have folded together. */
+const folded = new WeakMap<readonly PlainRumor[], { readonly source: FoldSource; readonly state: ControlState }>();
+
+function foldSource(source: FoldSource): ControlState {
+  const { community, rumors, snapshotIds } = source;
+  const known = folded.get(rumors);
+  if (known?.source.community === community && known.source.snapshotIds === snapshotIds) return known.state;
+  const state = foldAndRemember(community, rumors, snapshotIds && new Set(snapshotIds));
+  folded.set(rumors, { source, state });
+  return state;
+}
+
+/** The opened control entries, each once. */
+export function useControlRumors(community: Community | undefined, enabled = true) {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  useEffect(() => (community ? seedControlQuery(queryClient, community) : undefined), [queryClient, community]);
+  useEffect(() => {
+    if (!community || !enabled) return undefined;
+    let isWanted = true;
+    const onFresh = (rumors: readonly PlainRumor[]) => {
+      if (isWanted) addControlRumors(queryClient, community, rumors);
+    };
+    void readControlPlane(nostr, community, { onFresh });
+    return () => {
+      isWanted = false;
+    };
+  }, [nostr, queryClient, community, enabled]);
+  return useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: controlRumorsKey(community),
+    queryFn: async ({ queryKey }): Promise<readonly PlainRumor[]> => {
+      const stored = community ? await loadPlaneRumors(community.idHex, 'control') : [];
+      await controlHintsReady();
+      return joinControlRumors(queryClient.getQueryData<readonly PlainRumor[]>(queryKey), stored);
+    },
+    enabled: enabled && community !== undefined,
+    staleTime: Number.POSITIVE_INFINITY,
+    structuralSharing: false,
+  });
+}
+
+/** Which rumors stand at the present control address of a community that has got a new root. */
+export function useControlSnapshot(community: Community | undefined) {
+  const queryClient = useQueryClient();
+  const idHex = community?.idHex;
+  const address = community && community.rootEpoch > 0n ? currentControlStreamKey(community).pk : undefined;
+  useEffect(() => {
+    if (!idHex || !address) return undefined;
+    return subscribeWireScopes((scopes) => {
+      if (!scopes.has(communityControlScope(idHex))) return;
+      void queryClient.invalidateQueries({ queryKey: controlSnapshotQueryKey(idHex, address) });
+    });
+  }, [queryClient, idHex, address]);
+  return useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: controlSnapshotQueryKey(idHex ?? null, address ?? ''),
+    queryFn: async (): Promise<readonly EventId[]> =>
+      idHex && address ? [...((await controlSnapshotIds(idHex, address)) ?? [])] : [],
+    enabled: address !== undefined,
+    staleTime: Number.POSITIVE_INFINITY,
+  });
+}

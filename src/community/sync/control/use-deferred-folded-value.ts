@@ -1,0 +1,31 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import {
+  computeDeferredFold,
+  deferredFoldOf,
+  loadDeferredFold,
+  saveDeferredFold,
+  subscribeDeferredFolds,
+} from './deferred-folds.ts';
+
+/**
+ * What `fold` makes of the source: at first as the device has kept it under the key, then computed anew whenever the
+ * source is another one. All screens share the value.
+ */
+export function useDeferredFoldedValue<Source, Value>(
+  key: string | undefined,
+  source: Source | undefined,
+  fold: (source: Source) => Value | undefined,
+  isValid: (value: unknown) => value is Value,
+): Value | undefined {
+  useEffect(() => {
+    if (key === undefined) return undefined;
+    void loadDeferredFold(key, isValid);
+    return () => saveDeferredFold(key);
+  }, [key, isValid]);
+  useEffect(() => {
+    if (key !== undefined && source !== undefined) computeDeferredFold(key, () => fold(source));
+  }, [key, source, fold]);
+  return useSyncExternalStore(subscribeDeferredFolds, () =>
+    key === undefined ? undefined : (deferredFoldOf(key) as Value | undefined),
+  );
+}

@@ -1,0 +1,27 @@
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { bumpStoreRevision } from '../store/store-revision.ts';
+
+const watched = new Set<CommunityId>();
+let release: Release | undefined;
+
+/** From now on this tab reads a community's planes again when another tab has written to them. */
+export function watchStoredPlanes(idHex: CommunityId): void {
+  watched.add(idHex);
+  if (release) return;
+  registerExitReset('stored planes', unwatchStoredPlanes);
+  release = subscribeWireScopes((scopes) => {
+    for (const id of watched) {
+      if (scopes.has(communityControlScope(id)) || scopes.has(communityGuestbookScope(id))) bumpStoreRevision(id);
+    }
+  });
+}
+
+function unwatchStoredPlanes(): void {
+  release?.();
+  release = undefined;
+  watched.clear();
+}

@@ -1,0 +1,73 @@
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import {
+  buildDefinitionTags,
+  DEFINITION_TAG,
+  parseStoredDefinitions,
+} from '#src/chat/timeline/fold/definitions/definition-tags.ts';
+import { expiresAtFor, messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { commentTagsFor } from '#src/chat/timeline/fold/rows/message-references.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import {
+  CHANNEL_EDIT_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+  REACTION_KIND,
+} from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput, ControlState, Epoch, StreamRumor } from '#src/community/protocol/types.ts';
+
+export interface ChannelRumorContext {
+  readonly channel: { readonly idHex: ChannelId; readonly current: { readonly epoch: Epoch } };
+  /** Says how long messages stay here. */
+  readonly state?: Pick<ControlState, 'metadata'>;
+  readonly sender: Pubkey;
+  readonly ms: number;
+  readonly settings?: Pick<AppConfig, 'definitions' | 'definitionsAutoAttach'>;
+  /** Prove that the sender may write in a restricted channel. */
+  readonly writerTags?: readonly string[][];
+}
+
+const TEXT_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
+
+/** What answers something is a comment, whatever else it was meant to be. */
+export const sentKindOf = ({ kind = CHAT_MESSAGE_KIND, replyTo }: ChannelSendInput): number =>
+  replyTo ? COMMENT_KIND : kind;
+
+/** The message as every member will read it. */
+export function buildChannelRumor(input: ChannelSendInput, context: ChannelRumorContext): StreamRumor {
+  const { channel, ms, sender, writerTags = [] } = context;
+  const { content, extraTags = [], replyTo } = input;
+  const expiration = expirationFor(input, context);
+  const tags = [
+    ...channelBindingTags(channel.idHex, channel.current.epoch),
+    ...(replyTo ? commentTagsFor(replyTo) : []),
+    ...targetTags(input),
+    ...extraTags.filter(([name]) => name !== DEFINITION_TAG),
+    ...definitionTags(input, context),
+    ...(expiration === undefined ? [] : [['expiration', String(expiration)]]),
+    ...writerTags,
+  ];
+  return buildStreamRumor({ kind: sentKindOf(input), content, tags, pubkey: sender, ms });
+}
+
+/** What the message reacts to, changes or takes back. */
+function targetTags({ kind, target, targetKind = CHAT_MESSAGE_KIND, targetPubkey }: ChannelSendInput): string[][] {
+  const namesKind = kind === REACTION_KIND || kind === DELETION_KIND;
+  return [
+    ...(target ? [['e', target]] : []),
+    ...(kind === REACTION_KIND && targetPubkey ? [['p', targetPubkey]] : []),
+    ...(namesKind && target ? [['k', String(targetKind)]] : []),
+  ];
+}
+
+function definitionTags(input: ChannelSendInput, { sender, settings }: ChannelRumorContext): string[][] {
+  if (!settings?.definitionsAutoAttach || !TEXT_KINDS.has(sentKindOf(input))) return [];
+  return buildDefinitionTags(input.content, parseStoredDefinitions(settings.definitions, sender));
+}
+
+function expirationFor(input: ChannelSendInput, { ms, state }: ChannelRumorContext): number | undefined {
+  if (input.expiration !== undefined) return input.expiration ?? undefined;
+  return expiresAtFor(sentKindOf(input), ms, messageExpirationSeconds(state?.metadata));
+}

@@ -1,0 +1,104 @@
+// For tests: a member who writes in the channel of a community, over real sockets and with the device's own store.
+import { QueryClient } from '@tanstack/react-query';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { WebSocket } from 'ws';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { EventTemplate } from '#src/core/contracts/events.ts';
+import type { ChannelId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { channelQueryKey, communityListKey } from '#src/core/names/query-keys.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache, writeFolded } from '#src/core/store/fold-cache.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { newMember } from '../channel.fixture.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '../list/join-material.ts';
+import { outboxReady, pendingSendStates } from '../outbox/channel-outbox.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { watchPendingSends } from './recover-pending-sends.ts';
+import { renewWrap } from './renew-wrap.ts';
+
+export class SenderFixture {
+  readonly member = newMember();
+  readonly owner = newMember();
+  readonly community;
+  readonly state: ControlState;
+  readonly channel: CommunityChannel;
+  readonly #relays: readonly RelayUrl[];
+  /** What the signer does before it signs. */
+  beforeSigning: () => Promise<unknown> = async () => {};
+  pool: RoutedRelayPool;
+  queryClient = new QueryClient();
+
+  constructor(relays: readonly RelayUrl[]) {
+    this.#relays = relays;
+    const { community, generalChannelId } = freshCommunity('Harbour', this.owner.pubkey, relays);
+    const channelIdHex = bytesToHex(generalChannelId) as ChannelId;
+    const metadata = { name: 'general', private: false };
+    const folded = { channelIdHex, name: 'general', isPrivate: false, deleted: false, metadata };
+    this.community = community;
+    this.state = controlStateWith({ ownerHex: this.owner.pubkey, channels: new Map([[channelIdHex, folded]]) });
+    this.channel = buildCommunityChannelList(community, this.state)[0]!;
+    this.pool = this.#openPool();
+  }
+
+  /** The device knows the community and shows the channel. */
+  async open(): Promise<void> {
+    const current = joinMaterialFromCommunity(this.community, { relays: this.#relays });
+    const entry = { community_id: this.community.idHex, current, added_at: 1 };
+    const list = { entries: [entry], tombstones: [] };
+    await writeFolded(foldStateKey(this.community.idHex), this.state);
+    this.queryClient.setQueryData(communityListKey(this.member.pubkey), { list });
+    this.queryClient.setQueryData(channelQueryKey(this.channel.idHex), []);
+    await outboxReady();
+  }
+
+  /** What is in memory goes, what is stored stays. */
+  async reload(): Promise<void> {
+    await this.pool.close();
+    await runExitResets();
+    resetKvPrefixMaps();
+    clearFoldCache();
+    this.queryClient = new QueryClient();
+    this.pool = this.#openPool();
+    await this.open();
+  }
+
+  recover = () => watchPendingSends(this.sender().delivery, this.member.pubkey);
+
+  sender(changes: Partial<ChannelSender> = {}): ChannelSender {
+    const { channel, community, member, pool, queryClient, state } = this;
+    const signEvent = async (template: EventTemplate) => {
+      await this.beforeSigning();
+      return signWithSecretKey(template, member.sk, member.pubkey);
+    };
+    const signer = { signEvent, getPublicKey: async () => member.pubkey };
+    return {
+      user: { method: 'nsec', pubkey: member.pubkey, signer },
+      community,
+      channel,
+      state,
+      settings: DEFAULT_APP_CONFIG,
+      queryClient,
+      delivery: { pool, method: 'nsec', renewWrap: (entry) => renewWrap(queryClient, member.sk, entry) },
+      localSecret: member.sk,
+      ...changes,
+    };
+  }
+
+  rows = (): readonly OpenedRumorRow[] => this.queryClient.getQueryData(channelQueryKey(this.channel.idHex)) ?? [];
+
+  /** What the screen says of a message: nothing when it is simply there. */
+  shownState = (rumorId: EventId) => pendingSendStates(this.member.pubkey, this.channel.idHex).get(rumorId);
+
+  #openPool(): RoutedRelayPool {
+    const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+    return new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  }
+}

@@ -1,0 +1,72 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { deletedMessagesKey } from '#src/core/names/query-keys.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { DELETION_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { getOutboxEntry } from '../outbox/channel-outbox.ts';
+import { SenderFixture } from './channel-sender.fixture.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { deleteChannelMessage } from './delete-channel-message.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
+
+let relays: [TestRelay, TestRelay];
+let fixture: SenderFixture;
+
+beforeEach(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+  fixture = new SenderFixture(relays.map(({ url }) => url));
+  await fixture.open();
+});
+afterEach(async () => {
+  await fixture.reload();
+  await fixture.pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+const wrapsOn = ({ events }: TestRelay) => events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
+const hidden = () => fixture.queryClient.getQueryData(deletedMessagesKey(fixture.channel.idHex));
+
+test.each<[string, Partial<ChannelSender>]>([
+  ['that lies here', {}],
+  ['elsewhere', { localSecret: undefined }],
+])('relays forget a message and its edits, for an account with its key %s', async (_, account) => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
+  await sendChannelMessage(fixture.sender(account), { content: 'hidden', kind: 3302, target: rumorId });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([2, 2]);
+  await deleteChannelMessage(fixture.sender(account), rumorId);
+  expect(hidden()).toEqual([rumorId]);
+  // Nor does this device look for it any longer, which would send it again.
+  expect(getOutboxEntry(rumorId)).toBeUndefined();
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+  const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
+  expect(deletion).toMatchObject({ kind: DELETION_KIND });
+  // In a month nobody can come upon the message any more.
+  expect(Number(tagValue(deletion?.tags ?? [], 'expiration'))).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
+});
+
+test('while a relay may still have the message, members are told for ever', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+  relays[1].script({ down: true });
+  await deleteChannelMessage(fixture.sender(), rumorId);
+  await expect
+    .poll(async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind))
+    .toEqual([DELETION_KIND]);
+  const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
+  expect(tagValue(deletion?.tags ?? [], 'expiration')).toBeUndefined();
+});
+
+test('what could not be deleted comes back, and what is not ours stays', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'mine' });
+  fixture.beforeSigning = () => Promise.reject(new Error('declined'));
+  await expect(deleteChannelMessage(fixture.sender(), rumorId)).rejects.toThrow('declined');
+  expect(hidden()).toEqual([]);
+  const { user } = fixture.sender();
+  const other = fixture.sender({
+    user: { ...user, pubkey: fixture.owner.pubkey },
+    state: { ...fixture.state, ownerHex: user.pubkey },
+  });
+  await expect(deleteChannelMessage(other, rumorId)).rejects.toThrow('not permitted');
+});

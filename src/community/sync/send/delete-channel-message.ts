@@ -1,0 +1,86 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelQueryKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { authorityTag } from '#src/community/protocol/authority.ts';
+import { CHANNEL_EDIT_KIND, DELETION_KIND } from '#src/community/protocol/kinds.ts';
+import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { getOutboxEntry, outboxDisplayState, removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { loadChannelMessagesById } from '../store/channel-queries.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { nextRetractionDeadline, relayOperations, retractWraps } from './retract-wraps.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
+import { hasWrapOwnKey } from './wrap-owner-keys.ts';
+
+const TEXTS = messageDescriptorMap({
+  notPermitted: {
+    id: 'useChannelSendRetry.notPermitted',
+    defaultMessage: 'Message unavailable or deletion not permitted',
+  },
+});
+
+/**
+ * Deletes a message for everybody. It is gone from the screen at once, and comes back when that fails. `fromStore` is for
+ * messages that no open channel shows.
+ */
+export async function deleteChannelMessage(sender: ChannelSender, rumorId: EventId, fromStore = false): Promise<void> {
+  const { channel, community, queryClient, state, user } = sender;
+  const stored = fromStore ? await loadChannelMessagesById(community.idHex, channel.idHex, [rumorId]) : [];
+  const shown = queryClient.getQueryData<readonly PlainRumor[]>(channelQueryKey(channel.idHex)) ?? [];
+  const message = (fromStore ? stored : shown).find((row) => row.rumorId === rumorId);
+  const isOwn = message?.author === user.pubkey;
+  const entry = getOutboxEntry(rumorId);
+  const isUnsent = isOwn && entry !== undefined && outboxDisplayState(entry) !== undefined;
+  const mayDelete = (author: Pubkey) =>
+    isOwn || (state !== undefined && canManageMessagesOf(state, user.pubkey, author, channel.idHex));
+  const isRefused = message ? !mayDelete(message.author) : fromStore;
+  if (isRefused || (fromStore && isUnsent)) throw new Error(translate(TEXTS.notPermitted));
+
+  hide(queryClient, channel.idHex, rumorId, true);
+  try {
+    const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
+    await sendChannelMessage(sender, {
+      content: '',
+      kind: DELETION_KIND,
+      target: rumorId,
+      targetKind: message?.kind,
+      ...(authority && { extraTags: [authorityTag(authority)] }),
+      expiration: isOwn ? await takeBack(sender, message, [...shown, ...stored]) : null,
+    });
+  } catch (error) {
+    hide(queryClient, channel.idHex, rumorId, false);
+    throw error;
+  }
+}
+
+/** Has relays forget an own message with its edits. Resolves to until when the deletion must be known; null for ever. */
+async function takeBack(
+  { channel, community, delivery, localSecret, user }: ChannelSender,
+  message: PlainRumor,
+  rows: readonly PlainRumor[],
+): Promise<number | null> {
+  const { epoch, rumorId, tags } = message;
+  // What is still being looked for on relays would be sent again.
+  removeOutboxEntry(rumorId);
+  if (!(await hasWrapOwnKey(localSecret, rumorId))) return null;
+  const edits = rows.filter(
+    (row) => row.kind === CHANNEL_EDIT_KIND && row.author === user.pubkey && tagValue(row.tags, 'e') === rumorId,
+  );
+  const ids = [...new Set([rumorId, ...edits.map((edit) => edit.rumorId)])];
+  const ofEpoch = channel.streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);
+  const groups = ofEpoch.length > 0 ? ofEpoch : [channel.current.group];
+  const retraction = await retractWraps(relayOperations(delivery.pool), community.relays, groups, ids, localSecret);
+  return nextRetractionDeadline(retraction, expirationOf(tags), nowSeconds());
+}
+
+const hide = (queryClient: QueryClient, channelIdHex: ChannelId, rumorId: EventId, isHidden: boolean): void =>
+  void queryClient.setQueryData<readonly EventId[]>(deletedMessagesKey(channelIdHex), (ids = []) => {
+    const others = ids.filter((id) => id !== rumorId);
+    return isHidden ? [...others, rumorId] : others;
+  });

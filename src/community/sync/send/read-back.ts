@@ -1,0 +1,129 @@
+// A relay's word that it took a message is not the message. Some seconds later the relays are asked for it, and what
+// none of them holds is sent once more.
+import { deviceMs } from '#src/core/clock.ts';
+import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import {
+  entriesAwaitingReadBack,
+  failOutboxEntry,
+  getOutboxEntry,
+  patchOutboxEntry,
+  removeOutboxEntry,
+} from '../outbox/channel-outbox.ts';
+import type { ChannelOutboxEntry } from '../outbox/types.ts';
+import { cancelResends } from './broadcast-wrap.ts';
+import { recordRelayReadBack } from './relay-acks.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+type Resend = (entry: ChannelOutboxEntry) => unknown;
+
+const READ_BACK_DELAY_MS = 10_000;
+const QUERY_TIMEOUT_MS = 8_000;
+const MAX_REBROADCASTS = 1;
+
+/** How relays are asked, and how a message is sent again; whoever came last knows best. */
+let means: { readonly pool: Pool; readonly resend: Resend } | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let isRunning = false;
+
+/** Notes who has accepted a message, and asks for it soon. */
+export function recordWrapAcks(pool: Pool, rumorId: EventId, relays: readonly RelayUrl[], resend: Resend): void {
+  const entry = getOutboxEntry(rumorId);
+  if (!entry?.wrap) return;
+  const acked = [...new Set([...(entry.acked ?? []), ...relays])];
+  patchOutboxEntry(rumorId, { verifyAt: entry.verifyAt ?? deviceMs() + READ_BACK_DELAY_MS, acked });
+  scheduleReadBack(pool, resend);
+}
+
+/** Sees to all messages that await their read-back, one after another as they fall due. */
+export function scheduleReadBack(pool: Pool, resend: Resend): void {
+  registerExitReset('read-back', stopReadBack);
+  means = { pool, resend };
+  if (timer !== undefined || isRunning) return;
+  const waits = entriesAwaitingReadBack().map((entry) => (isDue(entry) ? 0 : (entry.verifyAt ?? 0) - deviceMs()));
+  if (waits.length > 0) timer = setTimeout(() => void runReadBack(), Math.min(...waits));
+}
+
+export function stopReadBack(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  means = undefined;
+  cancelResends();
+}
+
+/** A time further ahead was written before somebody set the clock back. */
+const isDue = ({ verifyAt = 0 }: ChannelOutboxEntry): boolean =>
+  verifyAt <= deviceMs() || verifyAt > deviceMs() + READ_BACK_DELAY_MS;
+
+async function runReadBack(): Promise<void> {
+  timer = undefined;
+  isRunning = true;
+  try {
+    if (means) await readBack(means.pool, entriesAwaitingReadBack().filter(isDue));
+  } finally {
+    isRunning = false;
+    if (means) scheduleReadBack(means.pool, means.resend);
+  }
+}
+
+async function readBack(pool: Pool, due: readonly ChannelOutboxEntry[]): Promise<void> {
+  const relays = [...new Set(due.flatMap((entry) => entry.relays))];
+  const answers = await Promise.all(
+    relays.map(async (relay) => {
+      const asked = due.filter((entry) => entry.relays.includes(relay));
+      return [relay, await heldIds(pool, relay, asked)] as const;
+    }),
+  );
+  const held = new Map(answers);
+  for (const entry of due) settle(entry, held);
+}
+
+/** The ids of those messages' wraps that the relay has; nothing when it doesn't say. */
+async function heldIds(
+  pool: Pool,
+  relay: RelayUrl,
+  entries: readonly ChannelOutboxEntry[],
+): Promise<ReadonlySet<string> | undefined> {
+  const wraps = entries.flatMap(({ wrap }) => wrap ?? []);
+  const authors = [...new Set(wraps.map(({ pubkey }) => pubkey))];
+  const filter = { kinds: [STREAM_WRAP_KIND], authors, ids: wraps.map(({ id }) => id) };
+  try {
+    const found = await pool.relay(relay).queryStrict([filter], { signal: AbortSignal.timeout(QUERY_TIMEOUT_MS) });
+    // Before a login it may show nothing of the stream.
+    if (found.length === 0 && !streamAuthSettled(relay, authors)) return undefined;
+    return new Set(found.map(({ id }) => id));
+  } catch {
+    return undefined;
+  }
+}
+
+function settle(
+  { acked = [], relays, rumorId, verifyAttempts = 0, wrap }: ChannelOutboxEntry,
+  held: ReadonlyMap<RelayUrl, ReadonlySet<string> | undefined>,
+): void {
+  // Sent again or discarded meanwhile.
+  if (!wrap || getOutboxEntry(rumorId)?.wrap?.id !== wrap.id) return;
+  const answered = relays.filter((relay) => held.get(relay));
+  const holding = answered.filter((relay) => held.get(relay)?.has(wrap.id));
+  for (const relay of acked) if (answered.includes(relay)) recordRelayReadBack(relay, holding.includes(relay));
+  const name = `wrap ${wrap.id.slice(0, 8)}`;
+  if (holding.length > 0) {
+    syncLog('send', `${name} read back from ${holding.length} relay(s)`);
+    removeOutboxEntry(rumorId);
+  } else if (answered.length === 0) {
+    patchOutboxEntry(rumorId, { verifyAt: deviceMs() + READ_BACK_DELAY_MS });
+  } else if (verifyAttempts < MAX_REBROADCASTS) {
+    syncLog('send', `${name} accepted but on no relay; re-broadcasting`);
+    patchOutboxEntry(rumorId, { verifyAt: undefined, acked: [], verifyAttempts: verifyAttempts + 1, state: 'sending' });
+    const entry = getOutboxEntry(rumorId);
+    if (entry) means?.resend(entry);
+  } else {
+    syncLog('send', `${name} accepted but on no relay after re-broadcast; failed`);
+    patchOutboxEntry(rumorId, { verifyAt: undefined, acked: [] });
+    failOutboxEntry(rumorId);
+  }
+}

@@ -1,0 +1,88 @@
+// Another try for a message that did not get out.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import { failOutboxEntry, getOutboxEntry, isOutboxInFlight, putOutboxEntry } from '../outbox/channel-outbox.ts';
+import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
+import { removeStoredRumors } from '../store/remove-rumors.ts';
+import { findChannelRow } from './channel-rows.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './send-channel-message.ts';
+import { signingGroupOf } from './signing-group.ts';
+import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
+
+/** They belong to the moment of sending, and are made anew. */
+const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
+  'channel',
+  'epoch',
+  'expiration',
+  'ms',
+  'wepoch',
+  'wcert',
+]);
+
+/** Fails with the reason when the message may not be sent any more; it stays as it is then. */
+export async function retryChannelMessage(sender: ChannelSender, rumorId: EventId): Promise<void> {
+  const { channel, community, queryClient } = sender;
+  const entry = getOutboxEntry(rumorId);
+  const unsent = entry?.channelIdHex === channel.idHex ? outboxEntryToRow(entry) : undefined;
+  const row = findChannelRow(queryClient, channel.idHex, rumorId) ?? unsent;
+  if (!row || isOutboxInFlight(rumorId)) return;
+  if (row.epoch === undefined || row.epoch === channel.current.epoch) return resendInPlace(sender, row);
+
+  // Nobody reads what is written under an old key now, so it becomes a new message.
+  const { content, kind, tags } = row;
+  const extraTags = tags.filter(([name]) => !MADE_BY_SENDING.has(name));
+  await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);
+  await removeStoredRumors(community.idHex, [rumorId]).catch(() => {}); // It is shown as failed, and can be discarded.
+}
+
+/** The same message, in a new wrap. */
+async function resendInPlace(sender: ChannelSender, row: OpenedRumorRow): Promise<void> {
+  const { channel, community, localSecret, state, user } = sender;
+  const known = getOutboxEntry(row.rumorId);
+  const entry: UnsentEntry = {
+    ...(known ?? {
+      rumorId: row.rumorId,
+      viewer: user.pubkey,
+      communityIdHex: community.idHex,
+      channelIdHex: channel.idHex,
+      kind: row.kind,
+      content: row.content,
+      tags: stripMsTag(row.tags),
+      ms: row.ms,
+      createdAt: row.createdAt,
+      epoch: String(channel.current.epoch),
+    }),
+    state: 'signing',
+    // Where it is sent now is where it will be looked for.
+    relays: community.relays,
+    wrap: undefined,
+    verifyAt: undefined,
+    acked: undefined,
+    verifyAttempts: 0,
+  };
+  putOutboxEntry({ ...entry, wrap: known?.wrap }, true, { deferPersist: user.method === 'nsec' });
+  try {
+    const group = signingGroupOf(community.idHex, channel, state, entry);
+    if (!group) throw new Error('writer key gone');
+    const seal = sealOf(known?.wrap, row, group);
+    if (seal) {
+      await sendSeal(sender, entry, seal, group, await wrapOwnSecretKey(localSecret, group.pk, row.rumorId));
+      return;
+    }
+    const { content, kind, ms, tags } = entry;
+    await signAndSend(sender, entry, buildStreamRumor({ kind, content, tags, pubkey: user.pubkey, ms }), group);
+  } catch {
+    failOutboxEntry(row.rumorId);
+  }
+}
+
+/** What has been signed before need not be signed again. */
+function sealOf(wrap: NostrEvent | undefined, { seal }: OpenedRumorRow, group: StreamKey): NostrEvent | undefined {
+  if (wrap) return openStreamWrap(wrap, group).seal;
+  // A row from the store has no seal, and one that was never signed an empty one.
+  return (seal as NostrEvent | undefined)?.sig ? seal : undefined;
+}

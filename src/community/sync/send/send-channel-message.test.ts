@@ -1,0 +1,232 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { ChannelSendInput, ControlState } from '#src/community/protocol/types.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { writeDissolvedAt } from '../control/dissolution.ts';
+import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { buildChannelRumor } from './build-channel-rumor.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { SenderFixture } from './channel-sender.fixture.ts';
+import { retryChannelMessage } from './retry-channel-message.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
+
+let relays: [TestRelay, TestRelay];
+let fixture: SenderFixture;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true });
+  relays = [await startTestRelay(), await startTestRelay()];
+  fixture = new SenderFixture(relays.map(({ url }) => url));
+  await fixture.open();
+});
+afterEach(async () => {
+  await fixture.reload();
+  await fixture.pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+  vi.useRealTimers();
+});
+
+const say = (content: string) => sendChannelMessage(fixture.sender(), { content });
+const scriptAll = (script?: RelayScript) => relays.forEach((relay) => relay.script(script));
+/** What another member reads on a relay. */
+const readOn = async ({ events }: TestRelay) =>
+  (await openChatBatch(events, fixture.channel, { remember: false })).map(({ content }) => content);
+
+test('stands in the channel before it is signed, and on the relays afterwards', async () => {
+  let sign = () => {};
+  fixture.beforeSigning = () => new Promise<void>((resolve) => (sign = resolve));
+  const sending = say('hello');
+  await expect.poll(() => fixture.rows()).toMatchObject([{ content: 'hello', wrapId: '' }]);
+  expect(relays[0].events).toEqual([]);
+  sign();
+  const { rumorId, wrap } = await sending;
+  expect(fixture.rows()).toMatchObject([{ rumorId, wrapId: wrap?.id, author: fixture.member.pubkey }]);
+  await expect.poll(() => Promise.all(relays.map(readOn))).toEqual([['hello'], ['hello']]);
+  // Ten seconds later a relay has it for certain, and nothing is left to do.
+  expect(getOutboxEntry(rumorId)).toMatchObject({ state: 'verifying' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+});
+
+test('a message that no signer signs stays with its text, and can be sent later', async () => {
+  fixture.beforeSigning = () => Promise.reject(new Error('declined'));
+  const { rumorId, wrap } = await say('hello');
+  expect([wrap, fixture.shownState(rumorId)]).toEqual([undefined, 'failed']);
+  await expect(sendChannelMessage(fixture.sender(), { content: '+', kind: 7, target: rumorId })).rejects.toThrow(
+    'declined',
+  );
+  fixture.beforeSigning = async () => {};
+  await retryChannelMessage(fixture.sender(), rumorId);
+  await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  expect(fixture.rows()).toMatchObject([{ rumorId, content: 'hello' }]);
+});
+
+describe('relays that do not play along', () => {
+  test.each<[string, RelayScript, number]>([
+    ['refuse', { refuseEvents: 'blocked: not you' }, 0],
+    ['are gone', { down: true }, 0],
+    ['say nothing', { silent: true }, 8_000],
+    // It is looked for after ten seconds, sent once more, and looked for again.
+    ['forget what they took', { forget: true }, 20_500],
+  ])('when they %s, the message fails and can be sent again', async (_, script, waitMs) => {
+    scriptAll(script);
+    const { rumorId } = await say('hello');
+    await vi.advanceTimersByTimeAsync(waitMs);
+    await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+    scriptAll();
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    await retryChannelMessage(fixture.sender(), rumorId);
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    // Members who are here now ask for what is dated now.
+    expect(relays[0].events[0]?.created_at).toBeGreaterThan(Date.now() / 1000 - 60);
+    await expect.poll(() => fixture.shownState(rumorId)).toBeUndefined();
+  });
+
+  test('one that keeps it is enough, and one that was away gets it later', async () => {
+    relays[0].script({ down: true });
+    const { rumorId } = await say('hello');
+    await expect.poll(() => readOn(relays[1])).toEqual(['hello']);
+    relays[0].script();
+    await vi.advanceTimersByTimeAsync(31_000);
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+  });
+});
+
+describe('what may not be sent', () => {
+  const ranked = (everyone: bigint): ControlState => ({
+    ...fixture.state,
+    roster: { roles: [], grants: [], everyone },
+  });
+  const timeOut = async () => {
+    const { community, member, owner } = fixture;
+    const untilSecs = Math.floor(Date.now() / 1000) + 600;
+    const rumor = buildTimeoutRumor(owner.pubkey, member.pubkey, untilSecs, Date.now());
+    const streamKey = currentGuestbookStreamKey(community);
+    const wrap = await wrapGuestbookRumor(rumor, streamKey, new SecretKeySigner(owner.sk));
+    await ingestPlaneRumors(community.idHex, [openStreamRumor(wrap, streamKey)], 'guestbook');
+  };
+  const restricted = (): ControlState => {
+    const { idHex: channel } = fixture.channel;
+    const spell = { kind: 'writer', epoch: 1, pk: newMember().pubkey, root: 0, by: fixture.owner.pubkey } as const;
+    const log = { channel, entries: [{ at: 1, spell, extra: {} }], retired: [], extra: {} };
+    return { ...fixture.state, writers: new Map([[channel, log]]) };
+  };
+  test.each<[string, string, () => Promise<Partial<ChannelSender>>, ChannelSendInput?]>([
+    ["without a writer's key", "Only this channel's writers", async () => ({ state: restricted() })],
+    ['without the right to send', "You can't send messages", async () => ({ state: ranked(0n) })],
+    ['during a time-out', "You're timed out here until", () => timeOut().then(() => ({}))],
+    [
+      'in a dissolved community',
+      'has been dissolved',
+      () => writeDissolvedAt(fixture.community.idHex, 5).then(() => ({})),
+    ],
+    ['a text beyond what fits', 'too long to send', async () => ({}), { content: 'ж'.repeat(20_500) }],
+  ])('%s says why and leaves no trace', async (_, reason, prepare, input = { content: 'hello' }) => {
+    const sender = fixture.sender(await prepare());
+    await expect(sendChannelMessage(sender, input)).rejects.toThrow(reason);
+    expect([fixture.rows(), unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex)]).toEqual([[], []]);
+  });
+
+  test('too many at once are refused, while reactions go on', async () => {
+    for (const text of ['1', '2', '3', '4', '5']) await say(text);
+    await expect(say('6')).rejects.toThrow('Try again in 15 seconds.');
+    const reaction = await sendChannelMessage(fixture.sender(), { content: '+', kind: 7, target: 'a'.repeat(64) });
+    expect(reaction.wrap).toBeDefined();
+  });
+
+  test('the longest text that is accepted still fits into its wrap', async () => {
+    const empty = buildChannelRumor(
+      { content: '' },
+      { channel: fixture.channel, sender: fixture.member.pubkey, ms: 5 },
+    );
+    const room = 40_960 - JSON.stringify(empty).length;
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'x'.repeat(room), ms: 5 });
+    await expect.poll(() => readOn(relays[0])).toEqual(['x'.repeat(room)]);
+    expect(fixture.shownState(rumorId)).toBeUndefined();
+    await expect(sendChannelMessage(fixture.sender(), { content: 'x'.repeat(room + 1), ms: 5 })).rejects.toThrow(
+      'too long',
+    );
+  });
+});
+
+describe('a message from before the channel got its new key', () => {
+  const rotated = (): ChannelSender => {
+    const key = randomKey32();
+    const community = { ...fixture.community, root: key, rootEpoch: 1n };
+    const heldRoots = [{ epoch: 1n, key }, ...community.heldRoots];
+    const [channel = fixture.channel] = buildCommunityChannelList({ ...community, heldRoots }, fixture.state);
+    return fixture.sender({ community: { ...community, heldRoots }, channel });
+  };
+  const failOne = async () => {
+    scriptAll({ down: true });
+    const extraTags = [['imeta', 'url https://media.example/a.png']];
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'old', extraTags });
+    await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+    scriptAll();
+    return rumorId;
+  };
+
+  test('becomes a new one with all that belongs to it', async () => {
+    const rumorId = await failOne();
+    const sender = rotated();
+    await retryChannelMessage(sender, rumorId);
+    expect(fixture.rows()).toMatchObject([{ content: 'old', epoch: 1n }]);
+    expect(getOutboxEntry(rumorId)).toBeUndefined();
+    await expect.poll(() => relays[0].events).toHaveLength(1);
+    const [row] = await openChatBatch(relays[0].events, sender.channel);
+    expect(row?.tags).toContainEqual(['imeta', 'url https://media.example/a.png']);
+  });
+
+  test('stays, with its reason, when it may not be sent any more', async () => {
+    const rumorId = await failOne();
+    await writeDissolvedAt(fixture.community.idHex, 5);
+    await expect(retryChannelMessage(rotated(), rumorId)).rejects.toThrow('dissolved');
+    expect([fixture.rows(), fixture.shownState(rumorId)]).toMatchObject([[{ rumorId, content: 'old' }], 'failed']);
+  });
+});
+
+describe('after a reload', () => {
+  test.each<[string, RelayScript, number]>([
+    ['on its way', { silent: true }, 0],
+    ['accepted but not found yet', { forget: true }, 200],
+    ['failed for want of a connection', { down: true }, 200],
+  ])('a message that was %s reaches the relays', async (_, script, waitMs) => {
+    scriptAll(script);
+    const { rumorId } = await say('hello');
+    await vi.advanceTimersByTimeAsync(waitMs);
+    await fixture.reload();
+    scriptAll();
+    const stop = fixture.recover();
+    await vi.advanceTimersByTimeAsync(11_000);
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    await vi.advanceTimersByTimeAsync(11_000);
+    await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+    stop();
+  });
+
+  test('one that was still to be signed is there, as failed', async () => {
+    fixture.beforeSigning = () => new Promise(() => {});
+    void say('hello');
+    await expect.poll(fixture.rows).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(1_000);
+    await fixture.reload();
+    const [row] = unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex);
+    expect(row).toMatchObject({ content: 'hello' });
+    const rumorId = row?.rumorId as EventId;
+    expect(fixture.shownState(rumorId)).toBe('failed');
+    fixture.beforeSigning = async () => {};
+    await retryChannelMessage(fixture.sender(), rumorId);
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  });
+});

@@ -1,0 +1,123 @@
+// The road of everything that a member writes in a channel, from the composer to the relays.
+import { deviceMs, nowMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
+import { recordOwnEventId } from '#src/core/store/push-state.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput, OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
+import type { ChannelOutboxEntry } from '../outbox/types.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { broadcastWrap } from './broadcast-wrap.ts';
+import { buildChannelRumor } from './build-channel-rumor.ts';
+import { sendOutboxEntry } from './channel-delivery.ts';
+import { replaceChannelRow } from './channel-rows.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
+import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
+
+export interface SentMessage {
+  readonly rumorId: EventId;
+  /** Absent when it could not be signed. It is kept then, for another try. */
+  readonly wrap?: NostrEvent;
+}
+
+export type UnsentEntry = Omit<ChannelOutboxEntry, 'updatedAt'>;
+
+/**
+ * Resolves once the message has left; the outbox tells whether it has arrived. What may not be sent fails with the reason
+ * and leaves no trace. `replaced` names an unsent message whose place this one takes.
+ */
+export async function sendChannelMessage(
+  sender: ChannelSender,
+  input: ChannelSendInput,
+  replaced?: EventId,
+): Promise<SentMessage> {
+  const { channel, community, queryClient, settings, state, user } = sender;
+  const { group, tags: writerTags } = await requireSendable(sender, input);
+  const context = { channel, state, sender: user.pubkey, ms: input.ms ?? nowMs(), settings, writerTags };
+  const rumor = buildChannelRumor(input, context);
+  requireShortEnough(rumor);
+
+  const entry: UnsentEntry = {
+    rumorId: rumor.id,
+    viewer: user.pubkey,
+    communityIdHex: community.idHex,
+    channelIdHex: channel.idHex,
+    kind: rumor.kind,
+    content: rumor.content,
+    tags: stripMsTag(rumor.tags),
+    ms: context.ms,
+    createdAt: rumor.created_at,
+    epoch: String(channel.current.epoch),
+    state: 'signing',
+    relays: community.relays,
+  };
+  if (!OUTBOX_KINDS.has(rumor.kind)) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
+
+  putOutboxEntry(entry, true, { deferPersist: user.method === 'nsec' });
+  replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
+  if (replaced) removeOutboxEntry(replaced);
+  try {
+    return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
+  } catch {
+    failOutboxEntry(rumor.id);
+    return { rumorId: rumor.id };
+  }
+}
+
+/** Nothing when the message was discarded while somebody was asked to sign it. */
+export async function signAndSend(
+  sender: ChannelSender,
+  entry: UnsentEntry,
+  rumor: StreamRumor,
+  group: StreamKey,
+): Promise<NostrEvent | undefined> {
+  const { method, signer } = sender.user;
+  // Looked up while somebody signs, so that the message leaves right after.
+  const ownerKey = wrapOwnSecretKey(sender.localSecret, group.pk, rumor.id);
+  const name = rumor.id.slice(0, 8);
+  const startMs = deviceMs();
+  syncLog('send', `sealing rumor ${name} (kind ${rumor.kind}) — signer: ${method}`);
+  try {
+    const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signer);
+    if (OUTBOX_KINDS.has(rumor.kind) && !getOutboxEntry(rumor.id)) return undefined;
+    const relayCount = `${entry.relays.length} relay(s)`;
+    syncLog('send', `sealed ${name} in ${elapsedText(startMs)} — wrapping + broadcasting to ${relayCount}`);
+    return await sendSeal(sender, entry, seal, group, await ownerKey);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    syncLog('send', `sealing ${name} FAILED in ${elapsedText(startMs)}: ${reason}`);
+    throw error;
+  }
+}
+
+/** The wrap leaves before anything is noted of it. */
+export async function sendSeal(
+  { delivery, queryClient }: ChannelSender,
+  entry: UnsentEntry,
+  seal: NostrEvent,
+  group: StreamKey,
+  ephemeralSk: Uint8Array,
+): Promise<NostrEvent> {
+  const { channelIdHex, communityIdHex, kind, relays, tags } = entry;
+  const wrap = await wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
+  if (OUTBOX_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
+  else void broadcastWrap(delivery.pool, relays, wrap, delivery.method, () => {});
+
+  const row: OpenedRumorRow = { ...rowOf(entry, group), seal, wrapId: wrap.id as EventId };
+  replaceChannelRow(queryClient, channelIdHex, row);
+  void ingestChannelMessages(communityIdHex, [row], { local: true });
+  void recordOwnEventId(wrap.id);
+  return wrap;
+}
+
+const rowOf = (entry: UnsentEntry, { pk }: { readonly pk: Pubkey }): OpenedRumorRow => ({
+  ...outboxEntryToRow({ ...entry, updatedAt: 0 }),
+  streamPk: pk,
+});

@@ -1,0 +1,126 @@
+// How much this device sends into a community: five messages at once, then one every few seconds. Who goes on is locked
+// out for a while, longer each time.
+import { deviceMs } from '#src/core/clock.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
+import { SEND_LIMIT_KEY } from '#src/core/names/storage-keys.ts';
+
+/** All times in milliseconds. */
+interface SendRateBucket {
+  tokens: number;
+  refilledAt: number;
+  /** How many lockouts count at the moment. */
+  tier: number;
+  /** 0 when there was none. */
+  lockedUntil: number;
+}
+
+const MAX_TOKENS = 5;
+const REFILL_MS = 3_000;
+const SEND_LOCKOUTS_MS = [15_000, 60_000, 300_000, 900_000, 3_600_000];
+const LONGEST_LOCKOUT_MS = 3_600_000;
+const MAX_TIER = SEND_LOCKOUTS_MS.length;
+const TIER_DECAY_MS = 600_000;
+
+export class SendRateLimitError extends Error {
+  override readonly name = 'SendRateLimitError';
+  readonly retryAfterMs: number;
+
+  constructor(retryAfterMs: number) {
+    super(`You're sending messages too quickly. Try again in ${inWords(retryAfterMs)}.`);
+    this.retryAfterMs = retryAfterMs;
+  }
+}
+
+const buckets = new Map<string, SendRateBucket>();
+/** The lockouts are in memory as all tabs have them. */
+let isLoaded = false;
+
+/** Takes one message's worth; 0 when there was one, else how many milliseconds to wait. */
+export function consumeSendToken(communityIdHex: CommunityId, nowMs = deviceMs()): number {
+  const bucket = bucketOf(communityIdHex, nowMs);
+  const waitMs = waitFor(bucket, nowMs);
+  if (waitMs === 0) bucket.tokens--;
+  return waitMs;
+}
+
+/** Why nothing can be sent now; nothing when it can. */
+export function sendRateLimitNotice(communityIdHex: CommunityId, nowMs = deviceMs()): string | null {
+  const waitMs = waitFor(bucketOf(communityIdHex, nowMs), nowMs);
+  return waitMs > 0 ? new SendRateLimitError(waitMs).message : null;
+}
+
+export function resetSendRateLimits(): void {
+  buckets.clear();
+  isLoaded = false;
+}
+
+function bucketOf(communityIdHex: CommunityId, nowMs: number): SendRateBucket {
+  loadLockouts(nowMs);
+  let bucket = buckets.get(communityIdHex);
+  if (!bucket) {
+    bucket = { tokens: MAX_TOKENS, refilledAt: nowMs, tier: 0, lockedUntil: 0 };
+    buckets.set(communityIdHex, bucket);
+  }
+  bucket.tokens = Math.min(MAX_TOKENS, bucket.tokens + Math.max(0, nowMs - bucket.refilledAt) / REFILL_MS);
+  bucket.refilledAt = nowMs;
+  // A longer one was made by a clock that ran ahead.
+  bucket.lockedUntil = Math.min(bucket.lockedUntil, nowMs + LONGEST_LOCKOUT_MS);
+  const steps = bucket.lockedUntil > 0 ? Math.floor((nowMs - bucket.lockedUntil) / TIER_DECAY_MS) : 0;
+  if (bucket.tier > 0 && steps > 0) {
+    bucket.tier = Math.max(0, bucket.tier - steps);
+    bucket.lockedUntil = bucket.tier === 0 ? 0 : bucket.lockedUntil + steps * TIER_DECAY_MS;
+    saveLockouts();
+  }
+  return bucket;
+}
+
+/** Begins a lockout when nothing is left. */
+function waitFor(bucket: SendRateBucket, nowMs: number): number {
+  if (bucket.lockedUntil > nowMs) return bucket.lockedUntil - nowMs;
+  if (bucket.tokens >= 1) return 0;
+  const lockoutMs = SEND_LOCKOUTS_MS[Math.min(bucket.tier, SEND_LOCKOUTS_MS.length - 1)] ?? LONGEST_LOCKOUT_MS;
+  bucket.tier = Math.min(MAX_TIER, bucket.tier + 1);
+  bucket.lockedUntil = nowMs + lockoutMs;
+  bucket.tokens = 0;
+  saveLockouts();
+  return lockoutMs;
+}
+
+/** Another tab, and a reload, must not shorten a lockout. */
+function loadLockouts(nowMs: number): void {
+  if (isLoaded) return;
+  isLoaded = true;
+  globalThis.addEventListener?.('storage', onStorage);
+  registerExitReset('send rate limits', resetSendRateLimits);
+  for (const [communityId, stored] of Object.entries(readLocalObject(SEND_LIMIT_KEY) ?? {})) {
+    const { lockedUntil, tier } = (stored ?? {}) as { readonly lockedUntil?: unknown; readonly tier?: unknown };
+    if (typeof tier !== 'number' || !Number.isInteger(tier) || tier < 1) continue;
+    if (typeof lockedUntil !== 'number' || !Number.isFinite(lockedUntil) || lockedUntil <= 0) continue;
+    const known = buckets.get(communityId) ?? { tokens: MAX_TOKENS, refilledAt: nowMs, tier: 0, lockedUntil: 0 };
+    known.tier = Math.max(known.tier, Math.min(tier, MAX_TIER));
+    known.lockedUntil = Math.max(known.lockedUntil, lockedUntil);
+    buckets.set(communityId, known);
+  }
+}
+
+const onStorage = ({ key }: StorageEvent): void => {
+  if (key === SEND_LIMIT_KEY) isLoaded = false;
+};
+
+function saveLockouts(): void {
+  const locked = [...buckets].flatMap(([communityId, { lockedUntil, tier }]) =>
+    tier > 0 ? [[communityId, { tier, lockedUntil }] as const] : [],
+  );
+  writeLocal(SEND_LIMIT_KEY, locked.length > 0 ? JSON.stringify(Object.fromEntries(locked)) : null);
+}
+
+function inWords(ms: number): string {
+  const seconds = Math.max(1, Math.ceil(ms / 1000));
+  if (seconds < 60) return counted(seconds, 'second');
+  const minutes = Math.ceil(seconds / 60);
+  return minutes < 60 ? counted(minutes, 'minute') : counted(Math.ceil(minutes / 60), 'hour');
+}
+
+const counted = (count: number, unit: string): string => `${count} ${unit}${count === 1 ? '' : 's'}`;

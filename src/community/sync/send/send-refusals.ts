@@ -1,0 +1,74 @@
+// What this device doesn't send, and what it says instead. The caller keeps the text.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { formatDateTime } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import {
+  CHANNEL_EDIT_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  POLL_KIND,
+  REACTION_KIND,
+} from '#src/community/protocol/kinds.ts';
+import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
+import type { ChannelSendInput, StreamRumor } from '#src/community/protocol/types.ts';
+import { resolveWriterBinding, type WriterBinding } from '#src/community/protocol/writers/writer-binding.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { sentKindOf } from './build-channel-rumor.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { ownHistory, ownTimeoutEnd, readOwnGuestbook } from './own-guestbook.ts';
+import { consumeSendToken, SendRateLimitError } from './send-rate-limit.ts';
+
+const TEXTS = messageDescriptorMap({
+  dissolved: {
+    id: 'useChannel.dissolved',
+    defaultMessage: 'This community has been dissolved; it accepts no new messages.',
+  },
+  timedOut: { id: 'useChannel.timedOut', defaultMessage: "You're timed out here until {until}." },
+  cantSend: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
+  writersOnly: { id: 'useChannel.writersOnly', defaultMessage: "Only this channel's writers can post here." },
+  tooLong: {
+    id: 'useChannel.tooLong',
+    defaultMessage: 'This message is too long to send. Shorten it, or send it in parts.',
+  },
+});
+
+/** They show at once, outlive the page and can be sent again. */
+export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
+const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
+const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
+/** More than this no longer fits into a wrap once it has been encrypted and signed. */
+const MAX_RUMOR_BYTES = 40_960;
+
+/** The key with which the message may be signed for the channel. Fails with a text for the person when it may not be. */
+export async function requireSendable(sender: ChannelSender, input: ChannelSendInput): Promise<WriterBinding> {
+  const { channel, community, state, user } = sender;
+  const kind = sentKindOf(input);
+  if ((await readDissolvedAt(community.idHex)) !== undefined) throw new Error(translate(TEXTS.dissolved));
+  const guestbook = await readOwnGuestbook(community, user.pubkey).catch(() => undefined);
+  const timeoutEnd = guestbook && state && TIMEOUT_KINDS.has(kind) && ownTimeoutEnd(guestbook, community, state);
+  if (timeoutEnd) throw new Error(translate(TEXTS.timedOut, { until: formatDateTime(timeoutEnd) }));
+  const waitMs = OUTBOX_KINDS.has(kind) && !input.bypassRateLimit ? consumeSendToken(community.idHex) : 0;
+  if (waitMs > 0) throw new SendRateLimitError(waitMs);
+  if (PERMISSION_KINDS.has(kind) && !maySendInChannel(state, channel.idHex, user.pubkey)) {
+    throw new Error(translate(TEXTS.cantSend));
+  }
+  const binding = resolveWriterBinding(
+    channel.current.group,
+    kind,
+    state,
+    community.id,
+    channel.idHex,
+    user.pubkey,
+    guestbook && state?.writers?.has(channel.idHex) ? ownHistory(guestbook, community, state) : undefined,
+  );
+  if (!binding) throw new Error(translate(TEXTS.writersOnly));
+  return binding;
+}
+
+export function requireShortEnough({ content, created_at, id, kind, pubkey, tags }: StreamRumor): void {
+  const text = JSON.stringify({ kind, content, tags, created_at, pubkey, id });
+  // Most messages are far too short to be worth counting.
+  if (text.length * 3 <= MAX_RUMOR_BYTES) return;
+  if (utf8ToBytes(text).length > MAX_RUMOR_BYTES) throw new Error(translate(TEXTS.tooLong));
+}

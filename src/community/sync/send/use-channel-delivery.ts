@@ -1,0 +1,19 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
+import type { ChannelDelivery } from './channel-delivery.ts';
+import { renewWrap } from './renew-wrap.ts';
+
+/** How the signed-in account's messages get to relays. */
+export function useChannelDelivery(): ChannelDelivery {
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  const localSecret = useLocalSecretKey();
+  const method = useCurrentUser().user?.method ?? 'nsec';
+  return useMemo(
+    () => ({ pool, method, renewWrap: (entry) => renewWrap(queryClient, localSecret, entry) }),
+    [pool, method, queryClient, localSecret],
+  );
+}

@@ -1,0 +1,55 @@
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { removeStoredRumors } from '../store/remove-rumors.ts';
+import { removeChannelRow } from './channel-rows.ts';
+import { deleteChannelMessage } from './delete-channel-message.ts';
+import { retryChannelMessage } from './retry-channel-message.ts';
+import { useChannelSender } from './use-channel-sender.ts';
+
+const TEXTS = messageDescriptorMap({
+  unavailable: { id: 'useChannelSendRetry.unavailable', defaultMessage: 'Channel unavailable' },
+  notSent: { id: 'useChannelSendRetry.notSent', defaultMessage: "The message still can't be sent" },
+});
+
+export interface ChannelSendRetry {
+  readonly retry: (rumorId: EventId) => Promise<void>;
+  /** Drops a message that was never sent. */
+  readonly discard: (rumorId: EventId) => void;
+  readonly deleteMessage: (rumorId: EventId) => void;
+  /** Fails with the reason when the message is still there. */
+  readonly deleteMessageWithResult: (rumorId: EventId, fromStore?: boolean) => Promise<void>;
+}
+
+/** What can be done with messages of a channel that did not get out, or should not have. */
+export function useChannelSendRetry(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+): ChannelSendRetry {
+  const sender = useChannelSender(community, channel);
+  const deleteMessageWithResult = async (rumorId: EventId, fromStore = false) => {
+    if (!sender) throw new Error(translate(TEXTS.unavailable));
+    await deleteChannelMessage(sender, rumorId, fromStore);
+  };
+  return {
+    retry: async (rumorId) => {
+      try {
+        if (sender) await retryChannelMessage(sender, rumorId);
+      } catch (error) {
+        const description = error instanceof Error ? error.message : undefined;
+        toast({ title: translate(TEXTS.notSent), description, variant: 'destructive' });
+      }
+    },
+    discard: (rumorId) => {
+      if (!sender) return;
+      removeChannelRow(sender.queryClient, sender.channel.idHex, rumorId);
+      removeOutboxEntry(rumorId);
+      removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // It shows again, and can be discarded again.
+    },
+    deleteMessage: (rumorId) => void deleteMessageWithResult(rumorId).catch(() => {}), // The message comes back.
+    deleteMessageWithResult,
+  };
+}

@@ -1,0 +1,43 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { loadWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { useControlState } from '../control/use-control-state.ts';
+import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
+import type { ChannelSender } from './channel-sender.ts';
+import { refreshOwnGuestbook } from './own-guestbook.ts';
+import { useChannelDelivery } from './use-channel-delivery.ts';
+
+/** All that writing in a channel takes. Nothing while nobody is signed in or no channel is open. */
+export function useChannelSender(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+): ChannelSender | undefined {
+  const { user } = useCurrentUser();
+  const { config: settings } = useAppContext();
+  const queryClient = useQueryClient();
+  const localSecret = useLocalSecretKey();
+  const delivery = useChannelDelivery();
+  const { data: state } = useControlState(community, false);
+  const pubkey = user?.pubkey;
+  // Read now, so that a message shows the moment it is sent.
+  useEffect(() => {
+    if (!community || !pubkey) return undefined;
+    const refresh = () => void refreshOwnGuestbook(community, pubkey).catch(() => {});
+    void readDissolvedAt(community.idHex);
+    void loadWriterKeys(secretKv(getLocalDb().kv));
+    refresh();
+    return subscribeWireScopes((scopes) => {
+      if (scopes.has(communityGuestbookScope(community.idHex))) refresh();
+    });
+  }, [community, pubkey]);
+  if (!user || !community || !channel) return undefined;
+  return { user, community, channel, state, settings, queryClient, delivery, localSecret };
+}

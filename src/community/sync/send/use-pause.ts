@@ -1,0 +1,82 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { buildSignalEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { PAUSE_SIGNAL, type PauseSignal } from '#src/community/protocol/fold/pause-signal.ts';
+import { signalEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { invalidateControlQuery } from '../control/control-rumors.ts';
+import { foldControlFromStore } from '../control/fold-control.ts';
+import { publishControlEdition } from '../control/publish-control-edition.ts';
+import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { useControlState } from '../control/use-control-state.ts';
+import { useActivePause } from './use-active-pause.ts';
+
+const TEXTS = messageDescriptorMap({
+  notReady: { id: 'usePause.notReady', defaultMessage: 'Not ready.' },
+  noPermission: {
+    id: 'usePause.noPermission',
+    defaultMessage: "You don't have permission to pause this community.",
+  },
+  pauseFailed: { id: 'usePause.pauseFailed', defaultMessage: "Couldn't pause the community" },
+  resumeFailed: { id: 'usePause.resumeFailed', defaultMessage: "Couldn't resume the community" },
+});
+
+/** For how long a community can be paused. Without seconds it lasts until somebody resumes it. */
+export const PAUSE_DURATIONS = [
+  { message: { id: 'usePause.duration.minutes15', defaultMessage: '15 minutes' }, seconds: 900 },
+  { message: { id: 'usePause.duration.hour1', defaultMessage: '1 hour' }, seconds: 3_600 },
+  { message: { id: 'usePause.duration.hours8', defaultMessage: '8 hours' }, seconds: 28_800 },
+  { message: { id: 'usePause.duration.untilResumed', defaultMessage: 'Until I resume it' }, seconds: undefined },
+] as const;
+
+/** Holds back what members write, for as long as the staff needs. */
+export function usePause(community: Community | undefined) {
+  const { user } = useCurrentUser();
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const { data: state } = useControlState(community, false);
+  const pause = useActivePause(community);
+  const canPause =
+    user !== undefined &&
+    state !== undefined &&
+    hasCommunityPermission(state.roster, user.pubkey, state.ownerHex, PERMISSIONS.MANAGE_CHANNELS);
+
+  const publish = async (signal: PauseSignal): Promise<void> => {
+    if (!user || !community) throw new Error(translate(TEXTS.notReady));
+    if (!state || !canPause) throw new Error(translate(TEXTS.noPermission));
+    await runSerialByKey(community.idHex, async () => {
+      const current = await foldControlFromStore(community).catch(() => state);
+      const head = current.heads.get(bytesToHex(signalEntityId(community.id, PAUSE_SIGNAL)));
+      const edition = buildSignalEdition(community.id, PAUSE_SIGNAL, signal, {
+        actorPubkey: user.pubkey,
+        version: (head?.version ?? 0) + 1,
+        ...(head && { prevHash: head.hash }),
+        authority: authorityCitationFor(community, current, user.pubkey),
+      });
+      await publishControlEdition(nostr, community, user.signer, edition);
+    });
+    await invalidateControlQuery(queryClient, community.idHex);
+  };
+  const tellFailure = (title: MessageDescriptor, { message: description }: Error) =>
+    void toast({ title: translate(title), description, variant: 'destructive' });
+  const setPaused = useMutation({
+    networkMode: 'always',
+    mutationFn: ({ untilSecs }: { readonly untilSecs?: number } = {}) =>
+      publish({ paused: true, ...(untilSecs !== undefined && { until: untilSecs }) }),
+    onError: (error) => tellFailure(TEXTS.pauseFailed, error),
+  });
+  const clearPause = useMutation({
+    networkMode: 'always',
+    mutationFn: () => publish({ paused: false }),
+    onError: (error) => tellFailure(TEXTS.resumeFailed, error),
+  });
+  return { canPause, pause, isPaused: pause !== undefined, setPaused, clearPause };
+}

@@ -1,0 +1,70 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { channelQueryKey } from '#src/core/names/query-keys.ts';
+import { writeFolded } from '#src/core/store/fold-cache.ts';
+import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
+import { SenderFixture } from './channel-sender.fixture.ts';
+import { useActivePause } from './use-active-pause.ts';
+import { usePause } from './use-pause.ts';
+import { useChannelSendRetry } from './use-channel-send-retry.ts';
+import { useSendChannelMessage } from './use-send-channel-message.ts';
+
+let relay: TestRelay;
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await relay.close();
+});
+
+test('what a member writes is there in the next frame, and goes again; the owner can pause the community', async () => {
+  const { channel, community, owner, state } = new SenderFixture([relay.url]);
+  signIn(owner);
+  await writeFolded(foldStateKey(community.idHex), state);
+  const queryClient = new QueryClient();
+  const key = channelQueryKey(channel.idHex);
+  queryClient.setQueryData(key, []);
+  const contents = () => queryClient.getQueryData<{ content: string }[]>(key)?.map(({ content }) => content);
+
+  let [send, actions, pause]: [
+    ReturnType<typeof useSendChannelMessage>?,
+    ReturnType<typeof useChannelSendRetry>?,
+    ReturnType<typeof usePause>?,
+  ] = [];
+  function Channel() {
+    send = useSendChannelMessage(community, channel);
+    actions = useChannelSendRetry(community, channel);
+    pause = usePause(community);
+    useActivePause(community);
+    return null;
+  }
+  const close = showScreen(<Channel />, queryClient);
+  await vi.waitFor(() => expect(pause?.canPause).toBe(true));
+
+  const sending = send!.mutateAsync({ content: 'hello' });
+  await new Promise((resolve) => requestAnimationFrame(resolve));
+  expect(contents()).toEqual(['hello']);
+  const { rumorId } = await sending;
+  const wraps = () => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
+  await vi.waitFor(async () => expect(await openChatBatch(wraps(), channel)).toMatchObject([{ content: 'hello' }]));
+
+  await actions!.deleteMessageWithResult(rumorId);
+  await vi.waitFor(async () => expect(await openChatBatch(wraps(), channel)).toMatchObject([{ kind: 5 }]));
+
+  await pause!.setPaused.mutateAsync({});
+  await vi.waitFor(() => expect(pause?.isPaused).toBe(true));
+  await pause!.clearPause.mutateAsync();
+  await vi.waitFor(() => expect(pause?.isPaused).toBe(false));
+  close();
+});

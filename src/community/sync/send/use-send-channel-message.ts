@@ -1,0 +1,26 @@
+import { useMutation } from '@tanstack/react-query';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { ChannelSendInput, Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
+import { useChannelSender } from './use-channel-sender.ts';
+
+const TEXTS = messageDescriptorMap({
+  signIn: { id: 'useChannel.signInToSend', defaultMessage: 'Sign in to send a message.' },
+  noChannel: { id: 'useChannel.noChannel', defaultMessage: 'No channel selected.' },
+});
+
+/** Writes in a channel. It fails only with a reason for the person, whose text the caller keeps. */
+export function useSendChannelMessage(community: Community | undefined, channel: CommunityChannel | undefined) {
+  const sender = useChannelSender(community, channel);
+  const isSignedIn = useCurrentUser().user !== undefined;
+  return useMutation({
+    // Offline a message is kept and sent later; the query cache would only hold it back.
+    networkMode: 'always',
+    mutationFn: async (input: ChannelSendInput) => {
+      if (!sender) throw new Error(translate(isSignedIn ? TEXTS.noChannel : TEXTS.signIn));
+      return sendChannelMessage(sender, input);
+    },
+  });
+}

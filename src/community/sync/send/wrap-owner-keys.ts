@@ -1,0 +1,54 @@
+// Each wrap names a key of its own as its owner, by which its author can have relays delete it. An account whose secret
+// key lies here derives that key; any other keeps a random one, sealed.
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { type EventId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import { wrapOwnerKey } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+import { deriveWrapOwnerKey } from '#src/community/protocol/keys/stream-keys.ts';
+
+const sealedKeys = () => secretKv(getLocalDb().kv);
+
+/** The key for a message's wraps on one stream: the same each time it is sent. */
+export async function wrapOwnSecretKey(
+  localSecret: Uint8Array | undefined,
+  streamPk: Pubkey,
+  rumorId: EventId,
+): Promise<Uint8Array> {
+  if (localSecret) return deriveWrapOwnerKey(localSecret, streamPk, hexToBytes(rumorId)).sk;
+  const stored = await storedKey(rumorId);
+  if (stored) return stored;
+  const created = schnorr.utils.randomSecretKey();
+  // Not waited for: a message that can't be taken back is better than one that isn't sent.
+  sealedKeys()
+    .set(wrapOwnerKey(rumorId), bytesToHex(created))
+    .catch(() => {});
+  return created;
+}
+
+/** All keys that can own wraps of the message. Before its secret key was opened, an account may have used the other sort. */
+export async function ownerKeysOf(
+  localSecret: Uint8Array | undefined,
+  streamPk: Pubkey,
+  rumorId: EventId,
+): Promise<Uint8Array[]> {
+  const derived = localSecret ? [deriveWrapOwnerKey(localSecret, streamPk, hexToBytes(rumorId)).sk] : [];
+  const stored = await storedKey(rumorId);
+  return stored ? [...derived, stored] : derived;
+}
+
+export const hasWrapOwnKey = async (localSecret: Uint8Array | undefined, rumorId: EventId): Promise<boolean> =>
+  localSecret !== undefined || (await storedKey(rumorId)) !== undefined;
+
+export const forgetWrapOwnKey = (rumorId: EventId): Promise<void> =>
+  sealedKeys()
+    .delete(wrapOwnerKey(rumorId))
+    .catch(() => {}); // It owns nothing any more.
+
+async function storedKey(rumorId: EventId): Promise<Uint8Array | undefined> {
+  const stored = await sealedKeys()
+    .get(wrapOwnerKey(rumorId))
+    .catch(() => undefined);
+  return isHex64(stored) ? hexToBytes(stored) : undefined;
+}

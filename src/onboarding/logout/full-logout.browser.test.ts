@@ -1,0 +1,132 @@
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+interface TabWindow extends Window {
+  accounts: typeof import('#src/accounts/login/switch-account.ts');
+  records: typeof import('#src/accounts/login/login-record.ts');
+  exit: typeof import('#src/accounts/login/account-exit.ts');
+  store: typeof import('#src/core/store/local-db.ts');
+  logout: typeof import('./log-out.ts');
+  wipe: typeof import('./owed-wipe.ts');
+}
+
+const FILES = {
+  accounts: 'accounts/login/switch-account',
+  records: 'accounts/login/login-record',
+  exit: 'accounts/login/account-exit',
+  store: 'core/store/local-db',
+  logout: 'onboarding/logout/log-out',
+  wipe: 'onboarding/logout/owed-wipe',
+};
+
+const CHANNEL = 'c'.repeat(64);
+const alice = nsecEncode(generateSecretKey());
+const bob = nsecEncode(generateSecretKey());
+
+beforeEach(() => localStorage.clear());
+afterEach(() => {
+  for (const frame of document.querySelectorAll('iframe.tab')) frame.remove();
+});
+
+/** A frame has modules and a memory of its own and shares the storage, as another tab does. */
+async function openTab() {
+  const frame = document.createElement('iframe');
+  frame.className = 'tab';
+  const imports = Object.entries(FILES).map(
+    ([name, file]) => `window.${name} = await import('${window.location.origin}/src/${file}.ts');`,
+  );
+  frame.srcdoc = `<script type="module">${imports.join('\n')} window.isReady = true;</script>`;
+  document.body.append(frame);
+  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('isReady'), 10_000);
+  const tab = frame.contentWindow as TabWindow;
+  const left = new Promise<void>((resolve) =>
+    tab.addEventListener('pagehide', () => {
+      resolve();
+      setTimeout(() => frame.remove());
+    }),
+  );
+  return { ...tab, left };
+}
+
+/** Something of the account in every kind of storage that a page has. */
+async function leaveTraces({ accounts, records, store }: TabWindow) {
+  await accounts.addLogin(records.createNsecLogin(alice));
+  localStorage.setItem('ostrel:app-config', '{}');
+  localStorage.setItem('ostrel:font-scale', '120');
+  sessionStorage.setItem('draft', 'hello');
+  await store.getLocalDb().kv.set(CHANNEL, 'message');
+  const other = indexedDB.open('sarvik-events');
+  await new Promise((resolve) => other.addEventListener('success', resolve));
+  other.result.close();
+  await (await caches.open('ostrel-media-v1')).put('/picture', new Response('face'));
+  const files = await navigator.storage.getDirectory();
+  await files.getDirectoryHandle('sarvik-call-recordings', { create: true });
+}
+
+async function everythingStored() {
+  const folders: string[] = [];
+  for await (const name of (await navigator.storage.getDirectory()).keys()) folders.push(name);
+  return {
+    local: { ...localStorage },
+    session: { ...sessionStorage },
+    databases: (await indexedDB.databases()).map(({ name }) => name),
+    caches: await caches.keys(),
+    folders,
+  };
+}
+/** The service worker's note that pushes for this device are over. */
+const CLEAN = {
+  local: { 'ostrel:login': '[]', 'ostrel:font-scale': '120' },
+  session: {},
+  databases: ['ostrel-push-state'],
+  caches: [],
+  folders: [],
+};
+
+test('logging out leaves nothing of the account, and no tab starts before that is done', async () => {
+  const first = await openTab();
+  await leaveTraces(first);
+  expect(Object.values(await everythingStored()).every((kind) => Object.keys(kind).length > 0)).toBe(true);
+  first.exit.onBeforeAccountExit(() => new Promise(() => {})); // It has its time, and no more.
+  const second = await openTab();
+
+  const order: string[] = [];
+  void first.left.then(() => order.push('left'));
+  void first.logout.logOut();
+  await vi.waitFor(() => expect(localStorage.getItem('ostrel:owed-wipe')).not.toBeNull());
+  await second.wipe.finishOwedWipe();
+  order.push('started');
+  expect(order).toEqual(['left', 'started']);
+  expect(await everythingStored()).toEqual(CLEAN);
+});
+
+test('a wipe that was cut off at its beginning is finished by the next start, once', async () => {
+  const closed = await openTab();
+  await leaveTraces(closed);
+  closed.store.getLocalDb().close();
+  localStorage.setItem('ostrel:owed-wipe', '1');
+
+  const next = await openTab();
+  await next.wipe.finishOwedWipe();
+  expect(await everythingStored()).toEqual(CLEAN);
+  await next.accounts.addLogin(next.records.createNsecLogin(alice));
+  const signedIn = localStorage.getItem('ostrel:login');
+  await (await openTab()).wipe.finishOwedWipe();
+  expect(localStorage.getItem('ostrel:login')).toBe(signedIn);
+});
+
+test('with another account on the device, logging out goes on as that one and wipes nothing', async () => {
+  const tab = await openTab();
+  await leaveTraces(tab);
+  const [first] = JSON.parse(localStorage.getItem('ostrel:login') ?? '') as { pubkey: string }[];
+  void tab.accounts.addLogin(tab.records.createNsecLogin(bob));
+  await tab.left;
+  const asBob = await openTab();
+  void asBob.logout.logOut();
+  await asBob.left;
+  const { local, caches: kept } = await everythingStored();
+  expect(JSON.parse(local['ostrel:login'] ?? '')).toEqual([first]);
+  expect(kept).toEqual(['ostrel-media-v1']);
+  expect(await (await openTab()).store.getLocalDb().kv.get(CHANNEL)).toBe('message');
+});

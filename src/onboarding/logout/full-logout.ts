@@ -1,0 +1,45 @@
+import { announceAccountExit, runAccountExitHooks } from '#src/accounts/login/account-exit.ts';
+import { resetDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { once } from '#src/accounts/login/once.ts';
+import { resetClockOffset } from '#src/core/clock.ts';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { stopSync } from '#src/core/sync/sync-scheduler.ts';
+import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
+import { eraseDevice } from './erase-device.ts';
+import { beginWipe, forgetLogins } from './owed-wipe.ts';
+
+/** Whatever hangs, the page starts again by then, and the wipe is finished there. */
+const RELOAD_AT_LATEST_MS = 3_000;
+const HOOKS_TIMEOUT_MS = 1_500;
+
+/** Signs the last account out and leaves nothing of it on the device. It never fails, and ends with a new page. */
+export async function fullLogout(pubkey: Pubkey | null): Promise<void> {
+  startExitLog('logout', pubkey ?? '');
+  const reload = once(() => window.location.assign('/'));
+  const fallback = setTimeout(reload, RELOAD_AT_LATEST_MS);
+  beginWipe();
+  await forgetLogins();
+  setActivePubkey(null);
+  announceAccountExit(pubkey, null);
+
+  addExitLogLine('teardown', 'closing secure channel');
+  await runAccountExitHooks('final-logout', HOOKS_TIMEOUT_MS);
+  addExitLogLine('purge', 'purging local vault');
+  await purgeDevice();
+  finishExitLog('signed off');
+  clearTimeout(fallback);
+  reload();
+}
+
+/** Stops what runs for the account, then removes what it has left, in memory and on the device. */
+export async function purgeDevice(): Promise<void> {
+  stopSync();
+  resetDecryptConsent();
+  resetClockOffset();
+  void runExitResets();
+  await eraseDevice();
+  // Something may have been read again while the stores were being deleted.
+  void runExitResets();
+}

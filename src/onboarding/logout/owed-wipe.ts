@@ -1,0 +1,42 @@
+// A logout can be cut off: the tab is closed, a database hangs, a phone is slow. The person believes the device clean,
+// so the mark of a begun wipe stays until a fresh page, on which nothing else runs, has gone through it once more.
+import { SIGNED_OUT, loginStorage } from '#src/accounts/login/login-storage.ts';
+import { sleep } from '#src/core/clock.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { WIPE_LOCK } from '#src/core/names/locks.ts';
+import { OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { eraseDevice } from './erase-device.ts';
+
+/** A browser whose storage hangs must not keep the person out. */
+const FINISH_TIMEOUT_MS = 10_000;
+
+const isWipeOwed = (): boolean => readLocal(OWED_WIPE_KEY) !== null;
+
+/** Other tabs start again only when this one has left the page. */
+export function beginWipe(): void {
+  writeLocal(OWED_WIPE_KEY, '1');
+  void withTabLock(WIPE_LOCK, () => new Promise(() => {}));
+}
+
+/** Runs before anything of the program reads or writes the device. */
+export async function finishOwedWipe(): Promise<void> {
+  if (!isWipeOwed()) return;
+  const finishing = withTabLock(WIPE_LOCK, async () => {
+    // Another tab may have done it while this one waited.
+    if (!isWipeOwed()) return;
+    await forgetLogins();
+    await eraseDevice();
+  });
+  await Promise.race([finishing.catch(() => {}), sleep(FINISH_TIMEOUT_MS)]);
+  // In any case: left behind, the mark would cost the next account its data.
+  writeLocal(OWED_WIPE_KEY, null);
+}
+
+export async function forgetLogins(): Promise<void> {
+  try {
+    await loginStorage.setItem(SIGNED_OUT);
+  } catch (error) {
+    console.warn('The logins could not be removed:', error);
+  }
+}

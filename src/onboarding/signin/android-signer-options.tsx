@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react';
+import { AndroidSigner, type InstalledSignerApp } from '#src/accounts/signers/android-signer.ts';
+import { isAndroid } from '#src/core/config/platform.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Alert } from '#src/shell/ui/alert.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { useLoginActions } from './use-login-actions.ts';
+
+const MESSAGES = messageDescriptorMap({
+  logInWith: { id: 'androidSignerOptions.logInWith', defaultMessage: 'Log in with {name}' },
+  connecting: { id: 'androidSignerOptions.connecting', defaultMessage: 'Connecting…' },
+  useApp: { id: 'androidSignerOptions.useApp', defaultMessage: 'Use the {name} app on your device.' },
+});
+
+/** The signer apps that are installed on this Android phone; nothing elsewhere. */
+export function AndroidSignerOptions({ onLogin }: { readonly onLogin: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { androidSigner } = useLoginActions();
+  const [apps, setApps] = useState<readonly InstalledSignerApp[]>([]);
+  const [connecting, setConnecting] = useState<string>();
+  const [error, setError] = useState('');
+  useEffect(() => {
+    if (!isAndroid()) return;
+    AndroidSigner.getSignerApps().then(setApps, (failure: unknown) =>
+      console.warn('Failed to enumerate Android signer apps:', failure),
+    );
+  }, []);
+
+  const logIn = async (packageName: string) => {
+    setError('');
+    setConnecting(packageName);
+    try {
+      await androidSigner(packageName);
+      onLogin();
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    }
+    setConnecting(undefined);
+  };
+  return (
+    <>
+      {error && <Alert variant="destructive">{error}</Alert>}
+      {apps.map(({ packageName, name, iconUrl }) => (
+        <div key={packageName}>
+          <Button
+            size="large"
+            className="w-full"
+            icon={iconUrl ? <img src={iconUrl} alt="" className="size-5" /> : <span className="size-5" />}
+            busy={connecting === packageName}
+            disabled={connecting !== undefined && connecting !== packageName}
+            onClick={() => void logIn(packageName)}
+          >
+            {connecting === packageName
+              ? formatMessage(MESSAGES.connecting)
+              : formatMessage(MESSAGES.logInWith, { name })}
+          </Button>
+          <p className="mt-1.5 text-center text-xs text-muted-foreground">{formatMessage(MESSAGES.useApp, { name })}</p>
+        </div>
+      ))}
+    </>
+  );
+}

@@ -1,0 +1,175 @@
+import { CircleAlert, Ellipsis, FileKey, ScanQrCode, SquareArrowOutUpRight } from 'lucide-react';
+import { useEffect, useRef, useState, type ChangeEvent, type SubmitEvent } from 'react';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button, type ButtonVariant } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import type { Attempt } from './extension-login.tsx';
+import { useLoginActions } from './use-login-actions.ts';
+import { useRunSignal } from './use-run-signal.ts';
+
+const MESSAGES = messageDescriptorMap({
+  input: { id: 'loginScreen.input', defaultMessage: 'Secret key or bunker URI' },
+  placeholder: { id: 'loginScreen.inputPlaceholder', defaultMessage: 'nsec1… or bunker://…' },
+  moreOptions: { id: 'loginScreen.moreOptions', defaultMessage: 'More login options' },
+  selectKeyFile: { id: 'loginScreen.selectKeyFile', defaultMessage: 'Select key file' },
+  connectRemoteSigner: { id: 'loginScreen.connectRemoteSigner', defaultMessage: 'Connect remote signer' },
+  openSignerApp: { id: 'loginScreen.openSignerApp', defaultMessage: 'Open signer app' },
+  logIn: { id: 'loginScreen.logIn', defaultMessage: 'Log in' },
+  loggingIn: { id: 'loginScreen.loggingIn', defaultMessage: 'Logging in…' },
+});
+const ERRORS = messageDescriptorMap({
+  empty: { id: 'loginScreen.enterKeyOrBunker', defaultMessage: 'Please enter your secret key or bunker URI' },
+  bunker: { id: 'loginScreen.bunkerFailed', defaultMessage: 'Failed to connect. Check the bunker URI.' },
+  incomplete: {
+    id: 'loginScreen.incompleteNsec',
+    defaultMessage: "That doesn't look like a complete secret key. Check you copied the whole nsec.",
+  },
+  other: {
+    id: 'loginScreen.enterKey',
+    defaultMessage: 'Enter a secret key starting with nsec1, or a bunker:// URI.',
+  },
+  nsec: {
+    id: 'loginScreen.nsecFailed',
+    defaultMessage: "Failed to login with this key. Please check that it's correct.",
+  },
+  fileEmpty: { id: 'loginScreen.fileUnreadable', defaultMessage: 'Could not read file content.' },
+  fileInvalid: { id: 'loginScreen.fileInvalid', defaultMessage: 'File does not contain a valid secret key.' },
+  fileFailed: { id: 'loginScreen.fileReadFailed', defaultMessage: 'Failed to read file.' },
+});
+
+/** Bech32 has 32 letters and digits; a key is 58 of them. */
+export const isCompleteNsec = (text: string): boolean => /^nsec1[qpzry9x8gf2tvdw0s3jn54khce6mua7l]{58}$/.test(text);
+
+/** What is wrong with a text before anything is tried with it. */
+function keyTextError(text: string): MessageDescriptor | undefined {
+  if (!text) return ERRORS.empty;
+  if (text.startsWith('bunker://') || isCompleteNsec(text)) return undefined;
+  return text.startsWith('nsec1') ? ERRORS.incomplete : ERRORS.other;
+}
+
+export interface KeyFormProps {
+  readonly busy: boolean;
+  readonly variant: ButtonVariant;
+  readonly attempt: Attempt;
+  readonly onConnectSigner: () => void;
+  readonly onOpenSignerApp: () => void;
+}
+
+/** A secret key or a signer's link, typed or pasted; the key also from a file. */
+export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerApp }: KeyFormProps) {
+  const { formatMessage } = useAppIntl();
+  const actions = useLoginActions();
+  const bunkerRun = useRunSignal();
+  const [text, setText] = useState('');
+  const [error, setError] = useState<MessageDescriptor>();
+  const [isReadingFile, setIsReadingFile] = useState(false);
+  const input = useRef<HTMLInputElement>(null);
+  const file = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // On a touch screen the keyboard would cover the other ways.
+    if (matchMedia('(pointer: fine)').matches) input.current?.focus();
+  }, []);
+
+  const logIn = async (action: () => Promise<void>, failure: MessageDescriptor) => {
+    setError(undefined);
+    try {
+      await attempt(action);
+    } catch {
+      setError(failure); // The cause would speak of things that only developers know.
+    }
+  };
+  const logInWithKey = (nsec: string) => logIn(() => actions.nsec(nsec), ERRORS.nsec);
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    const entered = text.trim();
+    const mistake = keyTextError(entered);
+    if (mistake) setError(mistake);
+    else if (isCompleteNsec(entered)) void logInWithKey(entered);
+    else void logIn(() => actions.bunker(entered, bunkerRun.start()), ERRORS.bunker);
+  };
+  const readKeyFile = async ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
+    const [chosen] = currentTarget.files ?? [];
+    if (!chosen) return;
+    setIsReadingFile(true);
+    setError(undefined);
+    const content = await chosen.text().then(
+      (read) => read.trim(),
+      () => undefined,
+    );
+    currentTarget.value = ''; // The same file can be chosen again.
+    setIsReadingFile(false);
+    if (content === undefined) setError(ERRORS.fileFailed);
+    else if (content === '') setError(ERRORS.fileEmpty);
+    else if (isCompleteNsec(content)) await logInWithKey(content);
+    else setError(ERRORS.fileInvalid);
+  };
+
+  return (
+    <form className="grid gap-3.5" onSubmit={submit}>
+      <div>
+        <div className={cn('field', error && 'hatch')} data-invalid={error ? '' : undefined}>
+          <input
+            ref={input}
+            type="password"
+            autoComplete="off"
+            aria-label={formatMessage(MESSAGES.input)}
+            aria-invalid={error !== undefined}
+            aria-describedby={error && 'login-key-error'}
+            placeholder={formatMessage(MESSAGES.placeholder)}
+            value={text}
+            onChange={({ currentTarget }) => {
+              setText(currentTarget.value);
+              setError(undefined);
+            }}
+            className={cn('h-full min-w-0 flex-1 outline-none', !error && 'ps-3')}
+          />
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <IconButton label={formatMessage(MESSAGES.moreOptions)} className="me-0.75 touch:me-0">
+                <Ellipsis />
+              </IconButton>
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem disabled={isReadingFile} onSelect={() => file.current?.click()}>
+                <FileKey />
+                {formatMessage(MESSAGES.selectKeyFile)}
+              </DropdownMenuItem>
+              <DropdownMenuItem onSelect={onConnectSigner}>
+                <ScanQrCode />
+                {formatMessage(MESSAGES.connectRemoteSigner)}
+              </DropdownMenuItem>
+              <DropdownMenuItem onSelect={onOpenSignerApp}>
+                <SquareArrowOutUpRight />
+                {formatMessage(MESSAGES.openSignerApp)}
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+          <input ref={file} type="file" accept=".txt" hidden onChange={(event) => void readKeyFile(event)} />
+        </div>
+        {error && (
+          <p id="login-key-error" role="alert" className="mt-2 flex gap-1.5 text-sm text-destructive">
+            <CircleAlert className="mt-px size-4 stroke-2" />
+            {formatMessage(error)}
+          </p>
+        )}
+      </div>
+      <Button
+        type="submit"
+        size="large"
+        variant={variant}
+        busy={busy}
+        disabled={isReadingFile || (text.trim() === '' && !busy)}
+      >
+        {formatMessage(busy ? MESSAGES.loggingIn : MESSAGES.logIn)}
+      </Button>
+    </form>
+  );
+}

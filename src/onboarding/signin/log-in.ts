@@ -1,0 +1,131 @@
+// Every way to sign in. Each ends with a stored login that has become the active account, or fails and stores nothing.
+// With another account signed in, the page starts again as the new one.
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { createExtensionLogin, createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
+import { addLogin } from '#src/accounts/login/switch-account.ts';
+import { AndroidSigner } from '#src/accounts/signers/android-signer.ts';
+import { Nip46Client } from '#src/accounts/signers/nip46-client.ts';
+import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { toHexPubkey } from '#src/core/nostr/nip19.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { parseBunkerLink, type NostrconnectParams } from './nostrconnect-link.ts';
+import { sessionRelaySet } from './signer-relays.ts';
+
+const MESSAGES = messageDescriptorMap({
+  noRelay: { id: 'useLoginActions.noRelay', defaultMessage: 'No relay provided' },
+  signerTimeout: { id: 'useLoginActions.signerTimeout', defaultMessage: 'Timeout waiting for remote signer' },
+});
+
+export type NostrconnectPhase = 'awaiting-connect' | 'getting-public-key';
+
+const ANSWER_KIND = 24_133;
+const HANDSHAKE_TIMEOUT_MS = 120_000;
+
+export const logInWithSecretKey = async (nsec: string): Promise<void> => addLogin(createNsecLogin(nsec));
+
+export const logInWithExtension = async (): Promise<void> => addLogin(await createExtensionLogin());
+
+export async function logInWithAndroidSigner(packageName: string): Promise<void> {
+  const pubkey = toHexPubkey(await new AndroidSigner(packageName).getPublicKey());
+  if (!pubkey) throw new Error('The signer app returned no public key.');
+  await addLogin(newLogin({ type: 'x-android-signer', pubkey, data: { packageName } }));
+}
+
+/** With a link that the signer has given out. */
+export async function logInWithBunker(link: string, signal?: AbortSignal): Promise<void> {
+  const bunker = parseBunkerLink(link);
+  if (!bunker) throw new Error('This is not the link of a remote signer');
+  const { bunkerPubkey, relays, secret } = bunker;
+  if (relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
+  const session = { bunkerPubkey, relays, clientSecretKey: generateSecretKey() };
+  await overTransport(relays, signal, async (transport) => {
+    const client = createClient(transport, session);
+    await client.connect(secret);
+    await addRemoteLogin(client, session, signal);
+  });
+}
+
+/**
+ * With a link that the signer reads from this screen: waits until it answers. Without a signal it gives up by itself.
+ */
+export async function logInWithNostrconnect(
+  params: NostrconnectParams,
+  signal: AbortSignal = AbortSignal.timeout(HANDSHAKE_TIMEOUT_MS),
+  onPhase?: (phase: NostrconnectPhase) => void,
+): Promise<void> {
+  const { relays, clientSecretKey } = params;
+  await overTransport(relays, signal, async (transport) => {
+    onPhase?.('awaiting-connect');
+    const bunkerPubkey = await waitForSigner(transport, params);
+    if (!bunkerPubkey) throw new Error(translate(MESSAGES.signerTimeout));
+    onPhase?.('getting-public-key');
+    const session = { bunkerPubkey, relays, clientSecretKey };
+    await addRemoteLogin(createClient(transport, session), session, signal);
+  });
+}
+
+interface RemoteSession {
+  readonly bunkerPubkey: Pubkey;
+  readonly relays: readonly string[];
+  readonly clientSecretKey: Uint8Array;
+}
+
+const createClient = (transport: Nip46Transport, { bunkerPubkey, clientSecretKey }: RemoteSession): Nip46Client =>
+  new Nip46Client({ transport, bunkerPubkey, clientSigner: new SecretKeySigner(clientSecretKey) });
+
+async function addRemoteLogin(
+  client: Nip46Client,
+  { bunkerPubkey, clientSecretKey, relays }: RemoteSession,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const pubkey = parsePubkey(await client.getPublicKey());
+  if (!pubkey) throw new Error('The remote signer returned no public key.');
+  const data = { bunkerPubkey, clientNsec: nsecEncode(clientSecretKey), relays: await sessionRelaySet(client, relays) };
+  // Whoever has cancelled must not find themselves signed in.
+  signal?.throwIfAborted();
+  await addLogin(newLogin({ type: 'bunker', pubkey, data }));
+}
+
+/** The first who knows the secret of the link; nothing when the transport closes before. */
+async function waitForSigner(transport: Nip46Transport, params: NostrconnectParams): Promise<Pubkey | undefined> {
+  const { nip44 } = new SecretKeySigner(params.clientSecretKey);
+  for await (const frame of transport.req([{ kinds: [ANSWER_KIND], '#p': [params.clientPubkey] }])) {
+    if (frame[0] !== 'EVENT') continue;
+    const { pubkey, content } = frame[2];
+    // Anybody can write to this key.
+    const text = await nip44.decrypt(pubkey, content).catch(() => '');
+    if (parseJsonObject(text)?.result === params.secret) return parsePubkey(pubkey);
+  }
+  return undefined;
+}
+
+/** Gives a transport of its own to the work and closes it afterwards, or as soon as the signal ends the work. */
+async function overTransport(
+  relays: readonly string[],
+  signal: AbortSignal | undefined,
+  work: (transport: Nip46Transport) => Promise<void>,
+): Promise<void> {
+  signal?.throwIfAborted();
+  const transport = new Nip46Transport(relays);
+  const close = () => transport.close();
+  signal?.addEventListener('abort', close, { once: true });
+  try {
+    await work(transport);
+  } catch (error) {
+    if (signal?.aborted) throw abortError(signal);
+    throw error;
+  } finally {
+    signal?.removeEventListener('abort', close);
+    close();
+  }
+}
+
+const abortError = ({ reason }: AbortSignal): Error =>
+  (reason as Error | undefined)?.name === 'TimeoutError'
+    ? new Error(translate(MESSAGES.signerTimeout))
+    : new DOMException('The nostrconnect handshake was aborted', 'AbortError');

@@ -1,0 +1,184 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { getLogins, loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { startRemoteSigner, type RemoteSigner } from '../../../test/network/remote-signer.ts';
+import { LoginScreen } from './login-screen.tsx';
+
+const key = generateSecretKey();
+const nsec = nsecEncode(key);
+const INCOMPLETE = "That doesn't look like a complete secret key. Check you copied the whole nsec.";
+const OTHER = 'Enter a secret key starting with nsec1, or a bunker:// URI.';
+
+let root: Root;
+let relay: TestRelay;
+let signer: RemoteSigner;
+const onLogin = vi.fn<() => void>();
+const onClose = vi.fn<() => void>();
+
+const draw = (isOpen: boolean, onSignupClick?: () => void) =>
+  act(async () => {
+    const config = { ...DEFAULT_APP_CONFIG, appRelays: [relay.url] };
+    root.render(
+      <AppContext value={{ config, updateConfig: () => {} }}>
+        <LoginScreen isOpen={isOpen} onClose={onClose} onLogin={onLogin} onSignupClick={onSignupClick} />
+      </AppContext>,
+    );
+  });
+const find = <Result extends HTMLElement>(selector: string, name?: string): Result => {
+  const found = [...document.querySelectorAll<Result>(selector)].find(
+    (element) => name === undefined || (element.getAttribute('aria-label') ?? element.textContent) === name,
+  );
+  if (!found) throw new Error(`no ${selector} ${name} in: ${document.body.textContent}`);
+  return found;
+};
+const press = (name: string) => act(async () => find('button', name).click());
+const errorText = () => document.querySelector('[role=alert]')?.textContent;
+
+async function submit(text: string) {
+  const input = find<HTMLInputElement>('input[type=password]');
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, text);
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(async () => find<HTMLFormElement>('form').requestSubmit());
+}
+async function choose(option: string) {
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  await act(async () => find('button', 'More login options').dispatchEvent(enter));
+  await act(async () => find('[role=menuitem]', option).click());
+}
+const expectSignedInAs = async (pubkey: string) => {
+  await act(async () => vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce(), 5_000));
+  expect(onLogin).toHaveBeenCalledOnce();
+  expect(getLogins().map((login) => login.pubkey)).toEqual([pubkey]);
+};
+
+beforeEach(async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  await storeLogins([]);
+  await loadLogins();
+  relay = await startTestRelay();
+  signer = startRemoteSigner([relay.url], key);
+  root = createRoot(document.createElement('div'));
+  await draw(true);
+});
+afterEach(async () => {
+  act(() => root.unmount());
+  await signer.close();
+  await relay.close();
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+test.each([
+  ['a key that lacks its last character', nsec.slice(0, -1), INCOMPLETE],
+  ['a key with a capital letter', nsec.replace(/.$/, 'Q'), INCOMPLETE],
+  ['a public key', 'npub1abc', OTHER],
+  ['a key with a wrong letter', nsec.replace(/.$/, nsec.endsWith('q') ? 'p' : 'q'), /^Failed to login with this key/],
+  ['a signer without relays', `bunker://${'a'.repeat(64)}`, 'Failed to connect. Check the bunker URI.'],
+])('%s is refused with a reason, and the form stays usable', async (_, text, reason) => {
+  await submit(text);
+  expect(errorText()).toMatch(reason);
+  await submit(` ${nsec} `);
+  await expectSignedInAs(getPublicKey(key));
+});
+
+test.each([
+  ['a key', `${nsec}\n`, undefined],
+  ['white space', ' \n', 'Could not read file content.'],
+  ['something else', 'npub1abc', 'File does not contain a valid secret key.'],
+])('a file with %s', async (_, content, reason) => {
+  const input = find<HTMLInputElement>('input[type=file]');
+  Object.defineProperty(input, 'files', { value: [new File([content], 'key.txt')] });
+  await act(async () => input.dispatchEvent(new Event('change', { bubbles: true })));
+  if (reason === undefined) await expectSignedInAs(getPublicKey(key));
+  else await act(async () => vi.waitFor(() => expect(errorText()).toBe(reason)));
+});
+
+describe('a remote signer', () => {
+  test('logs in with the link that it has given out', async () => {
+    await submit(signer.link);
+    await expectSignedInAs(signer.pubkey);
+    expect(getLogins()[0]).toMatchObject({ data: { bunkerPubkey: signer.signerPubkey, relays: [relay.url] } });
+  });
+
+  test('that comes too late does not log in who has left', async () => {
+    signer.script({ delayMs: 100 });
+    await submit(signer.link);
+    await vi.waitFor(() => expect(signer.requests).toHaveLength(1));
+    await draw(false);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    expect([getLogins(), onLogin.mock.calls]).toEqual([[], []]);
+  });
+
+  test('logs in by the link on the screen, once it proves that it has read it', async () => {
+    await choose('Connect remote signer');
+    const link = find<HTMLInputElement>('input', 'Signer connect link').value;
+    expect(link).toMatch(/&perms=nip44_encrypt%2Cnip44_decrypt[^&]*%2Csign_event%3A10009$/);
+    const isWaiting = () => relay.received.some(([type]) => type === 'REQ' && relay.socketCount > 1);
+    await vi.waitFor(() => expect(isWaiting()).toBe(true));
+    const stranger = startRemoteSigner([relay.url]);
+    await act(async () => stranger.accept(link.replace(/secret=\w+/, 'secret=guessed')));
+    await act(async () => signer.accept(link));
+    await expectSignedInAs(signer.pubkey);
+    await stranger.close();
+  });
+
+  test('is not waited for after Back', async () => {
+    await choose('Connect remote signer');
+    const link = find<HTMLInputElement>('input', 'Signer connect link').value;
+    await press('Back');
+    await signer.accept(link);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(getLogins()).toEqual([]);
+    await submit(nsec);
+    await expectSignedInAs(getPublicKey(key));
+  });
+});
+
+test('where accounts can be made, that is offered first', async () => {
+  const onSignupClick = vi.fn<() => void>();
+  await draw(true, onSignupClick);
+  expect(find('h2').textContent).toBe('join ostrel');
+  await press('Create account');
+  expect([onClose.mock.calls.length, onSignupClick.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a browser extension logs in, and its refusal is shown', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const getPublicKeyOf = vi.fn<() => Promise<string>>().mockRejectedValueOnce(new Error('User rejected'));
+  vi.stubGlobal('nostr', { getPublicKey: getPublicKeyOf.mockResolvedValue(getPublicKey(key)) });
+  await draw(true, () => {}); // Drawn again, the screen sees it.
+  await press('Log in with Extension');
+  expect(errorText()).toBe('User rejected');
+  await press('Log in with Extension');
+  await expectSignedInAs(getPublicKey(key));
+});
+
+test('on an Android phone the installed signer apps log in', async () => {
+  await draw(false);
+  const app = { packageName: 'com.example.signer', name: 'Keeper' };
+  const phone = installPhoneShell('android', {
+    NostrSignerPlugin: {
+      getInstalledSignerApps: () => ({ apps: [app] }),
+      setPackageName: () => {},
+      getPublicKey: () => ({ pubkey: getPublicKey(key) }),
+    },
+  });
+  await draw(true);
+  await press('Log in with Keeper');
+  await expectSignedInAs(getPublicKey(key));
+  expect(getLogins()[0]).toMatchObject({ type: 'x-android-signer', data: { packageName: app.packageName } });
+  phone.remove();
+});

@@ -1,0 +1,26 @@
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { logOut } from '../logout/log-out.ts';
+import {
+  logInWithAndroidSigner,
+  logInWithBunker,
+  logInWithExtension,
+  logInWithNostrconnect,
+  logInWithSecretKey,
+} from './log-in.ts';
+import { meetingRelays } from './signer-relays.ts';
+
+const ACTIONS = {
+  nsec: logInWithSecretKey,
+  bunker: logInWithBunker,
+  extension: logInWithExtension,
+  androidSigner: logInWithAndroidSigner,
+  nostrconnect: logInWithNostrconnect,
+  logout: logOut,
+};
+
+/** Every way to become signed in or out. Each fails with the error of the step that did. */
+export function useLoginActions() {
+  const { appRelays } = useAppContext().config;
+  return { ...ACTIONS, getRelayUrls: (): readonly RelayUrl[] => meetingRelays(appRelays) };
+}

@@ -1,0 +1,31 @@
+import { renderSVG } from 'uqr';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+
+const ALT = { id: 'qrcode.alt', defaultMessage: 'QR code' };
+
+export interface QRCodeProps {
+  readonly value: string;
+  /** Pixels. */
+  readonly size?: number;
+  /** How much of it may be covered or damaged: from L, the least, to H. */
+  readonly level?: 'L' | 'M' | 'Q' | 'H';
+  readonly className?: string;
+}
+
+/** Black on white in every theme: cameras need it so. */
+export function QRCode({ value, size = 256, level = 'M', className }: QRCodeProps) {
+  const { formatMessage } = useAppIntl();
+  const src = qrCodeUrl(value, size, level);
+  if (!src) return <div className={className} style={{ width: size, height: size }} />;
+  return <img src={src} alt={formatMessage(ALT)} width={size} height={size} className={className} />;
+}
+
+function qrCodeUrl(value: string, size: number, ecc: QRCodeProps['level']): string | undefined {
+  try {
+    const svg = renderSVG(value, { ecc, border: 1 }).replace('<svg ', `<svg width="${size}" height="${size}" `);
+    return `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`;
+  } catch (error) {
+    console.error('QR Code generation error:', error); // A text can be too long.
+    return undefined;
+  }
+}

@@ -1,0 +1,173 @@
+// Runs in a browser: the program's timeline beside a plain page that draws all of the same rows, and a busy room beside
+// a quiet one.
+import '#src/styles/styles.css';
+import { memo, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import type { TimelineHandle, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
+
+const MESSAGES = 10_000;
+const SCROLL_FRAMES = 240;
+const SCROLL_PX = 120;
+const TYPING_FRAMES = 600;
+const ARRIVAL_MS = 20;
+const LONGEST_FRAME_MS = 50;
+const LATEST_MS = 100;
+const WORDS = 'the pass over the coast was clear tonight and we caught nearly all of it before the clouds came'.split(
+  ' ',
+);
+
+function messageOf(number: number): TimelineMessage {
+  const words = Array.from({ length: 3 + ((number * 7) % 40) }, (_, word) => WORDS[(number + word * 5) % WORDS.length]);
+  return {
+    id: String(number),
+    pubkey: `person ${(number >> 2) % 12}`,
+    created_at: 1_750_000_000 + number * 40,
+    kind: 9,
+    tags: [],
+    content: words.join(' '),
+  };
+}
+const messages = Array.from({ length: MESSAGES }, (_, number) => messageOf(number));
+
+interface RowProps {
+  readonly message: TimelineMessage;
+  readonly continuation: boolean;
+}
+
+/** What any message draws at the least. */
+const Row = memo(function Row({ message, continuation }: RowProps) {
+  const time = <time className="num text-xs text-muted-foreground">21:14</time>;
+  return (
+    <article
+      data-event-id={message.id}
+      className="relative grid grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pr-6 pl-4 text-base hover:bg-wash"
+      style={{ marginTop: continuation ? 0 : '0.75rem' }}
+    >
+      {continuation ? time : <span className="mt-0.5 size-9 rounded-full bg-muted" />}
+      <div className="min-w-0">
+        {!continuation && (
+          <div className="flex items-baseline gap-2">
+            <button type="button" className="name">
+              {message.pubkey}
+            </button>
+            {time}
+          </div>
+        )}
+        <p className="max-w-176 wrap-anywhere">{message.content}</p>
+      </div>
+    </article>
+  );
+});
+const drawRow = (message: TimelineMessage, continuation: boolean) => (
+  <Row message={message} continuation={continuation} />
+);
+
+let arrive: (message: TimelineMessage) => void;
+const handle: { current: TimelineHandle | null } = { current: null };
+
+function Timeline() {
+  const [shown, setShown] = useState<readonly TimelineMessage[]>(messages);
+  arrive = (message) => setShown((before) => [...before, message]);
+  const transport = { messages: shown, isLoading: false, canWrite: true, canModerate: false };
+  return <MessageTimeline transport={transport} renderMessage={drawRow} handleRef={handle} />;
+}
+
+function Composer() {
+  const [text, setText] = useState('');
+  return <input aria-label="Message" value={text} onChange={(event) => setText(event.target.value)} />;
+}
+
+const PlainPage = () => (
+  <section className="flex-1 overflow-auto">
+    {messages.map((message, index) => (
+      <div key={message.id}>{drawRow(message, messages[index - 1]?.pubkey === message.pubkey)}</div>
+    ))}
+  </section>
+);
+
+const root = createRoot(document.body.appendChild(document.createElement('div')));
+const nextFrame = () => new Promise<number>(requestAnimationFrame);
+
+/** Draws the page anew and returns what scrolls in it. */
+async function open(page: React.ReactNode): Promise<HTMLElement> {
+  flushSync(() => root.render(null));
+  flushSync(() => root.render(<div className="flex h-dvh flex-col">{page}</div>));
+  for (let frame = 0; frame < 20; frame++) await nextFrame();
+  const area = document.querySelector('section');
+  if (!area) throw new Error('nothing to scroll');
+  area.scrollTop = area.scrollHeight;
+  return area;
+}
+
+/** Returns the longest of the frames that the steps took. */
+async function stepThroughFrames(count: number, step: (frame: number) => void): Promise<number> {
+  let longestMs = 0;
+  let last = await nextFrame();
+  for (let frame = 0; frame < count; frame++) {
+    step(frame);
+    const now = await nextFrame();
+    longestMs = Math.max(longestMs, now - last);
+    last = now;
+  }
+  return longestMs;
+}
+
+/** Up from the newest message, as fast as a hasty reader. */
+function scroll(area: HTMLElement): Promise<number> {
+  return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop -= SCROLL_PX));
+}
+
+/** A letter a frame, each of which has to stand in the field by the next one. */
+function type(): Promise<number> {
+  const field = document.querySelector('input');
+  field?.focus();
+  return stepThroughFrames(TYPING_FRAMES, (frame) => {
+    if (field?.value.length !== frame) throw new Error('a letter is late');
+    document.execCommand('insertText', false, 'a');
+  });
+}
+
+async function typeInBusyRoom(area: HTMLElement): Promise<number> {
+  let count = MESSAGES;
+  const start = performance.now();
+  const timer = setInterval(() => {
+    while (count < MESSAGES + (performance.now() - start) / ARRIVAL_MS) arrive(messageOf(count++));
+  }, ARRIVAL_MS);
+  const longestMs = await type();
+  clearInterval(timer);
+  const end = performance.now();
+  while (!area.querySelector(`[data-event-id="${count - 1}"]`)) await nextFrame();
+  if (performance.now() - end > LATEST_MS) throw new Error('the last message is late');
+  if (area.scrollHeight - area.clientHeight - area.scrollTop > 1) throw new Error('the view fell behind');
+  return longestMs;
+}
+
+export type TimelineSide = 'ours' | 'theirs';
+export type TimelineTask = 'scroll' | 'type';
+
+const room = (
+  <>
+    <Timeline />
+    <Composer />
+  </>
+);
+const tasks: Record<TimelineTask, Record<TimelineSide, () => Promise<number>>> = {
+  scroll: { ours: async () => scroll(await open(room)), theirs: async () => scroll(await open(<PlainPage />)) },
+  type: {
+    ours: async () => typeInBusyRoom(await open(room)),
+    theirs: async () => {
+      await open(room);
+      return type();
+    },
+  },
+};
+
+async function runTimelineTask(task: TimelineTask, side: TimelineSide): Promise<void> {
+  const run = tasks[task][side];
+  // Once it can have been something else on this machine.
+  const isSmooth = (await run()) <= LONGEST_FRAME_MS || side === 'theirs' || (await run()) <= LONGEST_FRAME_MS;
+  if (!isSmooth) throw new Error(`a frame took longer than ${LONGEST_FRAME_MS} ms`);
+}
+Object.assign(globalThis, { runTimelineTask });

@@ -1,0 +1,105 @@
+// Coming and going: every way to sign in that a browser has, several accounts, and what a logout leaves behind.
+import { decode } from 'nostr-tools/nip19';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startRemoteSigner, type RemoteSigner } from '../network/remote-signer.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
+
+let browser: Browser;
+let context: BrowserContext;
+let page: Page;
+let signer: RemoteSigner | undefined;
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  context = await browser.newContext();
+  page = await context.newPage();
+});
+afterEach(async () => {
+  await signer?.close();
+  signer = undefined;
+  await context.close();
+});
+
+const landing = () => page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
+const accountButton = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** Every text that the page can find on the device. */
+const everythingStored = (): Promise<string> =>
+  page.evaluate(async () => {
+    const found: unknown[] = [{ ...localStorage }, { ...sessionStorage }];
+    const done = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve, reject) => {
+        request.addEventListener('success', () => resolve(request.result));
+        request.addEventListener('error', () => reject(request.error));
+      });
+    for (const { name = '' } of await indexedDB.databases()) {
+      const database = await done(indexedDB.open(name));
+      for (const store of database.objectStoreNames) {
+        const objects = database.transaction(store).objectStore(store);
+        found.push([name, store, await done(objects.getAllKeys()), await done(objects.getAll())]);
+      }
+      database.close();
+    }
+    for (const name of await caches.keys()) {
+      found.push((await (await caches.open(name)).keys()).map(({ url }) => url));
+    }
+    return JSON.stringify(found);
+  });
+
+test('after a logout the device knows nothing of the account', async () => {
+  const alice = member('alice');
+  await signIn(page, alice.nsec);
+  await accountButton('alice').waitFor();
+  await page.evaluate(async (pubkey) => {
+    sessionStorage.setItem('draft', pubkey);
+    await (await caches.open('ostrel-media-v1')).put(`/face-of-${pubkey}`, new Response('face'));
+  }, alice.pubkey);
+  expect(await everythingStored()).toContain(alice.pubkey);
+  // Another tab goes too.
+  const otherTab = await context.newPage();
+  await otherTab.goto(mainChat());
+
+  await chooseFromAccountMenu(page, 'alice', 'Log out');
+  await landing();
+  await otherTab.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
+  const left = await everythingStored();
+  expect(left).not.toContain(alice.pubkey);
+  expect(left).not.toContain('"nsec"');
+  await page.reload();
+  await landing();
+});
+
+test('a second account is added, chosen and left', async () => {
+  await signIn(page, member('alice').nsec);
+  await chooseFromAccountMenu(page, 'alice', 'Add another account');
+  await enterKey(page, member('bob').nsec);
+  await chooseFromAccountMenu(page, 'bob', 'alice');
+  await chooseFromAccountMenu(page, 'alice', 'Log out');
+  await accountButton('bob').waitFor();
+  expect(page.url()).toBe(mainChat());
+});
+
+test.each<[string, (remote: RemoteSigner) => Promise<void>]>([
+  ['the link that it gives out', (remote) => signIn(page, remote.link)],
+  [
+    'the link on the screen',
+    async (remote) => {
+      await openLogin(page);
+      await page.getByRole('button', { name: 'More login options' }).click();
+      await page.getByRole('menuitem', { name: 'Connect remote signer' }).click();
+      await page.getByRole('img', { name: 'QR code' }).waitFor();
+      await remote.accept(await page.getByLabel('Signer connect link').inputValue());
+    },
+  ],
+])('a remote signer signs somebody in by %s', async (_, meet) => {
+  const key = decode(member('ines').nsec).data as Uint8Array;
+  signer = startRemoteSigner(inject('network').relays, key);
+  await meet(signer);
+  await page.waitForURL(mainChat());
+  await accountButton('ines').waitFor();
+});

@@ -1,0 +1,41 @@
+// What people do again and again in these tests.
+import type { Page } from 'playwright-core';
+import { inject } from 'vitest';
+
+/** Somebody whom the local network knows. */
+export function member(name: string) {
+  const found = inject('network').members.find((each) => each.name === name);
+  if (!found) throw new Error(`The network has no ${name}`);
+  return found;
+}
+
+/** From the landing page to the ways to log in. */
+export async function openLogin(page: Page): Promise<void> {
+  await page.goto(inject('network').app);
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+}
+
+/** With a secret key or a signer's link, on the login screen. */
+export async function enterKey(page: Page, keyOrLink: string): Promise<void> {
+  await page.getByLabel('Secret key or bunker URI').fill(keyOrLink);
+  await page.keyboard.press('Enter');
+}
+
+/** The address of the main chat, where everybody lands. */
+export const mainChat = () => {
+  const { app, communityId, mainChannelId } = inject('network');
+  return `${app}/c/${communityId}/${mainChannelId}`;
+};
+
+/** From a fresh page to the main chat. */
+export async function signIn(page: Page, keyOrLink: string): Promise<void> {
+  await openLogin(page);
+  await enterKey(page, keyOrLink);
+  await page.waitForURL(mainChat());
+}
+
+/** Chooses from the menu of the account that is signed in. */
+export async function chooseFromAccountMenu(page: Page, accountName: string, item: string): Promise<void> {
+  await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();
+  await page.getByRole('menuitem', { name: item }).click();
+}
