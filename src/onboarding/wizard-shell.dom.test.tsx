@@ -23,7 +23,7 @@ function Step() {
   const [count, setCount] = useState(0);
   return (
     <WizardStep glyph="*" title="Step">
-      <output onClick={() => setCount(count + 1)}>{count}</output>
+      <button onClick={() => setCount(count + 1)}>{count}</button>
     </WizardStep>
   );
 }
@@ -44,11 +44,11 @@ test.each([
 
 test('a new step begins anew, and the bar says how far it is', async () => {
   await draw({ index: 1, total: 4 });
-  const output = () => document.querySelector('output');
-  await act(async () => output()?.click());
+  const counter = () => document.querySelector('button');
+  await act(async () => counter()?.click());
   await draw({ index: 2, total: 4 });
-  expect(output()?.textContent).toBe('1');
+  expect(counter()?.textContent).toBe('1');
   expect(document.querySelector('[role=progressbar]')?.getAttribute('aria-valuenow')).toBe('75');
   await draw({ index: 2, total: 4, stepKey: 'second' });
-  expect(output()?.textContent).toBe('0');
+  expect(counter()?.textContent).toBe('0');
 });

@@ -31,7 +31,7 @@ const accountButton = (name: string) => page.getByRole('button', { name, exact: 
 /** Every text that the page can find on the device. */
 const everythingStored = (): Promise<string> =>
   page.evaluate(async () => {
-    const found: unknown[] = [{ ...localStorage }, { ...sessionStorage }];
+    const found: unknown[] = [Object.entries(localStorage), Object.entries(sessionStorage)];
     const done = <Result>(request: IDBRequest<Result>) =>
       new Promise<Result>((resolve, reject) => {
         request.addEventListener('success', () => resolve(request.result));
@@ -69,7 +69,7 @@ test('after a logout the device knows nothing of the account', async () => {
   await otherTab.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
   const left = await everythingStored();
   expect(left).not.toContain(alice.pubkey);
-  expect(left).not.toContain('"nsec"');
+  expect(left).not.toContain('nsec');
   await page.reload();
   await landing();
 });
@@ -100,6 +100,6 @@ test.each<[string, (remote: RemoteSigner) => Promise<void>]>([
   const key = decode(member('ines').nsec).data as Uint8Array;
   signer = startRemoteSigner(inject('network').relays, key);
   await meet(signer);
-  await page.waitForURL(mainChat());
   await accountButton('ines').waitFor();
+  expect(page.url()).toBe(mainChat());
 });

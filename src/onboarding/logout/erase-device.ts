@@ -30,7 +30,7 @@ import { forgetVaultKey } from '#src/core/vault/vault-key.ts';
 import { getEffectiveLocale, LOCALE_STORAGE_KEY } from '#src/i18n/locale-choice.ts';
 
 /** What belongs to the device rather than to an account. The list of logins is empty by then. */
-export const LOGOUT_KEEP_KEYS: ReadonlySet<string> = new Set([
+const LOGOUT_KEEP_KEYS: ReadonlySet<string> = new Set([
   LOGIN_KEY,
   WEB_PUSH_RETIREMENT_KEY,
   FONT_SCALE_KEY,

@@ -68,8 +68,8 @@ async function everythingStored() {
   const folders: string[] = [];
   for await (const name of (await navigator.storage.getDirectory()).keys()) folders.push(name);
   return {
-    local: { ...localStorage },
-    session: { ...sessionStorage },
+    local: Object.fromEntries(Object.entries(localStorage)),
+    session: Object.fromEntries(Object.entries(sessionStorage)),
     databases: (await indexedDB.databases()).map(({ name }) => name),
     caches: await caches.keys(),
     folders,

@@ -34,7 +34,7 @@ export async function fullLogout(pubkey: Pubkey | null): Promise<void> {
 }
 
 /** Stops what runs for the account, then removes what it has left, in memory and on the device. */
-export async function purgeDevice(): Promise<void> {
+async function purgeDevice(): Promise<void> {
   stopSync();
   resetDecryptConsent();
   resetClockOffset();

@@ -46,7 +46,7 @@ const ERRORS = messageDescriptorMap({
 });
 
 /** Bech32 has 32 letters and digits; a key is 58 of them. */
-export const isCompleteNsec = (text: string): boolean => /^nsec1[qpzry9x8gf2tvdw0s3jn54khce6mua7l]{58}$/.test(text);
+const isCompleteNsec = (text: string): boolean => /^nsec1[qpzry9x8gf2tvdw0s3jn54khce6mua7l]{58}$/.test(text);
 
 /** What is wrong with a text before anything is tried with it. */
 function keyTextError(text: string): MessageDescriptor | undefined {

@@ -95,15 +95,18 @@ test.each([
 });
 
 test.each([
-  ['a key', `${nsec}\n`, undefined],
   ['white space', ' \n', 'Could not read file content.'],
   ['something else', 'npub1abc', 'File does not contain a valid secret key.'],
-])('a file with %s', async (_, content, reason) => {
-  const input = find<HTMLInputElement>('input[type=file]');
-  Object.defineProperty(input, 'files', { value: [new File([content], 'key.txt')] });
-  await act(async () => input.dispatchEvent(new Event('change', { bubbles: true })));
-  if (reason === undefined) await expectSignedInAs(getPublicKey(key));
-  else await act(async () => vi.waitFor(() => expect(errorText()).toBe(reason)));
+])('a file with %s is refused, and one with the key logs in', async (_, content, reason) => {
+  const chooseFile = async (text: string) => {
+    const input = find<HTMLInputElement>('input[type=file]');
+    Object.defineProperty(input, 'files', { value: [new File([text], 'key.txt')], configurable: true });
+    await act(async () => input.dispatchEvent(new Event('change', { bubbles: true })));
+  };
+  await chooseFile(content);
+  await act(async () => vi.waitFor(() => expect(errorText()).toBe(reason)));
+  await chooseFile(`${nsec}\n`);
+  await expectSignedInAs(getPublicKey(key));
 });
 
 describe('a remote signer', () => {

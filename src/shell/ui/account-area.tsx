@@ -1,4 +1,5 @@
 import { createContext, Suspense, useContext, type ReactNode } from 'react';
+import { OptionalPart } from './optional-part.tsx';
 
 export interface AccountAreaProps {
   readonly className?: string;
@@ -11,7 +12,9 @@ export const AccountAreaContext = createContext<(props: AccountAreaProps) => Rea
 export function AccountArea(props: AccountAreaProps) {
   const draw = useContext(AccountAreaContext);
   return (
-    // It keeps its place while its code loads.
-    <Suspense fallback={<div className="h-10 touch:h-11" />}>{draw(props)}</Suspense>
+    <OptionalPart>
+      {/* It keeps its place while its code loads. */}
+      <Suspense fallback={<div className="h-10 touch:h-11" />}>{draw(props)}</Suspense>
+    </OptionalPart>
   );
 }

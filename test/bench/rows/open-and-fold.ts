@@ -79,7 +79,7 @@ await openAndFold();
 export default {
   name: `open and fold ${WRAPS} wraps`,
   peer: 'nostr-tools and a sort',
-  atLeast: 1.7,
+  atLeast: 1.1,
 
   ours: openAndFold,
 

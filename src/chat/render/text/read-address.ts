@@ -11,7 +11,7 @@ import { isVelkInviteLink } from './links/velk-invite-link.ts';
 import { isIcannDomain } from './markdown/icann-domain.ts';
 import type { Tokenization } from './tokenization.ts';
 import type { Reading, Surroundings } from './tokenize-inline.ts';
-import type { MessageToken } from './types.ts';
+import type { GroupAddress, MessageToken } from './types.ts';
 
 /** What an address in a text turns into: a picture, a player, a card, a person or a link. */
 export function readAddress(piece: InlinePiece, around: Surroundings, state: Tokenization): Reading | undefined {
@@ -24,28 +24,30 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   const { start } = piece;
   const end = isImage ? piece.end : start + written.length;
   const address = hasScheme ? written : `https://${written}`;
-  // "https://bank.example@evil.example" leads to the host behind the "@", which few people know.
-  if (!URL.canParse(address) || /^[a-z]+:\/\/[^/?#]*@/i.test(address)) return undefined;
+  const isRelay = /^ws/i.test(address);
+  const group = isRelay ? parseGroupAddress(address) : undefined;
+  if (!group && !isOpenAddress(address)) return undefined;
   const url = state.imeta.has(address) || !state.stripTracking ? address : stripUrlTrackingParams(address);
 
   // Angle brackets around a link ask for no card; they go with the link.
   if (!isImage && start > textStart && text[start - 1] === '<' && text[end] === '>') {
-    return { token: relayToken(url, false) ?? bracketedToken(url), start: start - 1, end: end + 1 };
+    return { token: isRelay ? relayToken(url, group, false) : bracketedToken(url), start: start - 1, end: end + 1 };
   }
-  const media = mediaToken(url, state.imeta.get(url), state.declaredTypes.get(sanitizeUrl(url) ?? ''), isImage);
+  const declaredType = state.declaredTypes.size > 0 ? state.declaredTypes.get(sanitizeUrl(url) ?? '') : undefined;
+  const media = mediaToken(url, state.imeta.get(url), declaredType, isImage);
   if (media) {
     const before = text.slice(textStart, start).trimEnd();
     return { token: media, start: textStart + before.length, end: skipBlanks(text, end) };
   }
   const alone = endsLine(text, end, around.lineGoesOn);
-  return { token: relayToken(url, alone) ?? linkToken(url, alone, state), start, end };
+  return { token: isRelay ? relayToken(url, group, alone) : linkToken(url, alone, state), start, end };
 }
 
-function relayToken(url: string, alone: boolean): MessageToken | undefined {
-  if (!/^wss?:/i.test(url)) return undefined;
-  const group = parseGroupAddress(url);
-  return group ? groupLinkToken(url, group, alone) : { type: 'relay-link', url };
-}
+/** "https://bank.example@evil.example" leads to the host behind the "@", which few people know: it stays text. */
+const isOpenAddress = (address: string): boolean => URL.canParse(address) && !/^[a-z]+:\/\/[^/?#]*@/i.test(address);
+
+const relayToken = (url: string, group: GroupAddress | undefined, alone: boolean): MessageToken =>
+  group ? groupLinkToken(url, group, alone) : { type: 'relay-link', url };
 
 function bracketedToken(url: string): MessageToken {
   const own = isInviteLink(url) ? undefined : parseSelfLink(url);

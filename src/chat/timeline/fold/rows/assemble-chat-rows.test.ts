@@ -46,7 +46,7 @@ describe('whatever the order of the rows', () => {
           return rowOf(id + reaction, by, { on: reaction, ms, kind: 5, tags: [['k', '7']] });
         case 'vote':
           return rowOf(id, by, { on, ms, kind: 1018, tags: [['response', choice]] });
-        default:
+        case 'answer an invitation':
           return rowOf(id, by, { on, ms, kind: 31925, tags: [['status', choice === 'one' ? 'accepted' : 'declined']] });
       }
     });

@@ -66,7 +66,8 @@ export function flagWindows(
   isSuspicious: (authors: number, areNew: boolean) => boolean,
 ): void {
   if (rows.length < minRows) return;
-  const seenAt = (place = -1) => firstSeen.get(rows[place]?.author ?? ('' as ScreenedRow['author'])) ?? Infinity;
+  const seenMs = rows.map(({ author, ms }) => firstSeen.get(author) ?? ms);
+  const seenAt = (place: number | undefined) => seenMs[place ?? -1] ?? Infinity;
   const rowsOf = new Map<string, number>();
   // Places of ever later first appearances: the first of them belongs to the one who is here longest.
   const veterans: number[] = [];

@@ -1,0 +1,42 @@
+import { parseNostrId } from '#src/chat/render/text/links/nostr-id.ts';
+import { boundedMemo } from '#src/community/protocol/writers/bounded-memo.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+
+/** What the data part of an npub or nprofile is written with. */
+export const BECH32_CHAR = /[02-9ac-hj-np-z]/i;
+export const MENTION_REFERENCE = /nostr:(npub1|nprofile1)([02-9ac-hj-np-z]+)/gi;
+
+/** A name of more than 40 characters, with the 39 that are shown of it. */
+const LONG_NAME = /^(.{39}).{2}/su;
+/** They would turn the text behind a name around. */
+const DIRECTION_CONTROLS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+const decoded = boundedMemo<Pubkey | ''>(1_000);
+
+export function decodeMentionPubkey(prefix: string, data: string): Pubkey | undefined {
+  const id = `${prefix}${data}`.toLowerCase();
+  const pubkey = decoded.recall(id, () => {
+    const entity = parseNostrId(id);
+    return entity?.kind === 'profile' ? entity.pubkey : '';
+  });
+  return pubkey || undefined;
+}
+
+/** Whom a text refers to, each once, also where the reference stands in code. */
+export function mentionedPubkeys(canonical: string): Pubkey[] {
+  if (!canonical.includes('nostr:')) return [];
+  const pubkeys = Array.from(canonical.matchAll(MENTION_REFERENCE), ([, prefix = '', data = '']) =>
+    decodeMentionPubkey(prefix, data),
+  );
+  return [...new Set(pubkeys.filter((pubkey) => pubkey !== undefined))];
+}
+
+/** How a mention reads in the text area. */
+export function mentionLabel(name: string | undefined, pubkey: Pubkey): string {
+  const clean = name?.replace(DIRECTION_CONTROLS, '').replace(/\s+/g, ' ').trim();
+  const cut = clean && LONG_NAME.exec(clean)?.[1];
+  if (clean) return cut ? `@${cut}…` : `@${clean}`;
+  const npub = safeNpubEncode(pubkey) ?? pubkey;
+  return `@${npub.slice(0, 10)}…${npub.slice(-4)}`;
+}

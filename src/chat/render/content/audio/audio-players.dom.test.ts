@@ -1,0 +1,24 @@
+import { expect, test, vi } from 'vitest';
+import { pauseOtherAudio, playNextAudio, registerAudioPlayer } from './audio-players.ts';
+
+test('voice messages play one at a time, from top to bottom', () => {
+  const elements = ['a', 'b', 'c', 'd'].map(() => document.body.appendChild(document.createElement('audio')));
+  const [a, b, , d] = elements as [HTMLAudioElement, HTMLAudioElement, HTMLAudioElement, HTMLAudioElement];
+  const plays = { a: vi.fn(), b: vi.fn(), c: vi.fn(), d: vi.fn() };
+  // Registered out of order; the source of `c` is not there yet.
+  registerAudioPlayer({ element: () => d, play: plays.d });
+  registerAudioPlayer({ element: () => a, play: plays.a });
+  registerAudioPlayer({ element: () => null, play: plays.c });
+  const leave = registerAudioPlayer({ element: () => b, play: plays.b });
+  for (const element of elements) Object.defineProperty(element, 'paused', { value: element !== a });
+  const paused = elements.map((element) => vi.spyOn(element, 'pause').mockImplementation(() => {}));
+
+  pauseOtherAudio(b);
+  expect(paused.map(({ mock }) => mock.calls.length)).toEqual([1, 0, 0, 0]);
+
+  playNextAudio(a);
+  leave();
+  playNextAudio(a);
+  playNextAudio(d);
+  expect(Object.values(plays).map(({ mock }) => mock.calls.length)).toEqual([0, 1, 0, 1]);
+});

@@ -1,0 +1,282 @@
+import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from 'nostr-tools/nip19';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { loadPublicSuffixes } from './markdown/icann-domain.ts';
+import { renderTokenCache } from './render-token-cache.ts';
+import { areOutdatedTokens, tokenizeContent } from './tokenize-content.ts';
+import type { MessageToken } from './types.ts';
+
+const ANA = 'a1'.repeat(32);
+const EVENT = 'e1'.repeat(32);
+const APP = 'https://app.example';
+const INVITE = `${APP}/invite/${naddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: ANA, identifier: '' })}#BAEx`;
+
+beforeEach(() => vi.stubGlobal('location', { origin: APP, host: 'app.example' }));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  renderTokenCache.clear();
+});
+
+function tokenize(content: string, tags: string[][] = [], kind = 9): readonly MessageToken[] {
+  renderTokenCache.clear();
+  return tokenizeContent({ id: EVENT, pubkey: ANA, kind, tags, content }, undefined, false, true);
+}
+
+const text = (value: string): MessageToken => ({ type: 'text', value });
+const link = (url: string): MessageToken => ({ type: 'inline-link', url });
+const card = (url: string): MessageToken => ({ type: 'link-embed', url });
+const image = (url: string, more = {}): MessageToken => ({ type: 'image-embed', url, ...more });
+
+test.each<[string, string, MessageToken[]]>([
+  ['blank space around a message', ' \n a \n', [text('a')]],
+  ['a link in a sentence', 'see https://a.example/b.', [text('see '), link('https://a.example/b'), text('.')]],
+  [
+    'a link that ends its line',
+    'see https://a.example/b \nand',
+    [text('see '), card('https://a.example/b'), text(' \nand')],
+  ],
+  [
+    'a link before code',
+    'https://a.example/b `c`',
+    [link('https://a.example/b'), text(' '), { type: 'inline-code', code: 'c' }],
+  ],
+  [
+    'brackets of a link and around it',
+    '(https://a.example/b_(c))',
+    [text('('), link('https://a.example/b_(c)'), text(')')],
+  ],
+  ['a link too short to lose its mark', 'https://a.', [card('https://a.')]],
+  ['tracking parameters', 'https://a.example/?utm_x=1&b=2', [card('https://a.example/?b=2')]],
+  ['a bare host', 'a.com a.com/b c.txt/d', [text('a.com '), link('https://a.com/b'), text(' c.txt/d')]],
+  ['angle brackets', 'a <https://a.example/b.png> c', [text('a '), link('https://a.example/b.png'), text(' c')]],
+  ['a link with a hidden host', 'https://bank.example@evil.example/', [text('https://bank.example@evil.example/')]],
+  ['an impossible link', 'https://[/a.png', [text('https://[/a.png')]],
+  [
+    'pictures',
+    'a \n https://a.example/b.png\nhttps://a.example/c.JPG?d e',
+    [text('a'), image('https://a.example/b.png'), image('https://a.example/c.JPG?d'), text('e')],
+  ],
+  [
+    'markdown pictures',
+    '![](https://a.example/b) ![c](https://a.example/d.png)',
+    [image('https://a.example/b'), image('https://a.example/d.png')],
+  ],
+  [
+    'sites named after a format',
+    'https://www.gifts.example/ https://a.webmd.example/b',
+    [link('https://www.gifts.example/'), text(' '), card('https://a.webmd.example/b')],
+  ],
+  ['a film', 'https://a.example/b.mp4', [{ type: 'media-embed', url: 'https://a.example/b.mp4' }]],
+  [
+    'a deceiving link',
+    '[bank.com/a](https://evil.example/?utm_a=1)',
+    [text('['), link('https://bank.com/a'), text(']('), link('https://evil.example/'), text(')')],
+  ],
+  ['a named link', '[a](https://a.example/)', [{ type: 'md-link', text: 'a', url: 'https://a.example/' }]],
+  [
+    'people',
+    `nostr:${npubEncode(ANA)} @${nprofileEncode({ pubkey: ANA })} ${APP}/${npubEncode(ANA)}`,
+    [
+      { type: 'mention', pubkey: ANA },
+      text(' '),
+      { type: 'mention', pubkey: ANA },
+      text(' '),
+      { type: 'mention', pubkey: ANA },
+    ],
+  ],
+  ['an id with a wrong letter', `${npubEncode(ANA).slice(0, -1)}q`, [text(`${npubEncode(ANA).slice(0, -1)}q`)]],
+  ['events', `a ${noteEncode(EVENT)} b`, [text('a'), { type: 'nevent-embed', eventId: EVENT }, text('b')]],
+  [
+    'a link to an event anywhere',
+    `see https://b.example/e/${neventEncode({ id: EVENT, author: ANA })}/#c now`,
+    [
+      text('see'),
+      {
+        type: 'nevent-embed',
+        eventId: EVENT,
+        relays: [],
+        author: ANA,
+        sourceUrl: `https://b.example/e/${neventEncode({ id: EVENT, author: ANA })}/#c`,
+      },
+      text('now'),
+    ],
+  ],
+  [
+    'hashtags',
+    'a#1 #dev-ops- #- #über',
+    [
+      text('a'),
+      { type: 'hashtag', tag: '1', raw: '#1' },
+      text(' '),
+      { type: 'hashtag', tag: 'dev-ops', raw: '#dev-ops' },
+      text('- #- '),
+      { type: 'hashtag', tag: 'über', raw: '#über' },
+    ],
+  ],
+  ['an invoice', 'LIGHTNING:LNBC1QQ!', [{ type: 'lightning-invoice', invoice: 'lnbc1qq' }, text('!')]],
+  [
+    'other schemes',
+    'magnet:?xt=urn:btih:ab, nsite://x javascript:alert(1)',
+    [{ type: 'magnet-link', url: 'magnet:?xt=urn:btih:ab' }, text(', nsite://x javascript:alert(1)')],
+  ],
+  ['a relay', 'wss://relay.example/ a', [{ type: 'relay-link', url: 'wss://relay.example/' }, text(' a')]],
+  [
+    'formulas',
+    'a $x$\n$$\ny\n$$',
+    [
+      text('a '),
+      { type: 'math', latex: 'x', raw: '$x$', display: false },
+      { type: 'math', latex: '\ny\n', raw: '$$\ny\n$$', display: true },
+    ],
+  ],
+  [
+    'blocks',
+    '# a\n- b #c\n> `d`',
+    [
+      { type: 'heading', level: 1, tokens: [text('a')] },
+      { type: 'list', ordered: false, start: 1, items: [[text('b '), { type: 'hashtag', tag: 'c', raw: '#c' }]] },
+      { type: 'quote', tokens: [{ type: 'inline-code', code: 'd' }] },
+    ],
+  ],
+  ['letters turned around', 'a \u202Emoc.knab\u202C', [text('a moc.knab\u202C')]],
+])('%s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
+
+test.each<[string, string, MessageToken[]]>([
+  [
+    'a channel',
+    `${APP}/c/x/y?a#b`,
+    [
+      {
+        type: 'self-chat-embed',
+        url: `${APP}/c/x/y?a#b`,
+        route: { kind: 'tavrine', communityId: 'x', channelId: 'y' },
+        path: '/c/x/y?a#b',
+      },
+    ],
+  ],
+  ['a channel in a sentence', `${APP}/dm !`, [{ type: 'self-link', url: `${APP}/dm`, path: '/dm' }, text(' !')]],
+  ['a page that is no chat', `${APP}/terms`, [card(`${APP}/terms`)]],
+  [
+    'a gift',
+    `https://b.example/gift/${npubEncode(ANA)}/`,
+    [{ type: 'gift-embed', url: `https://b.example/gift/${npubEncode(ANA)}/`, from: ANA }],
+  ],
+  ['an invite', INVITE, [{ type: 'invite-embed', url: INVITE }]],
+  [
+    'invites in sentences',
+    `join ${INVITE} or ${INVITE} today`,
+    [text('join '), link(INVITE), text(' or '), link(INVITE), text(' today'), { type: 'invite-embed', url: INVITE }],
+  ],
+  [
+    'a server invite',
+    'https://velk.example/invite/ab%20c',
+    [{ type: 'velk-invite-embed', url: 'https://velk.example/invite/ab%20c' }],
+  ],
+  [
+    "a group's address",
+    "wss://Relay.example'a%2Fb?invite=x",
+    [
+      {
+        type: 'group-invite-embed',
+        url: "wss://Relay.example'a%2Fb?invite=x",
+        group: { relay: 'wss://relay.example', groupId: 'a/b', inviteCode: 'x' },
+      },
+    ],
+  ],
+  [
+    "a group's address in a sentence",
+    "wss://relay.example'a?code=x y",
+    [{ type: 'self-link', url: "wss://relay.example'a?code=x", path: '/s/relay.example/a?invite=x' }, text(' y')],
+  ],
+])('%s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
+
+test("a group's id takes the code of an invite along, without the marks of the sentence", () => {
+  const id = naddrEncode({ kind: 39000, pubkey: ANA, identifier: 'g', relays: ['relay.example'] });
+  const group = { relay: 'wss://relay.example', groupId: 'g' };
+  expect(tokenize(`nostr:${id}?invite=a%20b... so`)).toEqual([
+    { type: 'group-invite-embed', url: `nostr:${id}?invite=a%20b`, group: { ...group, inviteCode: 'a b' } },
+    text('... so'),
+  ]);
+  expect(tokenize(id)).toEqual([{ type: 'group-invite-embed', url: id, group }]);
+});
+
+test('what tags say about an address decides what it is', () => {
+  const tags = [
+    ['imeta', 'url https://a.example/1', 'm application/pdf', 'name \u202Efdp.exe', 'size 12', 'fallback javascript:1'],
+    [
+      'imeta',
+      'url https://a.example/2?utm_a=1',
+      'm image/png',
+      'alt b',
+      'thumb https://a.example/t',
+      'content-warning',
+    ],
+    ['imeta', 'url https://a.example/3', 'm application/octet-stream', 'name c.MP3'],
+    ['imeta', 'url https://A.example/4', 'webxdc topic'],
+    ['imeta', 'url javascript:alert(1)', 'm image/png'],
+  ];
+  const file: MessageToken = {
+    type: 'file-embed',
+    url: 'https://a.example/1',
+    mime: 'application/pdf',
+    name: 'fdp.exe',
+    size: 12,
+    fallbacks: [],
+  };
+  const picture = image('https://a.example/2?utm_a=1', {
+    mime: 'image/png',
+    alt: 'b',
+    spoiler: true,
+    thumb: 'https://a.example/t',
+  });
+  expect(tokenize('a https://a.example/2?utm_a=1\nhttps://a.example/1', tags)).toEqual([
+    text('a'),
+    picture,
+    file,
+    { type: 'media-embed', url: 'https://a.example/3', mime: 'audio/mpeg' },
+    { type: 'media-embed', url: 'https://a.example/4', mime: 'application/vnd.webxdc+zip' },
+  ]);
+  expect(tokenize('https://a.example/1', tags, 7)).toEqual([card('https://a.example/1')]);
+});
+
+test('a file message is its file', () => {
+  const tags = [
+    ['file-type', 'image/webp'],
+    ['encryption-algorithm', 'aes-gcm'],
+    ['decryption-key', 'ab'],
+    ['decryption-nonce', 'cd'],
+  ];
+  expect(tokenize('https://a.example/1 ', tags, 15)).toEqual([
+    image('https://a.example/1', { mime: 'image/webp', encryption: { algorithm: 'aes-gcm', key: 'ab', nonce: 'cd' } }),
+  ]);
+});
+
+test('a quote tag tells where a quoted event lies and who wrote it', () => {
+  const tags = [['q', EVENT, 'wss://a.example', ANA]];
+  const quoted = { type: 'nevent-embed', eventId: EVENT, relays: ['wss://a.example'], author: ANA };
+  expect(tokenize(noteEncode(EVENT), tags)).toEqual([quoted]);
+  const known = neventEncode({ id: EVENT, relays: ['wss://b.example'], author: EVENT });
+  expect(tokenize(known, tags)).toEqual([{ ...quoted, relays: ['wss://b.example'], author: EVENT }]);
+});
+
+test('the tokens of a text are made once, and again when it was edited', () => {
+  const event = { id: EVENT, pubkey: ANA, kind: 9, tags: [], content: '#### a' };
+  const tokens = tokenizeContent(event, undefined, false, true);
+  expect(tokenizeContent({ ...event }, undefined, false, true)).toBe(tokens);
+  expect(tokenizeContent({ ...event, content: 'b' }, undefined, false, true)).toEqual([text('b')]);
+  expect(tokenizeContent(event, 'c', false, true)).toEqual([text('c')]);
+  expect(tokenizeContent(event, undefined, true, true)[0]?.type).toBe('heading');
+});
+
+test('links that only the full list of suffixes knows appear when it has loaded', async () => {
+  const read = () =>
+    tokenizeContent({ id: EVENT, pubkey: ANA, kind: 9, tags: [], content: 'a.photography/b' }, undefined, false, true);
+  const early = read();
+  expect([early, areOutdatedTokens(early)]).toEqual([[text('a.photography/b')], false]);
+  await loadPublicSuffixes();
+  expect([read(), areOutdatedTokens(early), areOutdatedTokens(read())]).toEqual([
+    [card('https://a.photography/b')],
+    true,
+    false,
+  ]);
+});
