@@ -1,4 +1,4 @@
-// A page of its own for rows that measure what only a browser does.
+// Pages for rows that measure what only a browser does.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import tailwindcss from '@tailwindcss/vite';
@@ -10,8 +10,8 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 const HTML = `<!doctype html>
 <html class="dark"><link rel="stylesheet" href="/page.css"><body><script type="module" src="/page.js"></script>`;
 
-/** Builds the file as the program is built and opens it. The page lives as long as the benchmark. */
-export async function openBrowserPage(entry: string): Promise<Page> {
+/** Builds a file as the program is built. Each call of the result opens it anew, with what follows the "#". */
+export async function serveBrowserPage(entry: string): Promise<(hash: string) => Promise<Page>> {
   const files = await bundle(entry);
   const server = createServer((request, response) => {
     const type = { '/page.js': 'text/javascript', '/page.css': 'text/css' }[request.url ?? ''] ?? 'text/html';
@@ -21,13 +21,15 @@ export async function openBrowserPage(entry: string): Promise<Page> {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   server.unref();
   const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  const page = await browser.newPage({ viewport: { width: 1200, height: 900 } });
-  page.setDefaultTimeout(0);
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  return page;
+  return async (hash) => {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 900 } });
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/#${hash}`);
+    return page;
+  };
 }
 
 async function bundle(entry: string): Promise<{ 'text/javascript': string; 'text/css': string }> {
+  process.env.NODE_ENV = 'production'; // the runner of the benchmark has set another
   const result = await build({
     configFile: false,
     logLevel: 'error',

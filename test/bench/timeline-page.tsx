@@ -1,8 +1,7 @@
 // Runs in a browser: the program's timeline beside a plain page that draws all of the same rows, and a busy room beside
 // a quiet one.
 import '#src/styles/styles.css';
-import { memo, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { memo, useEffect, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { TimelineHandle, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
@@ -64,12 +63,15 @@ const drawRow = (message: TimelineMessage, continuation: boolean) => (
   <Row message={message} continuation={continuation} />
 );
 
+let count = MESSAGES;
 let arrive: (message: TimelineMessage) => void;
 const handle: { current: TimelineHandle | null } = { current: null };
 
 function Timeline() {
   const [shown, setShown] = useState<readonly TimelineMessage[]>(messages);
-  arrive = (message) => setShown((before) => [...before, message]);
+  useEffect(() => {
+    arrive = (message) => setShown((before) => [...before, message]);
+  }, []);
   const transport = { messages: shown, isLoading: false, canWrite: true, canModerate: false };
   return <MessageTimeline transport={transport} renderMessage={drawRow} handleRef={handle} />;
 }
@@ -87,19 +89,7 @@ const PlainPage = () => (
   </section>
 );
 
-const root = createRoot(document.body.appendChild(document.createElement('div')));
 const nextFrame = () => new Promise<number>(requestAnimationFrame);
-
-/** Draws the page anew and returns what scrolls in it. */
-async function open(page: React.ReactNode): Promise<HTMLElement> {
-  flushSync(() => root.render(null));
-  flushSync(() => root.render(<div className="flex h-dvh flex-col">{page}</div>));
-  for (let frame = 0; frame < 20; frame++) await nextFrame();
-  const area = document.querySelector('section');
-  if (!area) throw new Error('nothing to scroll');
-  area.scrollTop = area.scrollHeight;
-  return area;
-}
 
 /** Returns the longest of the frames that the steps took. */
 async function stepThroughFrames(count: number, step: (frame: number) => void): Promise<number> {
@@ -115,25 +105,27 @@ async function stepThroughFrames(count: number, step: (frame: number) => void): 
 }
 
 /** Up from the newest message, as fast as a hasty reader. */
-function scroll(area: HTMLElement): Promise<number> {
+async function scroll(area: HTMLElement): Promise<number> {
+  handle.current?.pinToBottom();
+  area.scrollTop = area.scrollHeight;
+  for (let frame = 0; frame < 10; frame++) await nextFrame();
   return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop -= SCROLL_PX));
 }
 
 /** A letter a frame, each of which has to stand in the field by the next one. */
 function type(): Promise<number> {
   const field = document.querySelector('input');
-  field?.focus();
+  field?.select();
   return stepThroughFrames(TYPING_FRAMES, (frame) => {
-    if (field?.value.length !== frame) throw new Error('a letter is late');
+    if (frame > 0 && field?.value.length !== frame) throw new Error('a letter is late');
     document.execCommand('insertText', false, 'a');
   });
 }
 
 async function typeInBusyRoom(area: HTMLElement): Promise<number> {
-  let count = MESSAGES;
-  const start = performance.now();
+  const [first, start] = [count, performance.now()];
   const timer = setInterval(() => {
-    while (count < MESSAGES + (performance.now() - start) / ARRIVAL_MS) arrive(messageOf(count++));
+    while (count < first + (performance.now() - start) / ARRIVAL_MS) arrive(messageOf(count++));
   }, ARRIVAL_MS);
   const longestMs = await type();
   clearInterval(timer);
@@ -144,30 +136,30 @@ async function typeInBusyRoom(area: HTMLElement): Promise<number> {
   return longestMs;
 }
 
-export type TimelineSide = 'ours' | 'theirs';
-export type TimelineTask = 'scroll' | 'type';
+export type TimelineScene = 'scroll-timeline' | 'scroll-plain-page' | 'type-in-busy-room' | 'type-in-quiet-room';
 
-const room = (
-  <>
-    <Timeline />
-    <Composer />
-  </>
-);
-const tasks: Record<TimelineTask, Record<TimelineSide, () => Promise<number>>> = {
-  scroll: { ours: async () => scroll(await open(room)), theirs: async () => scroll(await open(<PlainPage />)) },
-  type: {
-    ours: async () => typeInBusyRoom(await open(room)),
-    theirs: async () => {
-      await open(room);
-      return type();
-    },
-  },
+const SCENES: Record<TimelineScene, (area: HTMLElement) => Promise<number>> = {
+  'scroll-timeline': scroll,
+  'scroll-plain-page': scroll,
+  'type-in-busy-room': typeInBusyRoom,
+  'type-in-quiet-room': type,
 };
 
-async function runTimelineTask(task: TimelineTask, side: TimelineSide): Promise<void> {
-  const run = tasks[task][side];
+const scene = location.hash.slice(1) as TimelineScene;
+const isOurs = scene === 'scroll-timeline' || scene === 'type-in-busy-room';
+
+async function playScene(): Promise<void> {
+  const area = document.querySelector('section');
+  if (!area) throw new Error('there is nothing to scroll');
+  const isSmooth = async () => (await SCENES[scene](area)) <= LONGEST_FRAME_MS;
   // Once it can have been something else on this machine.
-  const isSmooth = (await run()) <= LONGEST_FRAME_MS || side === 'theirs' || (await run()) <= LONGEST_FRAME_MS;
-  if (!isSmooth) throw new Error(`a frame took longer than ${LONGEST_FRAME_MS} ms`);
+  if (!(await isSmooth()) && isOurs && !(await isSmooth())) {
+    throw new Error(`a frame took longer than ${LONGEST_FRAME_MS} ms`);
+  }
 }
-Object.assign(globalThis, { runTimelineTask });
+
+const page = scene === 'scroll-plain-page' ? <PlainPage /> : [<Timeline key="list" />, <Composer key="field" />];
+const root = createRoot(document.body.appendChild(document.createElement('div')));
+root.render(<div className="flex h-dvh flex-col">{page}</div>);
+for (let frame = 0; frame < 20; frame++) await nextFrame();
+Object.assign(globalThis, { playScene });

@@ -71,6 +71,8 @@ export const dissolvedAtName = (communityId: string) => `tavrine2-dissolved:${co
 export const CONTROL_HINTS_PREFIX = 't2stored:';
 /** The keys that own the wraps of this account's messages, by rumor id. They are sealed. */
 export const wrapOwnerKey = (rumorId: string) => `t2wrapown:${rumorId}`;
+/** Messages that were taken for spam once, by community and channel. */
+export const QUARANTINE_PREFIX = 't2quar:';
 /** How often a relay had, and how often it lacked, what it said it had taken; by relay. */
 export const RELAY_ACKS_PREFIX = 't2relayack:';
 
@@ -94,3 +96,7 @@ export const communityListSeededName = (pubkey: string) => `tavrine2-list-seeded
 export const retiredListRescuedName = (pubkey: string) => `tavrine2-retired-list-rescued:${pubkey}`;
 /** Joins that are not in the published list yet. They hold keys, so they are sealed. */
 export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-joins:${pubkey}`);
+/** The newest event of each invite link that was opened, by the link's signer. Its content stays encrypted. */
+export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
+/** Joins that no guestbook has yet, by account and community. */
+export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';

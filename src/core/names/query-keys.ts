@@ -3,6 +3,8 @@
 /** An `AuthorProfile`. */
 export const authorQueryKey = (pubkey: string) => ['author', pubkey] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
+/** The reactions that an account wants at hand. */
+export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;
 
 export const COMMUNITY_LISTS_KEY = ['tavrine', 'list'] as const;
 /** The `CommunityListQueryData` of an account. */
@@ -28,3 +30,28 @@ export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'di
 export const channelQueryKey = (channelId: string | null) => ['tavrine', 'channel', channelId] as const;
 /** Rumor ids of messages that this account is deleting. */
 export const deletedMessagesKey = (channelId: string | null) => ['tavrine', 'msg-deleted', channelId] as const;
+/** Stored messages that an address names, with those that go with them. */
+export const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
+  ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
+/** When people were first seen in a channel. */
+export const channelFirstSeenKey = (communityId: string | null, channelId: string | null) =>
+  ['tavrine-channel-first-seen', communityId, channelId] as const;
+/** What the device has of a community's guestbook. */
+export const guestbookQueryKey = (communityId: string | null) => ['tavrine', 'guestbook', communityId] as const;
+/** The same with what its relays have added, under one root. */
+export const guestbookRumorsKey = (communityId: string | null, rootEpoch: string) =>
+  [...guestbookQueryKey(communityId), rootEpoch] as const;
+/** What an invite link leads to. */
+export const invitePreviewKey = (naddr: string, secret: string) => ['invite-preview', naddr, secret] as const;
+
+/** The newest that the device has of each channel. */
+export const communityRumorsKey = (communityId: string | null, channelIds: readonly string[]) =>
+  ['tavrine-community-rumors', communityId, channelIds.join()] as const;
+/** Messages that mention the account. `search` tells how they are looked for. */
+export const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
+  ['tavrine-mentions', communityId, pubkey, ...search] as const;
+
+/** Reads the control entries and guestbooks of all communities again. */
+export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
+/** The channels whose history is fetched in the background. */
+export const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;

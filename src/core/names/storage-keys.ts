@@ -86,3 +86,7 @@ export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${p
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
 /** By community id, until when this device sends nothing there: it sent too much at once. */
 export const SEND_LIMIT_KEY = 'tavrine2:send-limit';
+/** "1" once this device knows the account's notification settings. */
+export const notificationSettingsReadyKey = (pubkey: string) => `ostrel:notification-settings-ready:v1:${pubkey}`;
+/** Ids of the forum channels that this device shows as a chat. */
+export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';

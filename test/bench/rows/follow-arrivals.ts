@@ -1,3 +1,8 @@
 import { compareTimelines } from '../compare-timelines.ts';
 
-export default await compareTimelines('type while 50 messages arrive a second', 'typing in a quiet room', 'type');
+export default await compareTimelines(
+  'type while 50 messages a second arrive',
+  'type-in-busy-room',
+  'typing in a quiet room',
+  'type-in-quiet-room',
+);

@@ -1,3 +1,8 @@
 import { compareTimelines } from '../compare-timelines.ts';
 
-export default await compareTimelines('scroll through 10,000 messages', 'a plain page with as many rows', 'scroll');
+export default await compareTimelines(
+  'scroll through 10,000 messages',
+  'scroll-timeline',
+  'a plain page with as many rows',
+  'scroll-plain-page',
+);

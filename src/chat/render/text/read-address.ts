@@ -1,7 +1,7 @@
+import { isInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { splitTrailingPunctuation, stripUrlTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { mediaToken } from './attachment-tokens.ts';
-import { isInviteLink } from './elsewhere.ts';
 import type { InlinePiece } from './find-inline-pieces.ts';
 import { parseEventLink } from './links/event-link.ts';
 import { parseSovraGiftUrl } from './links/gift-link.ts';
@@ -9,8 +9,7 @@ import { groupLinkToken, parseGroupAddress } from './links/group-address.ts';
 import { parseSelfLink } from './links/self-link.ts';
 import { isVelkInviteLink } from './links/velk-invite-link.ts';
 import { isIcannDomain } from './markdown/icann-domain.ts';
-import type { Tokenization } from './tokenization.ts';
-import type { Reading, Surroundings } from './tokenize-inline.ts';
+import type { Reading, Surroundings, Tokenization } from './tokenization.ts';
 import type { GroupAddress, MessageToken } from './types.ts';
 
 /** What an address in a text turns into: a picture, a player, a card, a person or a link. */
@@ -33,14 +32,13 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   if (!isImage && start > textStart && text[start - 1] === '<' && text[end] === '>') {
     return { token: isRelay ? relayToken(url, group, false) : bracketedToken(url), start: start - 1, end: end + 1 };
   }
+  const alone = endsLine(text, end, around.lineGoesOn);
+  if (isRelay) return { token: relayToken(url, group, alone), start, end };
   const declaredType = state.declaredTypes.size > 0 ? state.declaredTypes.get(sanitizeUrl(url) ?? '') : undefined;
   const media = mediaToken(url, state.imeta.get(url), declaredType, isImage);
-  if (media) {
-    const before = text.slice(textStart, start).trimEnd();
-    return { token: media, start: textStart + before.length, end: skipBlanks(text, end) };
-  }
-  const alone = endsLine(text, end, around.lineGoesOn);
-  return { token: isRelay ? relayToken(url, group, alone) : linkToken(url, alone, state), start, end };
+  if (!media) return { token: linkToken(url, alone, state), start, end };
+  const before = text.slice(textStart, start).trimEnd();
+  return { token: media, start: textStart + before.length, end: skipBlanks(text, end) };
 }
 
 /** "https://bank.example@evil.example" leads to the host behind the "@", which few people know: it stays text. */

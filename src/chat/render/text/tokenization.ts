@@ -1,5 +1,6 @@
 import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import type { MathBudget } from './markdown/math.ts';
+import type { MessageToken } from './types.ts';
 
 /** What the passes over one message share. */
 export interface Tokenization {
@@ -13,4 +14,18 @@ export interface Tokenization {
   readonly budget: { pieces: number };
   /** Invites by their address, and whether they have their card; those in a sentence get one below the message. */
   readonly invites: Map<string, boolean>;
+}
+
+/** Where a piece was found. Text from `textStart` on belongs to no token yet. */
+export interface Surroundings {
+  readonly text: string;
+  readonly textStart: number;
+  readonly lineGoesOn: boolean;
+}
+
+/** A token and the stretch of text that it takes the place of. */
+export interface Reading {
+  readonly token: MessageToken;
+  readonly start: number;
+  readonly end: number;
 }

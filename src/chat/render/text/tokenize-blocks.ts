@@ -52,6 +52,7 @@ function tokenizeBlock(block: Exclude<MarkdownBlock, ParagraphBlock>, state: Tok
 }
 
 function tokenizeList({ ordered, start, items, children }: ListBlock, state: Tokenization): ListToken {
+  state.budget.pieces -= items.length;
   return {
     type: 'list',
     ordered,
@@ -67,8 +68,12 @@ export function tokenizeParagraph(text: string, state: Tokenization): MessageTok
   const tokens: MessageToken[] = [];
   for (let index = 0; index < parts.length; index++) {
     const part = parts[index] ?? '';
-    if (typeof part !== 'string') tokens.push(part);
-    else for (const token of tokenizeInline(part, state, continuesLine(parts[index + 1]))) tokens.push(token);
+    if (typeof part === 'string') {
+      for (const token of tokenizeInline(part, state, continuesLine(parts[index + 1]))) tokens.push(token);
+    } else {
+      state.budget.pieces--;
+      tokens.push(part);
+    }
   }
   return tokens;
 }

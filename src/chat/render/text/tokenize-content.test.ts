@@ -1,6 +1,7 @@
 import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from 'nostr-tools/nip19';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { loadPublicSuffixes } from './markdown/icann-domain.ts';
 import { renderTokenCache } from './render-token-cache.ts';
 import { areOutdatedTokens, tokenizeContent } from './tokenize-content.ts';
@@ -8,6 +9,7 @@ import type { MessageToken } from './types.ts';
 
 const ANA = 'a1'.repeat(32);
 const EVENT = 'e1'.repeat(32);
+const RELAY = 'wss://relay.example' as RelayUrl;
 const APP = 'https://app.example';
 const INVITE = `${APP}/invite/${naddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: ANA, identifier: '' })}#BAEx`;
 
@@ -179,7 +181,7 @@ test.each<[string, string, MessageToken[]]>([
       {
         type: 'group-invite-embed',
         url: "wss://Relay.example'a%2Fb?invite=x",
-        group: { relay: 'wss://relay.example', groupId: 'a/b', inviteCode: 'x' },
+        group: { relay: RELAY, groupId: 'a/b', inviteCode: 'x' },
       },
     ],
   ],
@@ -192,7 +194,7 @@ test.each<[string, string, MessageToken[]]>([
 
 test("a group's id takes the code of an invite along, without the marks of the sentence", () => {
   const id = naddrEncode({ kind: 39000, pubkey: ANA, identifier: 'g', relays: ['relay.example'] });
-  const group = { relay: 'wss://relay.example', groupId: 'g' };
+  const group = { relay: RELAY, groupId: 'g' };
   expect(tokenize(`nostr:${id}?invite=a%20b... so`)).toEqual([
     { type: 'group-invite-embed', url: `nostr:${id}?invite=a%20b`, group: { ...group, inviteCode: 'a b' } },
     text('... so'),

@@ -7,18 +7,11 @@ import { decodeSegment } from './links/decode-segment.ts';
 import { parseNostrId } from './links/nostr-id.ts';
 import { isNsiteLink } from './links/nsite-link.ts';
 import { readAddress } from './read-address.ts';
-import type { Tokenization } from './tokenization.ts';
+import type { Reading, Surroundings, Tokenization } from './tokenization.ts';
 import { withoutTrailing } from './trailing-marks.ts';
 import type { MessageToken } from './types.ts';
 
 const GROUP_METADATA_KIND = 39000;
-
-/** A token and the stretch of text that it takes the place of. */
-export interface Reading {
-  readonly token: MessageToken;
-  readonly start: number;
-  readonly end: number;
-}
 
 /**
  * Splits a stretch of text at everything that is more than text. `lineGoesOn` says that something else follows on its
@@ -44,13 +37,6 @@ export function tokenizeInline(text: string, state: Tokenization, lineGoesOn = f
   }
   addText(text.length);
   return tokens;
-}
-
-/** Where a piece was found. Text from `textStart` on belongs to no token yet. */
-export interface Surroundings {
-  readonly text: string;
-  readonly textStart: number;
-  readonly lineGoesOn: boolean;
 }
 
 /** Nothing for a piece that only looked like one and stays text. */

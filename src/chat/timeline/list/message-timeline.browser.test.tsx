@@ -1,4 +1,5 @@
 import '#src/styles/styles.css';
+import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -74,7 +75,7 @@ test('scrolling through a long history moves nothing that is being read, and nev
 
 test('older pages arrive above the reader without moving the text', async () => {
   let oldest = 900;
-  const loadOlder = vi.fn(async () => {
+  const loadOlder = vi.fn<() => Promise<number>>(async () => {
     await frames(3);
     const page = messagesOf(oldest - 50, oldest);
     oldest -= 50;
@@ -148,7 +149,7 @@ test('arrivals are followed at the bottom and leave a reader further up alone', 
 });
 
 test('a burst is drawn once a frame, and only its own rows', async () => {
-  const renderMessage = vi.fn((message: TimelineMessage) => drawRow(message));
+  const renderMessage = vi.fn<(message: TimelineMessage) => ReactNode>(drawRow);
   const { update } = await show({ messages: messagesOf(0, 100) }, { renderMessage });
   renderMessage.mockClear();
   for (let number = 100; number < 130; number++) {
@@ -197,7 +198,7 @@ test('a jump opens the fold that hides its message', async () => {
 
 test('a conversation too short to scroll asks for its history until two pages bring nothing', async () => {
   let oldest = 100;
-  const loadOlder = vi.fn(async () => {
+  const loadOlder = vi.fn<() => Promise<number>>(async () => {
     if (oldest === 98) return 0;
     const message = messageOf(--oldest);
     timeline.update(({ messages, members }) => ({ messages: [message, ...messages], members }));

@@ -20,6 +20,7 @@ import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
 import { useHiddenMessages } from './hidden/use-hidden-messages.tsx';
 import { JumpToPresent, JumpToUnread } from './jump-buttons.tsx';
+import { RowMenuProvider } from './row-menu.tsx';
 import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
 import { TimelineScroller, type Jumps } from './timeline-scroller.ts';
 import { useLoadingActivity } from './use-loading-activity.ts';
@@ -135,7 +136,7 @@ const Timeline = memo(function Timeline(props: MessageTimelineProps) {
       {isAwaited && <TimelineSkeleton />}
       {!isAwaited && !isShown && <NothingToShow {...props} />}
       {isShown && (
-        <>
+        <RowMenuProvider>
           <ScrollArea
             ref={scroller.attach}
             // A region and no log: readers find new messages when they look for them, and aren't told of each.
@@ -155,7 +156,7 @@ const Timeline = memo(function Timeline(props: MessageTimelineProps) {
           </ScrollArea>
           {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}
           {jumps.toPresent && <JumpToPresent onClick={scroller.pinToBottom} />}
-        </>
+        </RowMenuProvider>
       )}
     </div>
   );

@@ -7,7 +7,7 @@ import { admittedRumors, isNewer, targetOf } from './admitted-rumors.ts';
 import type { AdmissionContext, MemberTimeout } from './types.ts';
 
 /** 28 days. */
-const MAX_TIMEOUT_SECONDS = 2_419_200;
+export const MAX_TIMEOUT_SECONDS = 2_419_200;
 const UINT64_END = 1n << 64n;
 
 export interface TimeoutContext extends AdmissionContext {

@@ -3,9 +3,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
-import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 
-type Rows = readonly OpenedRumorRow[];
+/** A row from the store lacks the wrap that it came in. */
+export type ChannelRow = PlainRumor & Partial<OpenedRumorRow>;
+type Rows = readonly ChannelRow[];
 type RowKey = Pick<OpenedRumorRow, 'ms' | 'rumorId'>;
 
 /** Each rumor once, oldest first. A later list's row takes the place of an earlier one. */
@@ -21,7 +23,7 @@ export const replaceChannelRow = (
   row: OpenedRumorRow,
   replaced?: EventId,
 ): void =>
-  changeRows(queryClient, channelIdHex, (rows) =>
+  changeChannelRows(queryClient, channelIdHex, (rows) =>
     mergeChannelRows(
       rows.filter(({ rumorId }) => rumorId !== replaced),
       [row],
@@ -29,17 +31,21 @@ export const replaceChannelRow = (
   );
 
 export const removeChannelRow = (queryClient: QueryClient, channelIdHex: ChannelId, removed: EventId): void =>
-  changeRows(queryClient, channelIdHex, (rows) => rows.filter(({ rumorId }) => rumorId !== removed));
+  changeChannelRows(queryClient, channelIdHex, (rows) => rows.filter(({ rumorId }) => rumorId !== removed));
 
 export const findChannelRow = (
   queryClient: QueryClient,
   channelIdHex: ChannelId,
   wanted: EventId,
-): OpenedRumorRow | undefined =>
+): ChannelRow | undefined =>
   queryClient.getQueryData<Rows>(channelQueryKey(channelIdHex))?.find(({ rumorId }) => rumorId === wanted);
 
 /** A channel that nobody has opened yet stays empty, or it would pass for read. */
-function changeRows(queryClient: QueryClient, channelIdHex: ChannelId, change: (rows: Rows) => Rows): void {
+export function changeChannelRows(
+  queryClient: QueryClient,
+  channelIdHex: ChannelId,
+  change: (rows: Rows) => Rows,
+): void {
   const queryKey = channelQueryKey(channelIdHex);
   const updatedAt = queryClient.getQueryState(queryKey)?.dataUpdatedAt;
   queryClient.setQueryData<Rows>(queryKey, (rows) => rows && change(rows), { updatedAt });

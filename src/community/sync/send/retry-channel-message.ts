@@ -3,11 +3,11 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
 import { failOutboxEntry, getOutboxEntry, isOutboxInFlight, putOutboxEntry } from '../outbox/channel-outbox.ts';
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
-import { findChannelRow } from './channel-rows.ts';
+import { type ChannelRow, findChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './send-channel-message.ts';
 import { signingGroupOf } from './signing-group.ts';
@@ -40,7 +40,7 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
 }
 
 /** The same message, in a new wrap. */
-async function resendInPlace(sender: ChannelSender, row: OpenedRumorRow): Promise<void> {
+async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<void> {
   const { channel, community, localSecret, state, user } = sender;
   const known = getOutboxEntry(row.rumorId);
   const entry: UnsentEntry = {
@@ -81,8 +81,8 @@ async function resendInPlace(sender: ChannelSender, row: OpenedRumorRow): Promis
 }
 
 /** What has been signed before need not be signed again. */
-function sealOf(wrap: NostrEvent | undefined, { seal }: OpenedRumorRow, group: StreamKey): NostrEvent | undefined {
+function sealOf(wrap: NostrEvent | undefined, { seal }: ChannelRow, group: StreamKey): NostrEvent | undefined {
   if (wrap) return openStreamWrap(wrap, group).seal;
-  // A row from the store has no seal, and one that was never signed an empty one.
-  return (seal as NostrEvent | undefined)?.sig ? seal : undefined;
+  // One that was never signed is empty.
+  return seal?.sig ? seal : undefined;
 }

@@ -4,12 +4,13 @@ import { pauseOtherAudio, playNextAudio, registerAudioPlayer } from './audio-pla
 test('voice messages play one at a time, from top to bottom', () => {
   const elements = ['a', 'b', 'c', 'd'].map(() => document.body.appendChild(document.createElement('audio')));
   const [a, b, , d] = elements as [HTMLAudioElement, HTMLAudioElement, HTMLAudioElement, HTMLAudioElement];
-  const plays = { a: vi.fn(), b: vi.fn(), c: vi.fn(), d: vi.fn() };
+  const played: string[] = [];
+  const play = (name: string) => () => void played.push(name);
   // Registered out of order; the source of `c` is not there yet.
-  registerAudioPlayer({ element: () => d, play: plays.d });
-  registerAudioPlayer({ element: () => a, play: plays.a });
-  registerAudioPlayer({ element: () => null, play: plays.c });
-  const leave = registerAudioPlayer({ element: () => b, play: plays.b });
+  registerAudioPlayer({ element: () => d, play: play('d') });
+  registerAudioPlayer({ element: () => a, play: play('a') });
+  registerAudioPlayer({ element: () => null, play: play('c') });
+  const leave = registerAudioPlayer({ element: () => b, play: play('b') });
   for (const element of elements) Object.defineProperty(element, 'paused', { value: element !== a });
   const paused = elements.map((element) => vi.spyOn(element, 'pause').mockImplementation(() => {}));
 
@@ -20,5 +21,5 @@ test('voice messages play one at a time, from top to bottom', () => {
   leave();
   playNextAudio(a);
   playNextAudio(d);
-  expect(Object.values(plays).map(({ mock }) => mock.calls.length)).toEqual([0, 1, 0, 1]);
+  expect(played).toEqual(['b', 'd']);
 });

@@ -1,6 +1,7 @@
-import { decode } from 'nostr-tools/nip19';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { parseEventId, parsePubkey, type EventId, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
+import { decodeBech32 } from './decode-bech32.ts';
 
 export type NostrId =
   | { readonly kind: 'profile'; readonly pubkey: Pubkey }
@@ -12,45 +13,45 @@ export type NostrId =
     }
   | { readonly kind: 'addr'; readonly addr: AddressCoordinate; readonly relays: readonly string[] };
 
-/** What is too short for an id needs no decoder, whose errors are slow. */
-const POSSIBLE_ID = /^(?:(?:npub|note)1.{58}|(?:nprofile|nevent|naddr)1.{58,})$/i;
+const utf8 = new TextDecoder();
 
 /** Reads what people share of a profile or an event (NIP-19). */
 export function parseNostrId(text: string): NostrId | undefined {
-  const entity = POSSIBLE_ID.test(text) ? decodeOrNothing(text) : undefined;
-  switch (entity?.type) {
-    case 'npub':
-      return profile(entity.data);
-    case 'nprofile':
-      return profile(entity.data.pubkey);
-    case 'note':
-      return event(entity.data);
-    case 'nevent':
-      return event(entity.data.id, entity.data.relays, entity.data.author);
-    case 'naddr': {
-      const { kind, pubkey, identifier, relays = [] } = entity.data;
-      return { kind: 'addr', addr: { kind, pubkey, identifier }, relays };
-    }
-    case 'nsec':
-    case undefined:
-      return undefined;
-  }
+  const { prefix, bytes } = (/^n(?:pub|ote|profile|event|addr)1/i.test(text) && decodeBech32(text)) || {};
+  if (!bytes) return undefined;
+  if (prefix === 'npub') return profile(bytes);
+  if (prefix === 'note') return event(bytes);
+  const fields = readFields(bytes);
+  const relays = fields.filter(({ type }) => type === 1).map(({ value }) => utf8.decode(value));
+  const [special, author, kind] = [0, 2, 3].map((type) => fields.find((field) => field.type === type)?.value);
+  if (!special) return undefined;
+  if (prefix === 'nprofile') return profile(special);
+  if (prefix === 'nevent') return event(special, relays, author);
+  const pubkey = author && parsePubkey(bytesToHex(author));
+  if (!pubkey || kind?.length !== 4) return undefined;
+  const addr = { kind: Number.parseInt(bytesToHex(kind), 16), pubkey, identifier: utf8.decode(special) };
+  return { kind: 'addr', addr, relays };
 }
 
-function profile(text: string): NostrId | undefined {
-  const pubkey = parsePubkey(text);
+/** Each field is its type, its length and its value. */
+function readFields(bytes: Uint8Array): { readonly type: number; readonly value: Uint8Array }[] {
+  const fields = [];
+  for (let at = 0; at < bytes.length;) {
+    const [type = 0, length = Infinity] = bytes.subarray(at, at + 2);
+    const end = at + 2 + length;
+    if (end > bytes.length) return [];
+    fields.push({ type, value: bytes.subarray(at + 2, end) });
+    at = end;
+  }
+  return fields;
+}
+
+function profile(key: Uint8Array): NostrId | undefined {
+  const pubkey = parsePubkey(bytesToHex(key));
   return pubkey && { kind: 'profile', pubkey };
 }
 
-function event(id: string, relays?: readonly string[], author?: string): NostrId | undefined {
-  const eventId = parseEventId(id);
-  return eventId && { kind: 'event', eventId, relays, author: parsePubkey(author) };
-}
-
-function decodeOrNothing(text: string): ReturnType<typeof decode> | undefined {
-  try {
-    return decode(text);
-  } catch {
-    return undefined;
-  }
+function event(id: Uint8Array, relays?: readonly string[], author?: Uint8Array): NostrId | undefined {
+  const eventId = parseEventId(bytesToHex(id));
+  return eventId && { kind: 'event', eventId, relays, author: author && parsePubkey(bytesToHex(author)) };
 }

@@ -10,7 +10,7 @@ test('a short list answers until the full one has loaded', async () => {
   expect(hosts.map((host) => isIcannDomain(host, true))).toEqual([true, true, true, false, false, true, true]);
   expect(countUnsureAnswers()).toBe(4);
 
-  const loaded = vi.fn();
+  const loaded = vi.fn<() => void>();
   subscribePublicSuffixes(loaded);
   await Promise.all([loadPublicSuffixes(), loadPublicSuffixes()]);
   expect(loaded).toHaveBeenCalledTimes(1);

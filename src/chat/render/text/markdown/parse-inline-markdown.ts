@@ -11,6 +11,8 @@ export type InlinePart = string | { readonly atom: InlineToken };
 
 /** Nobody nests deeper; thousands of levels would exhaust the stack here and in the page. */
 const MAX_DEPTH = 8;
+/** More emphasis than this in one text is made to stop the page. */
+const MAX_EMPHASIS = 1000;
 
 /** Stands for what no marker may touch. A private-use character, itself protected where a text holds it. */
 const PLACEHOLDER = '\uE000';
@@ -40,7 +42,7 @@ export function parseInlineMarkdown(parts: readonly InlinePart[]): InlineNode[] 
       });
     })
     .join('');
-  const tree = parseEmphasis(text, 0);
+  const tree = parseEmphasis(text, 0, { left: MAX_EMPHASIS });
   return protectedNodes.length > 0 ? restoreInlineAtoms(tree, protectedNodes.values()) : tree;
 }
 
@@ -62,14 +64,14 @@ function marker(type: EmphasisType, pattern: string): Marker {
   return { type, anywhere: new RegExp(boundary + pattern, 'g'), here: new RegExp(pattern, 'y') };
 }
 
-function parseEmphasis(text: string, depth: number): InlineNode[] {
+function parseEmphasis(text: string, depth: number, budget: { left: number }): InlineNode[] {
   if (depth === MAX_DEPTH || !/[*_~|]/.test(text)) return text ? [{ type: 'text', value: text }] : [];
   const nodes: InlineNode[] = [];
   const findFirst = emphasisFinder(text);
   let at = 0;
-  for (let match = findFirst(at); match; match = findFirst(at)) {
+  for (let match = findFirst(at); match && budget.left-- > 0; match = findFirst(at)) {
     if (match.start > at) nodes.push({ type: 'text', value: text.slice(at, match.start) });
-    nodes.push({ type: match.type, children: parseEmphasis(match.content, depth + 1) });
+    nodes.push({ type: match.type, children: parseEmphasis(match.content, depth + 1, budget) });
     at = match.end;
   }
   if (at < text.length) nodes.push({ type: 'text', value: text.slice(at) });

@@ -20,5 +20,8 @@ const MYSELF = 'me';
 /** For an own reaction that was just taken back, so that its pill goes before the deletion has arrived. */
 export const rememberRetractedReaction = (reactionId: string): void => rememberRetraction(reactionId, MYSELF);
 
+/** For one that could not be taken back after all. */
+export const forgetRetractedReaction = (reactionId: string): void => void retractions.delete(`${reactionId}:${MYSELF}`);
+
 export const isRetracted = (reactionId: string, author: string): boolean =>
   retractions.has(`${reactionId}:${author}`) || retractions.has(`${reactionId}:${MYSELF}`);

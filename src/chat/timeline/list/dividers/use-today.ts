@@ -2,23 +2,33 @@ import { useSyncExternalStore } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 
+/** One timer for every row that shows a day. */
+const listeners = new Set<() => void>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
 /** The beginning of the device's day in unix seconds. What is drawn with it changes at midnight. */
-export const useToday = (): number => useSyncExternalStore(watchMidnight, startOfToday);
+export const useToday = (): number => useSyncExternalStore(subscribeMidnight, startOfToday);
 
 const startOfToday = (): number => new Date(deviceMs()).setHours(0, 0, 0, 0) / 1000;
 
-function watchMidnight(onDay: () => void): Release {
-  let timer: ReturnType<typeof setTimeout>;
-  const arm = () => {
-    const now = deviceMs();
-    timer = setTimeout(
-      () => {
-        onDay();
-        arm();
-      },
-      new Date(now).setHours(24, 0, 0, 0) - now,
-    );
+function subscribeMidnight(listener: () => void): Release {
+  listeners.add(listener);
+  timer ??= waitForMidnight();
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size > 0) return;
+    clearTimeout(timer);
+    timer = undefined;
   };
-  arm();
-  return () => clearTimeout(timer);
+}
+
+function waitForMidnight(): ReturnType<typeof setTimeout> {
+  const now = deviceMs();
+  return setTimeout(
+    () => {
+      timer = waitForMidnight();
+      for (const listener of listeners) listener();
+    },
+    new Date(now).setHours(24, 0, 0, 0) - now,
+  );
 }

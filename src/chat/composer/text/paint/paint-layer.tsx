@@ -1,0 +1,47 @@
+import { memo, useLayoutEffect, type RefObject } from 'react';
+import { EmojiImage } from '../../complete/emoji-image.tsx';
+import { alignPaintPieces, type PaintPiece } from './paint-pieces.ts';
+
+export interface PaintLayerProps {
+  readonly layerRef: RefObject<HTMLDivElement | null>;
+  readonly pieces: readonly PaintPiece[];
+}
+
+/** Shows a text piece by piece where the text area has its invisible letters. */
+export const PaintLayer = memo(function PaintLayer({ layerRef, pieces }: PaintLayerProps) {
+  useLayoutEffect(() => {
+    if (layerRef.current) alignPaintPieces(layerRef.current, pieces);
+  }, [layerRef, pieces]);
+  return (
+    <div ref={layerRef} className="rt-layer">
+      {withKeys(pieces).map(([key, piece]) => (
+        <PaintedPiece key={key} piece={piece} />
+      ))}
+    </div>
+  );
+});
+
+/** A picture keeps its element while text before it changes; of text only the changed pieces are drawn again. */
+function withKeys(pieces: readonly PaintPiece[]): [key: string, piece: PaintPiece][] {
+  const uses = new Map<string, number>();
+  return pieces.map((piece) => {
+    const name = piece.emoji ? `:${piece.emoji.shortcode}` : '';
+    const use = uses.get(name) ?? 0;
+    uses.set(name, use + 1);
+    return [`${name} ${use}`, piece];
+  });
+}
+
+function PaintedPiece({ piece: { at, text, className, x, rtl, top, height, emoji } }: { readonly piece: PaintPiece }) {
+  return (
+    <span
+      data-at={at}
+      dir={rtl ? 'rtl' : 'ltr'}
+      className={emoji ? 'rt-piece rt-emoji' : `rt-piece ${className}`}
+      style={{ [rtl ? 'right' : 'left']: x, top, lineHeight: `${height}px` }}
+    >
+      {emoji ? <span className="rt-placeholder">{text}</span> : text}
+      {emoji && <EmojiImage name={emoji.shortcode} url={emoji.url} className="rt-emoji-img" />}
+    </span>
+  );
+}

@@ -1,0 +1,129 @@
+import { npubEncode } from 'nostr-tools/nip19';
+import { expect, test } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { renderComposer } from './composer.fixture.tsx';
+
+const ANN = 'a1'.repeat(32) as Pubkey;
+const ann = `nostr:${npubEncode(ANN)}`;
+const names = { [ANN]: 'Ann' };
+const emojiUrl = (shortcode: string) => (shortcode === 'party' ? 'https://emoji.example/party.png' : undefined);
+
+const undo = () => userEvent.keyboard('{Control>}z{/Control}');
+const redo = () => userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}');
+
+/** Puts the caret or a selection there and the focus with it. */
+function select(field: HTMLTextAreaElement, start: number, end = start): void {
+  field.focus();
+  field.setSelectionRange(start, end);
+}
+
+const selected = ({ selectionStart, selectionEnd }: HTMLTextAreaElement) => [selectionStart, selectionEnd];
+
+test('a mention is one thing: letters go around it, Backspace takes it, undo brings it back', async () => {
+  const { field, canonical } = await renderComposer({ text: `hi ${ann}`, names });
+  expect(field.value).toBe('hi @Ann');
+  select(field, 7);
+  await userEvent.keyboard('xy');
+  expect([field.value, canonical(), selected(field)]).toEqual(['hi @Ann xy', `hi ${ann} xy`, [10, 10]]);
+  select(field, 7);
+  await userEvent.keyboard('{Backspace}');
+  expect([field.value, canonical()]).toEqual(['hi  xy', 'hi  xy']);
+  await undo();
+  expect([field.value, canonical()]).toEqual(['hi @Ann xy', `hi ${ann} xy`]);
+  await redo();
+  expect([field.value, canonical()]).toEqual(['hi  xy', 'hi  xy']);
+});
+
+test('formatting keys work on the selection, can be undone, and take a mention whole', async () => {
+  const { field, canonical } = await renderComposer({ text: `one ${ann}`, names });
+  select(field, 5, 7);
+  await userEvent.keyboard('{Control>}b{/Control}');
+  expect([canonical(), field.value, selected(field)]).toEqual([`one **${ann}**`, 'one **@Ann**', [6, 10]]);
+  await userEvent.keyboard('{Control>}{Shift>}h{/Shift}{/Control}');
+  expect(canonical()).toBe(`one **||${ann}||**`);
+  await undo();
+  await undo();
+  expect([canonical(), field.value]).toEqual([`one ${ann}`, 'one @Ann']);
+});
+
+test('quoting several lines is one step', async () => {
+  const { field, canonical } = await renderComposer({ text: 'one\ntwo' });
+  select(field, 0, 7);
+  await userEvent.keyboard('{Control>}{Shift>}.{/Shift}{/Control}');
+  expect(canonical()).toBe('> one\n> two');
+  await undo();
+  expect(canonical()).toBe('one\ntwo');
+});
+
+test('copying a mention copies its reference, cutting removes it, and what is pasted becomes a mention', async () => {
+  const { field, canonical } = await renderComposer({ text: `to ${ann}!`, names });
+  select(field, 4, 8);
+  await userEvent.cut();
+  expect([canonical(), field.value]).toEqual(['to ', 'to ']);
+  await userEvent.paste();
+  expect([canonical(), field.value, selected(field)]).toEqual([`to ${ann}!`, 'to @Ann!', [8, 8]]);
+  await undo();
+  expect([canonical(), field.value]).toEqual(['to ', 'to ']);
+  await undo();
+  expect([canonical(), field.value]).toEqual([`to ${ann}!`, 'to @Ann!']);
+});
+
+test('no more than the limit is taken, and what is too long can only get shorter', async () => {
+  const { field, canonical, setText } = await renderComposer({ text: '1234567', maxLength: 10 });
+  select(field, 3);
+  await userEvent.keyboard('abcdef');
+  expect([canonical(), selected(field)]).toEqual(['123abc4567', [6, 6]]);
+  setText('123456789012');
+  await expect.element(field).toHaveValue('123456789012');
+  select(field, 12);
+  await userEvent.keyboard('x{Backspace}');
+  expect(canonical()).toBe('12345678901');
+});
+
+test('a completion is taken at once and undone to what was typed', async () => {
+  const { field, canonical } = await renderComposer({
+    completeEdit: (display, caret) => (display.endsWith(':)') ? { start: caret - 2, end: caret, replacement: '🙂' } : null),
+  });
+  select(field, 0);
+  await userEvent.keyboard('hey :)');
+  expect([canonical(), field.value]).toEqual(['hey 🙂', 'hey 🙂']);
+  await undo();
+  expect(canonical()).toBe('hey :)');
+});
+
+test('a custom emoji appears with its closing colon and is undone with it', async () => {
+  const { field, canonical } = await renderComposer({ emojiUrl });
+  select(field, 0);
+  await userEvent.keyboard('a :party:');
+  expect([canonical(), field.value]).toEqual(['a :party:', 'a ⬜']);
+  await undo();
+  expect(canonical()).toBe('');
+});
+
+test('a name that arrives late keeps the selection', async () => {
+  const { field, canonical, rename } = await renderComposer({ text: `${ann} hello` });
+  select(field, field.value.length - 5, field.value.length);
+  rename(ANN, 'Annabel');
+  await expect.element(field).toHaveValue('@Annabel hello');
+  expect([selected(field), canonical()]).toEqual([[9, 14], `${ann} hello`]);
+});
+
+test('an input method composes undisturbed, also where a blank or a new name would come between', async () => {
+  const { field, canonical, rename } = await renderComposer({ text: ann, names, maxLength: ann.length + 3 });
+  const events: string[] = [];
+  for (const type of ['compositionstart', 'compositionend']) field.addEventListener(type, () => events.push(type));
+  const compose = (text: string) =>
+    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  select(field, 4);
+  await compose('n');
+  await compose('ni');
+  expect([field.value, canonical()]).toEqual(['@Annni', `${ann} ni`]);
+  rename(ANN, 'Annabel');
+  await compose('nihao');
+  expect([field.value, events]).toEqual(['@Annnihao', ['compositionstart']]);
+  await cdp().send('Input.insertText', { text: '你好' });
+  expect(events).toEqual(['compositionstart', 'compositionend']);
+  await expect.element(field).toHaveValue('@Annabel你好');
+  expect([canonical(), selected(field)]).toEqual([`${ann}你好`, [10, 10]]);
+});

@@ -1,0 +1,249 @@
+import type { ChangeEvent, KeyboardEvent, RefObject } from 'react';
+import { formatShortcut } from './format/format-shortcuts.ts';
+import { activeFormats, toggleFormat } from './format/toggle-format.ts';
+import type { FormatKind, TextRange } from './format/types.ts';
+import { applyDisplayEdit, diffEdit, spliceCanonical, type EditedText, type TextDiff } from './model/apply-edit.ts';
+import { buildRichTextModel, canonicalToDisplay, displayToCanonical } from './model/rich-text-model.ts';
+import type { Edit, EmojiUrlOf, LabelOf, RichTextAtom, RichTextModel } from './model/types.ts';
+import { createUndoMemory } from './model/undo-memory.ts';
+
+/** What the composer and its lists do to the text. Positions are those of the text that is shown. */
+export interface RichTextHandle {
+  /** The caret goes behind the new text. */
+  readonly replaceRange: (dStart: number, dEnd: number, text: string) => void;
+  readonly insertAtSelection: (text: string) => void;
+  readonly format: (kind: FormatKind) => void;
+  /** The formats that the whole selection has. */
+  readonly selectionFormats: () => Set<FormatKind>;
+  /** Whether the "@" there is that of a mention, and not one being typed. */
+  readonly isMentionStart: (dPosition: number) => boolean;
+  /** Copies references instead of their labels. False leaves copying to the browser. */
+  readonly copySelection: (data: DataTransfer) => boolean;
+}
+
+export interface EditorSettings {
+  readonly labelOf: LabelOf;
+  readonly emojiUrlOf: EmojiUrlOf | undefined;
+  readonly maxLength: number;
+  readonly completeEdit: ((display: string, caret: number, previous: string) => Edit | null) | undefined;
+  readonly onValueChange: (canonical: string) => void;
+  /** While an input method composes, the text area keeps this text, whatever the canonical one reads like. */
+  readonly onHold: (model: RichTextModel | undefined) => void;
+}
+
+export interface RichTextEditor {
+  readonly handle: RichTextHandle;
+  /** Called after each render, before anything is typed. */
+  readonly configure: (settings: EditorSettings) => void;
+  /** Makes the text area show a model; called after each render. */
+  readonly show: (model: RichTextModel) => void;
+  readonly onChange: (event: ChangeEvent<HTMLTextAreaElement>) => void;
+  readonly onCompositionStart: () => void;
+  readonly onCompositionEnd: () => void;
+  /** True when the key was a formatting shortcut and is used up. */
+  readonly handleKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => boolean;
+}
+
+const EMPTY: RichTextModel = { canonical: '', display: '', atoms: [] };
+/** What comes from elsewhere is taken literally, even when it reads like the label of a mention. */
+const LITERAL_INPUTS = new Set(['insertFromPaste', 'insertFromDrop']);
+
+/**
+ * Keeps a text area and the canonical text in step. Every change that it makes itself goes through the browser's editing
+ * commands, because setting the value of a text area ends what can be undone in it.
+ */
+export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement | null>): RichTextEditor {
+  const memory = createUndoMemory();
+  let settings: EditorSettings | undefined;
+  /** What the text area shows. */
+  let shown = EMPTY;
+  /** What it showed when an input method began to compose. */
+  let composedFrom: RichTextModel | undefined;
+  let isChanging = false;
+
+  const build = (canonical: string): RichTextModel =>
+    buildRichTextModel(canonical, settings?.labelOf ?? (() => ''), settings?.emojiUrlOf);
+
+  const adopt = (model: RichTextModel): void => {
+    shown = model;
+    memory.note(model);
+    settings?.onValueChange(model.canonical);
+  };
+
+  const change = (next: RichTextModel, cSelection: TextRange): void => {
+    const field = textareaRef.current;
+    if (field && field.value !== next.display) {
+      isChanging = true;
+      writeAsCommand(field, next.display);
+      isChanging = false;
+    }
+    if (next.canonical !== shown.canonical || next.display !== shown.display) adopt(next);
+    if (field) select(field, next, cSelection);
+  };
+
+  const takeTyped = (field: HTMLTextAreaElement, inputType: string, isComposing: boolean): void => {
+    const before = composedFrom ?? shown;
+    const typed = diffEdit(before.display, field.value, field.selectionEnd);
+    const keepLabels = !LITERAL_INPUTS.has(inputType);
+    const edited = applyDisplayEdit(before, typed.start, typed.end, typed.inserted, { keepLabels });
+    if (isComposing && (typed.inserted || !cutsAtom(before, typed))) {
+      const held = { ...edited, display: field.value, atoms: atomsBeside(before, typed, edited) };
+      settings?.onHold(held);
+      adopt(held);
+      return;
+    }
+    if (composedFrom) endComposition();
+    const limited = withinLimit(edited, Math.max(settings?.maxLength ?? Infinity, before.canonical.length));
+    const model = build(limited.canonical);
+    if (model.display === field.value) memory.note(model);
+    else memory.notePassing(field.value);
+    const completion = settings?.completeEdit?.(model.display, canonicalToDisplay(model, limited.caret), shown.display);
+    const { canonical, caret } = completion
+      ? applyDisplayEdit(model, completion.start, completion.end, completion.replacement)
+      : limited;
+    const next = completion ? build(canonical) : model;
+    if (next.display === field.value) adopt(next);
+    else change(next, { start: caret, end: caret });
+  };
+
+  const takeUndone = (field: HTMLTextAreaElement, command: 'undo' | 'redo'): void => {
+    if (memory.isPassing(field.value) && document.execCommand(command)) return;
+    const { start, end, inserted } = diffEdit(shown.display, field.value, field.selectionEnd);
+    const next = build(memory.canonicalOf(field.value) ?? applyDisplayEdit(shown, start, end, inserted).canonical);
+    if (field.value !== next.display) field.value = next.display;
+    adopt(next);
+  };
+
+  const endComposition = (): void => {
+    composedFrom = undefined;
+    settings?.onHold(undefined);
+  };
+
+  const selection = (): TextRange => {
+    const { selectionStart, selectionEnd } = textareaRef.current ?? {};
+    return {
+      start: displayToCanonical(shown, selectionStart ?? shown.display.length, 'start'),
+      end: displayToCanonical(shown, selectionEnd ?? shown.display.length, 'end'),
+    };
+  };
+
+  const handle: RichTextHandle = {
+    replaceRange: (dStart, dEnd, text) => {
+      const { canonical, caret } = applyDisplayEdit(shown, dStart, dEnd, text);
+      change(build(canonical), { start: caret, end: caret });
+    },
+    insertAtSelection: (text) => {
+      const { selectionStart = shown.display.length, selectionEnd = selectionStart } = textareaRef.current ?? {};
+      handle.replaceRange(selectionStart, selectionEnd, text);
+    },
+    format: (kind) => {
+      const { start, end } = selection();
+      const formatted = toggleFormat(shown.canonical, start, end, kind);
+      const { start: from, end: to, inserted } = diffEdit(shown.canonical, formatted.text);
+      const { canonical, caret } = spliceCanonical(shown, from, to, inserted);
+      const gap = caret - from - inserted.length;
+      change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
+    },
+    selectionFormats: () => {
+      const { start, end } = selection();
+      return activeFormats(shown.canonical, start, end);
+    },
+    isMentionStart: (dPosition) => shown.atoms.some(({ pubkey, dStart }) => pubkey && dStart === dPosition),
+    copySelection: (data) => {
+      const { selectionStart = 0, selectionEnd = 0 } = textareaRef.current ?? {};
+      const hasAtom = shown.atoms.some(({ dStart, dEnd }) => dStart < selectionEnd && selectionStart < dEnd);
+      if (selectionStart === selectionEnd || !hasAtom) return false;
+      const { start, end } = selection();
+      data.setData('text/plain', shown.canonical.slice(start, end));
+      return true;
+    },
+  };
+
+  return {
+    handle,
+    configure: (next) => {
+      settings = next;
+    },
+    show: (model) => {
+      const field = textareaRef.current;
+      if (model.canonical !== shown.canonical) {
+        memory.clear();
+        composedFrom = undefined;
+      }
+      if (field && field.value !== model.display) {
+        const onlyLabelsChanged = model.canonical === shown.canonical && field.value === shown.display;
+        const kept = onlyLabelsChanged && document.activeElement === field ? selection() : undefined;
+        field.value = model.display;
+        if (kept) select(field, model, kept);
+      }
+      shown = model;
+      memory.note(model);
+    },
+    onChange: ({ currentTarget: field, nativeEvent }) => {
+      if (isChanging) return;
+      const { inputType, isComposing } = nativeEvent as InputEvent;
+      if (inputType === 'historyUndo') takeUndone(field, 'undo');
+      else if (inputType === 'historyRedo') takeUndone(field, 'redo');
+      else takeTyped(field, inputType, isComposing);
+    },
+    onCompositionStart: () => {
+      composedFrom = shown;
+      settings?.onHold(shown);
+    },
+    onCompositionEnd: () => {
+      if (textareaRef.current && composedFrom) takeTyped(textareaRef.current, '', false);
+    },
+    handleKeyDown: (event) => {
+      const kind = formatShortcut(event);
+      if (!kind) return false;
+      event.preventDefault();
+      handle.format(kind);
+      return true;
+    },
+  };
+}
+
+/** Replaces what differs, as a step that the browser can undo; plainly where it has no such command. */
+function writeAsCommand(field: HTMLTextAreaElement, text: string): void {
+  const { start, end, inserted } = diffEdit(field.value, text);
+  if (document.activeElement !== field) field.focus();
+  field.setSelectionRange(start, end);
+  try {
+    document.execCommand(inserted ? 'insertText' : 'delete', false, inserted);
+  } catch {
+    // The value is set below.
+  }
+  if (field.value !== text) field.value = text;
+}
+
+function select(field: HTMLTextAreaElement, model: RichTextModel, { start, end }: TextRange): void {
+  if (document.activeElement !== field) field.focus();
+  field.setSelectionRange(canonicalToDisplay(model, start, 'start'), canonicalToDisplay(model, end, 'end'));
+}
+
+/** What is too much goes from before the caret, never half a character. */
+function withinLimit({ canonical, caret }: EditedText, limit: number): EditedText {
+  const excess = canonical.length - limit;
+  if (excess <= 0) return { canonical, caret };
+  const cut = Math.max(0, caret - excess);
+  const end = /[\uD800-\uDBFF]/.test(canonical.charAt(cut - 1)) ? cut - 1 : cut;
+  return { canonical: canonical.slice(0, end) + canonical.slice(caret), caret: end };
+}
+
+/** Whether an edit takes away a part of an atom only. */
+const cutsAtom = ({ atoms }: RichTextModel, { start, end }: TextDiff): boolean =>
+  atoms.some(({ dStart, dEnd }) => dStart < end && start < dEnd && (dStart < start || end < dEnd));
+
+/** The atoms that an edit leaves alone, at their new places. */
+function atomsBeside(before: RichTextModel, { start, end, inserted }: TextDiff, after: EditedText): RichTextAtom[] {
+  const dShift = inserted.length - (end - start);
+  const cShift = after.canonical.length - before.canonical.length;
+  return before.atoms.flatMap((atom) => {
+    if (atom.dEnd <= start) return [atom];
+    if (atom.dStart < end) return [];
+    const { cStart, cEnd, dStart, dEnd } = atom;
+    return [
+      { ...atom, cStart: cStart + cShift, cEnd: cEnd + cShift, dStart: dStart + dShift, dEnd: dEnd + dShift },
+    ];
+  });
+}

@@ -1,0 +1,36 @@
+import { useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
+import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { mentionLabel } from './model/mentions.ts';
+import type { LabelOf } from './model/types.ts';
+
+/** How the mentions of a text read. The function changes only when a name does. */
+export function useMentionLabels(pubkeys: readonly Pubkey[]): LabelOf {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  const wanted = pubkeys.join(' ');
+  useEffect(
+    () => wantProfiles(wanted ? wanted.split(' ') : [], { nostr, queryClient }),
+    [nostr, queryClient, wanted],
+  );
+  const names = useQueries({
+    queries: pubkeys.map((pubkey) => authorQueryOptions(queryClient, eventStore, pubkey)),
+    combine: namesOf,
+  });
+  const known = new Map(wanted.split(' ').map((pubkey, index) => [pubkey, names[index]]));
+  // Somebody just chosen is in no render yet, but the list that offered them has left the profile in the cache.
+  const cachedName = (pubkey: Pubkey) => nameOf(queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey)));
+  return (pubkey) => mentionLabel(known.get(pubkey) ?? cachedName(pubkey), pubkey);
+}
+
+const namesOf = (profiles: readonly UseQueryResult<AuthorProfile>[]) => profiles.map(({ data }) => nameOf(data));
+
+const nameOf = (profile: AuthorProfile | undefined): string | undefined =>
+  profile?.metadata?.name || profile?.metadata?.display_name;

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+
+/** Marks each place where the searched words stand, in any case. `renderText` draws the pieces. */
+export function highlightText(
+  text: string,
+  term: string | undefined,
+  renderText: (piece: string) => ReactNode,
+): ReactNode {
+  const needle = term?.trim().toLowerCase();
+  if (!needle) return renderText(text);
+  const lowerText = text.toLowerCase();
+  // A few letters change their length in lower case; places in one text then mean nothing in the other.
+  if (lowerText.length !== text.length) return renderText(text);
+  const pieces: ReactNode[] = [];
+  let at = 0;
+  for (let found = lowerText.indexOf(needle); found >= 0; found = lowerText.indexOf(needle, at)) {
+    if (found > at) pieces.push(<span key={at}>{renderText(text.slice(at, found))}</span>);
+    at = found + needle.length;
+    pieces.push(
+      <mark key={found} className="rounded-xs bg-primary/35 text-inherit">
+        {renderText(text.slice(found, at))}
+      </mark>,
+    );
+  }
+  if (at === 0) return renderText(text);
+  if (at < text.length) pieces.push(<span key={at}>{renderText(text.slice(at))}</span>);
+  return pieces;
+}

@@ -1,0 +1,36 @@
+import { useState, type ReactNode, type SyntheticEvent } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+
+const REVEAL = messageDescriptor({ id: 'spoiler.reveal', defaultMessage: 'Reveal spoiler' });
+
+/** Text that shows once the reader asks for it. The first press only reveals; links inside answer from then on. */
+export function Spoiler({ children }: { readonly children: ReactNode }) {
+  const { formatMessage } = useAppIntl();
+  const [isRevealed, setIsRevealed] = useState(false);
+  if (isRevealed) {
+    return (
+      // Keeps the focus that it had, so that Tab goes on from here.
+      <span tabIndex={-1} className="rounded-xs bg-wash-2 outline-none">
+        {children}
+      </span>
+    );
+  }
+  const reveal = (event: SyntheticEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setIsRevealed(true);
+  };
+  return (
+    <span
+      role="button"
+      tabIndex={0}
+      aria-label={formatMessage(REVEAL)}
+      className="cursor-pointer rounded-xs bg-muted-foreground select-none box-decoration-clone"
+      onClickCapture={reveal}
+      onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && reveal(event)}
+    >
+      <span className="invisible">{children}</span>
+    </span>
+  );
+}

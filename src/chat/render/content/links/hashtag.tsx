@@ -1,0 +1,20 @@
+import { useContext } from 'react';
+import { ChannelNameContext } from './channel-name-context.ts';
+import { CHIP_CLASS } from './self-link-chip.tsx';
+
+interface HashtagProps {
+  readonly tag: string;
+  /** With its "#". */
+  readonly raw: string;
+}
+
+/** Leads to the channel of that name where there is one. */
+export function Hashtag({ tag, raw }: HashtagProps) {
+  const open = useContext(ChannelNameContext)?.resolveChannelByName(tag);
+  if (!open) return <span className="text-primary">{raw}</span>;
+  return (
+    <button type="button" className={`${CHIP_CLASS} hover:bg-primary/25`} onClick={open}>
+      {raw}
+    </button>
+  );
+}

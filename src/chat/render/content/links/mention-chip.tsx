@@ -1,0 +1,22 @@
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { CHIP_CLASS } from './self-link-chip.tsx';
+
+export interface MentionChipProps {
+  readonly pubkey: string;
+  readonly noAtPrefix?: boolean;
+}
+
+/** A person who is named in a text. */
+export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
+  const { data } = useAuthor(pubkey);
+  const name = useDisplayName(pubkey, data?.metadata);
+  return (
+    <bdi title={pubkey} className={cn(CHIP_CLASS, !data?.metadata && 'text-muted-foreground')}>
+      {!noAtPrefix && '@'}
+      <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
+    </bdi>
+  );
+}

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';
+import { shownAddress } from './shown-address.ts';
+
+export const LINK_CLASS = 'text-primary underline decoration-1 underline-offset-3 hover:decoration-2';
+
+interface OutsideLinkProps {
+  readonly href: string;
+  readonly children: ReactNode;
+}
+
+/** Leads out of the program: the other page learns nothing of this one. */
+export const OutsideLink = ({ href, children, ...attributes }: OutsideLinkProps & Record<`data-${string}`, string>) => (
+  <a href={href} target="_blank" rel="noopener noreferrer" className={LINK_CLASS} {...attributes}>
+    {children}
+  </a>
+);
+
+/** An address that stands in a text; one that may not be linked is only text. */
+export function PlainLink({ url }: { readonly url: string }) {
+  const href = sanitizeUrl(url);
+  // Letters around the address must not change the order in which it reads.
+  const text = <bdi dir="ltr">{shownAddress(url)}</bdi>;
+  return href ? <OutsideLink href={href}>{text}</OutsideLink> : text;
+}
+
+export interface MarkdownLinkProps {
+  readonly text: string;
+  readonly href: string;
+}
+
+/** Words that lead somewhere. Where no tooltip can tell where, the host stands behind them. */
+export function MarkdownLink({ text, href }: MarkdownLinkProps) {
+  const host = displayHost(href);
+  const namesHost = text.toLowerCase().includes(host.toLowerCase());
+  return (
+    <OutsideLink href={href} data-tip={shownAddress(href)} {...{ [COPY_URL]: href }}>
+      <bdi>{text}</bdi>
+      {!namesHost && <HostOnTouch host={host} />}
+    </OutsideLink>
+  );
+}
+
+function HostOnTouch({ host }: { readonly host: string }) {
+  const isTouch = useIsCoarsePointer();
+  return isTouch && <span className="text-muted-foreground"> ({host})</span>;
+}

@@ -1,0 +1,22 @@
+import { useContext } from 'react';
+import { Link } from 'react-router';
+import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';
+import { barePath, RouteLabelContext, shortRoutePathLabel } from './route-label-context.ts';
+
+export const CHIP_CLASS = 'rounded-xs bg-primary/15 px-1 font-medium box-decoration-clone';
+
+interface SelfLinkChipProps {
+  /** As it was written, for those who copy it. */
+  readonly url: string;
+  readonly path: string;
+}
+
+/** A link to another place of the program. */
+export function SelfLinkChip({ url, path }: SelfLinkChipProps) {
+  const label = useContext(RouteLabelContext).get(barePath(path));
+  return (
+    <Link to={path} data-tip={url} {...{ [COPY_URL]: url }} className={`${CHIP_CLASS} hover:bg-primary/25`}>
+      <bdi>{label ?? shortRoutePathLabel(path)}</bdi>
+    </Link>
+  );
+}

@@ -1,0 +1,44 @@
+import { MATH_SOURCE } from '#src/chat/timeline/dom-attributes.ts';
+import { createLazyAnswers, useLazyAnswer } from '#src/media/workers/lazy-answers.ts';
+import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
+import type { Formula } from './formula.ts';
+
+/** A formula that takes longer was made to. */
+const LIMIT_MS = 1_000;
+
+const drawFormula = createTimedWorker<Formula, string | null>(
+  () => new Worker(new URL('./math.worker.ts', import.meta.url), { type: 'module', name: 'math' }),
+  LIMIT_MS,
+  null,
+);
+
+/** Markup by formula; those on a line of their own begin with a line feed. */
+const formulas = createLazyAnswers('formulas', async (question) => {
+  const display = question.startsWith('\n');
+  const [markup] = await Promise.all([
+    drawFormula({ latex: display ? question.slice(1) : question, display }),
+    import('katex/dist/katex.min.css'),
+  ]);
+  return markup;
+});
+
+export interface MathRenderProps extends Formula {
+  /** With its dollar signs: shown until the formula is drawn, and copied in its place. */
+  readonly raw: string;
+}
+
+export function MathRender({ latex, raw, display }: MathRenderProps) {
+  const markup = useLazyAnswer(formulas, display ? `\n${latex}` : latex);
+  const attributes = { [MATH_SOURCE]: raw, 'data-math': display ? 'display' : 'inline', dir: 'ltr' };
+  const className = display
+    ? 'my-2 block max-w-full overflow-x-auto overflow-y-hidden whitespace-normal'
+    : 'inline-block max-w-full overflow-x-auto overflow-y-hidden align-middle whitespace-nowrap';
+  if (markup === null) {
+    return (
+      <span {...attributes} className={display ? 'my-2 block' : undefined}>
+        {raw}
+      </span>
+    );
+  }
+  return <span {...attributes} className={className} dangerouslySetInnerHTML={{ __html: markup }} />;
+}

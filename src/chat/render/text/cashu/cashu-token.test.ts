@@ -1,0 +1,103 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { expect, test } from 'vitest';
+import { formatCashuAmount, mintHostLabel } from './cashu-labels.ts';
+import { parseCashuToken } from './cashu-token.ts';
+import { decodeCbor } from './decode-cbor.ts';
+import { hashToCurve } from './hash-to-curve.ts';
+
+const v3 = (token: unknown) => `cashuA${Buffer.from(JSON.stringify(token)).toString('base64')}`;
+const v4 = (hex: string) => `cashuB${Buffer.from(hex, 'hex').toString('base64url')}`;
+
+test('a token of version 3 sums up its proofs', () => {
+  const token = v3({
+    token: [
+      { mint: '', proofs: [{ amount: 1, secret: 'a' }, { amount: 2, secret: '' }, { amount: '4', secret: 'b' }, 7] },
+      { mint: 'https://mint.example', proofs: { amount: 8 } },
+      null,
+    ],
+    memo: '???>>>',
+  });
+  const info = {
+    version: 3,
+    amount: 3,
+    unit: 'sat',
+    mint: 'https://mint.example',
+    memo: '???>>>',
+    proofs: 2,
+    secrets: ['a', 'b'],
+  };
+  expect(parseCashuToken(token)).toEqual(info);
+  const urlSafe = token.replace(/\+/g, '-').replace(/\//g, '_').replace(/=/g, '');
+  expect(urlSafe).not.toBe(token);
+  expect(parseCashuToken(`cashu:${urlSafe}`)).toEqual(info);
+});
+
+test('a token of version 4 is read from CBOR, whatever else it carries', () => {
+  // {"t": [{"i": h'00', "p": [{"a": 8, "s": "x", "w": null}]}], "u": "usd", "m": "m"}
+  const hex = 'a3617481a261694100617081a3616108617361786177f661756375736461 6d616d'.replace(' ', '');
+  expect(parseCashuToken(v4(hex))).toEqual({
+    version: 4,
+    amount: 8,
+    unit: 'usd',
+    mint: 'm',
+    proofs: 1,
+    secrets: ['x'],
+  });
+});
+
+test.each([
+  ['an unknown version', v3({ token: [{ proofs: [{ amount: 1 }] }] }).replace('cashuA', 'cashuC')],
+  ['capitals', v3({ token: [{ proofs: [{ amount: 1 }] }] }).replace('cashu', 'CASHU')],
+  ['no proof with an amount', v3({ token: [{ proofs: [{ amount: -1 }] }] })],
+  ['no JSON', 'cashuAeyJ0b2tlbiI6W119eyJ0b2tlbiI6W119'],
+  ['no Base64', 'cashuA====='],
+  ['nothing', 'cashuB'],
+])('a token with %s is none', (_, text) => expect(parseCashuToken(text)).toBeUndefined());
+
+test.each([
+  ['1bffffffffffffffff', 'too large'],
+  ['9fff', 'length encoding'],
+  ['f93c00', 'simple value'],
+  ['c000', 'major type'],
+  ['5a7fffffff00', 'byte string'],
+  ['6261', 'text string'],
+  ['9a7fffffff00', 'end of input'],
+  ['81'.repeat(100_000), 'too deeply'],
+])('CBOR %.16s is refused', (hex, reason) => expect(() => decodeCbor(hexToBytes(hex))).toThrow(reason));
+
+test('numbers of all lengths are read', () => {
+  expect(decodeCbor(hexToBytes('8718181901001a000100001b000000010000000020f4f5'))).toEqual([
+    24,
+    256,
+    65_536,
+    2 ** 32,
+    -1,
+    false,
+    true,
+  ]);
+});
+
+// The examples published with NUT-00.
+test.each([
+  ['00', '024cce997d3b518f739663b757deaec95bcd9473c30a14ac2fd04023a739d1a725'],
+  ['01', '022e7158e11c9506f1aa4248bf531298daa7febd6194f003edcd9b93ade6253acf'],
+  ['02', '026cdbe15362df59cd1dd3c9c11de8aedac2106eca69236ecd9fbe117af897be4f'],
+])('the point of a secret that ends in %s', (end, point) => {
+  expect(hashToCurve(hexToBytes(end.padStart(64, '0')))).toBe(point);
+});
+
+test.each([
+  [2100, 'sat', '2,100 sat'],
+  [1050, 'usd', '$10.50'],
+  [5, 'eur', '€0.05'],
+  [5, 'SAT', '5 SAT'],
+  [5, 'constructor', '5 constructor'],
+])('%d %s reads %s', (amount, unit, label) => expect(formatCashuAmount(amount, unit)).toBe(label));
+
+test('a mint is called by its host', () => {
+  expect(['https://mint.example:81/a', 'a mint', ''].map(mintHostLabel)).toEqual([
+    'mint.example:81',
+    'a mint',
+    'unknown mint',
+  ]);
+});

@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest';
+import { sendOnEnterFor } from './send-on-enter.ts';
+
+test.each([
+  [undefined, false, true],
+  [{ touch: true }, true, true],
+  [{ desktop: false }, false, false],
+])('with %j, Enter sends on touch: %s, with a keyboard: %s', (prefs, touch, desktop) => {
+  expect([sendOnEnterFor(prefs, true), sendOnEnterFor(prefs, false)]).toEqual([touch, desktop]);
+});

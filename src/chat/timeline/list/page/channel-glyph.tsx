@@ -1,0 +1,24 @@
+import { Hash, Lock, MessagesSquare, Volume2 } from 'lucide-react';
+import { cn } from '#src/shell/ui/cn.ts';
+
+export interface ChannelGlyphProps {
+  readonly isPrivate?: boolean;
+  /** How the channel is shown: "voice", "forum" or a chat. */
+  readonly view?: string | undefined;
+  /** A call is going on in it. */
+  readonly occupied?: boolean;
+  readonly className?: string;
+}
+
+export function ChannelGlyph({ isPrivate = false, view, occupied = false, className }: ChannelGlyphProps) {
+  const Shape = occupied || view === 'voice' ? Volume2 : view === 'forum' ? MessagesSquare : undefined;
+  if (!Shape)
+    return isPrivate ? <Lock aria-hidden className={className} /> : <Hash aria-hidden className={className} />;
+  if (!isPrivate || occupied) return <Shape aria-hidden className={className} />;
+  return (
+    <span aria-hidden className={cn('relative inline-flex size-4.5 flex-none', className)}>
+      <Shape className="size-full" />
+      <Lock className="absolute -right-1 -bottom-1 size-2.5 stroke-3" />
+    </span>
+  );
+}

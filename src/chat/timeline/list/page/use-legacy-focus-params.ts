@@ -1,0 +1,28 @@
+import { useEffect } from 'react';
+import { useLocation } from 'react-router';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { buildRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
+
+/** Older links name a thread and a message in the query. They lead to the same place under its present address. */
+export function useLegacyFocusParams(route: AppRoute | undefined): void {
+  const { search, hash } = useLocation();
+  const navigate = useStableNavigate();
+  const path = route && presentPath(route, search, hash);
+  useEffect(() => {
+    if (path) void navigate(path, { replace: true });
+  }, [path, navigate]);
+}
+
+/** Nothing when the query names neither. */
+export function presentPath(route: AppRoute, search: string, hash: string): string | undefined {
+  const query = new URLSearchParams(search);
+  const threadRoot = query.get('thread') ?? undefined;
+  const messageId = query.get('m') ?? undefined;
+  if (threadRoot === undefined && messageId === undefined) return undefined;
+  query.delete('thread');
+  query.delete('m');
+  const rest = query.size > 0 ? `?${query}` : '';
+  return (
+    buildRoutePath(route.kind === 'dm' ? { ...route, messageId } : { ...route, threadRoot, messageId }) + rest + hash
+  );
+}

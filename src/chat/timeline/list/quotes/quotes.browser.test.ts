@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { extractQuoteText, rangeForQuoteOffsets } from './quote-text.ts';
+import { applyRememberedQuoteHighlight, rememberCopiedQuote } from './remembered-quote.ts';
+import { attachSelectedQuote, selectedQuoteFor } from './selected-quote.ts';
+
+const message = (id: string, body: string) =>
+  `<article data-event-id="${id}"><b>Ana</b><div data-quote-source data-quote-event="${id}">${body}</div></article>`;
+
+const MATH = '<span data-math-source="x^2"><i>x</i>2</span>';
+const BODY = `<p>one <b>two</b></p><p>three ${MATH} four</p><button>Copy</button><span aria-hidden="true">!</span>`;
+
+beforeEach(() => {
+  document.body.innerHTML = message('m1', BODY) + message('m2', '<p id="second">second</p>');
+});
+afterEach(() => vi.useRealTimers());
+
+const find = (selector: string) => document.querySelector(selector) as Element;
+const source = () => find('[data-quote-event="m1"]');
+
+function select(start: Node, startOffset: number, end: Node, endOffset: number): void {
+  getSelection()?.setBaseAndExtent(start, startOffset, end, endOffset);
+}
+
+test.each([
+  ['paragraphs', BODY, 'one two\nthree x^2 four\n'],
+  ['breaks and pictures', 'a<br>b<img alt="cat"><img>c', 'a\nbcatc'],
+  ['a table', '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>', 'a\tb\nc\n'],
+  ['what is no part of it', 'a<i data-quote-skip>x</i>b', 'ab'],
+])('the text of a message with %s', (_, body, text) => {
+  source().innerHTML = body;
+  expect(extractQuoteText(source()).text).toBe(text);
+});
+
+test('a selection becomes a quote with its place; a formula is taken whole', () => {
+  const [first, second] = source().querySelectorAll('p');
+  select(find('b + div b').firstChild as Node, 1, find('[data-math-source] i').firstChild as Node, 1);
+  expect(selectedQuoteFor('m1')).toEqual({ text: 'wo\nthree x^2', start: 5, end: 17 });
+  expect(selectedQuoteFor('m2')).toBeUndefined();
+  select(first as Node, 0, second as Node, 0);
+  expect(selectedQuoteFor('m1')).toEqual({ text: 'one two', start: 0, end: 7 });
+  const target = { id: 'm2', kind: 9, pubkey: 'p', tags: [] };
+  expect(attachSelectedQuote(target)).toBe(target);
+});
+
+test('a selection that runs past the body still quotes it, unless it takes in another message', () => {
+  const second = find('#second').firstChild as Node;
+  select(second, 3, document.body, document.body.childNodes.length);
+  expect(selectedQuoteFor('m2')).toEqual({ text: 'ond', start: 3, end: 6 });
+  select(source().querySelector('p')?.firstChild as Node, 0, second, 3);
+  expect([selectedQuoteFor('m1'), selectedQuoteFor('m2')]).toEqual([undefined, undefined]);
+});
+
+test('places in the text lead back into the document', () => {
+  const extracted = extractQuoteText(source());
+  expect(rangeForQuoteOffsets(extracted, 4, 7)?.toString()).toBe('two');
+  expect(rangeForQuoteOffsets(extracted, 15, 16)?.toString()).toBe('x2'); // the drawn formula
+  expect(rangeForQuoteOffsets(extracted, 900, 901)).toBeUndefined();
+});
+
+test('a jump marks what was quoted, once and only soon', () => {
+  vi.useFakeTimers();
+  const marked = () => [...(CSS.highlights.get('ostrel-quote') ?? [])].map(String);
+  rememberCopiedQuote({ text: 'two', start: 0, end: 3 });
+  expect(applyRememberedQuoteHighlight(find('[data-event-id="m1"]'))).toBe(true);
+  expect(marked()).toEqual(['two']);
+  expect(applyRememberedQuoteHighlight(source())).toBe(false);
+  vi.advanceTimersByTime(3000);
+  expect(marked()).toEqual([]);
+  rememberCopiedQuote({ text: 'two' });
+  vi.advanceTimersByTime(15_000);
+  expect(applyRememberedQuoteHighlight(source())).toBe(false);
+});

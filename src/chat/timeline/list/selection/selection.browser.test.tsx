@@ -1,0 +1,97 @@
+import '#src/styles/styles.css';
+import { useContext, useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
+import { EVENT_ID, SELECTABLE_MESSAGE } from '../../dom-attributes.ts';
+import { MessageSelectionContext } from './message-selection.ts';
+import { MultiSelectArea } from './multi-select-area.tsx';
+import { QuoteSelectionArea } from './quote-selection-area.tsx';
+
+const targetOf = (id: string): ReplyTarget => ({ id, kind: 9, pubkey: 'p', tags: [] });
+
+test('selecting a part of a message offers to answer it', async () => {
+  const onReply = vi.fn<(target: ReplyTarget) => void>();
+  const onRowClick = vi.fn<() => void>();
+  await render(
+    <>
+      <div role="presentation" style={{ padding: 80 }} onClick={onRowClick}>
+        <QuoteSelectionArea event={targetOf('m1')} onReply={onReply}>
+          <p>Tonight at nine</p>
+        </QuoteSelectionArea>
+      </div>
+      <QuoteSelectionArea event={targetOf('m2')}>
+        <p>Read only</p>
+      </QuoteSelectionArea>
+    </>,
+  );
+  const button = page.getByRole('button', { name: 'Quote' });
+  const select = (text: string, from: number, to: number) => {
+    const node = page.getByText(text).element().firstChild as Node;
+    getSelection()?.setBaseAndExtent(node, from, node, to);
+  };
+  select('Read only', 0, 4);
+  await expect.element(button).not.toBeInTheDocument();
+  document.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'mouse', button: 0 }));
+  select('Tonight at nine', 8, 15);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(button).not.toBeInTheDocument(); // the mouse is still drawing the selection
+  document.dispatchEvent(new PointerEvent('pointerup', { pointerType: 'mouse' }));
+  await button.click();
+  expect(onReply).toHaveBeenCalledExactlyOnceWith({
+    ...targetOf('m1'),
+    replyQuote: { text: 'at nine', start: 8, end: 15 },
+  });
+  expect(onRowClick).not.toHaveBeenCalled();
+  expect(getSelection()?.isCollapsed).toBe(true);
+  await expect.element(button).not.toBeInTheDocument();
+});
+
+function Row({ id }: { readonly id: string }) {
+  const { selected, label } = useContext(MessageSelectionContext);
+  return (
+    <div {...{ [EVENT_ID]: id, [SELECTABLE_MESSAGE]: '' }} style={{ height: 50, touchAction: 'none' }}>
+      <input
+        type="checkbox"
+        aria-label={`${label} ${id}`}
+        checked={selected.has(id)}
+        readOnly
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          event.currentTarget.click();
+        }}
+      />
+      {id}
+    </div>
+  );
+}
+
+test('messages are chosen by pressing, by dragging across them and by keyboard', async () => {
+  let chosen = '';
+  function List() {
+    const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+    chosen = [...selected].sort().join('');
+    return (
+      <div style={{ height: 200, overflow: 'auto' }}>
+        <MultiSelectArea active selected={selected} onChange={setSelected} label="Select">
+          {[...'abcdefghijklmnop'].map((id) => (
+            <Row key={id} id={id} />
+          ))}
+        </MultiSelectArea>
+      </div>
+    );
+  }
+  await render(<List />);
+  const row = (id: string) => page.getByText(id, { exact: true });
+  await row('b').click();
+  expect(chosen).toBe('b');
+  await userEvent.dragAndDrop(row('a'), row('c'));
+  expect(chosen).toBe('abc');
+  await userEvent.dragAndDrop(row('c'), row('b'));
+  expect(chosen).toBe('a');
+  page.getByRole('checkbox', { name: 'Select b' }).element().focus();
+  await userEvent.keyboard('{Enter}');
+  expect(chosen).toBe('ab');
+});

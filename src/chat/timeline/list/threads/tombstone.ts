@@ -1,0 +1,17 @@
+// Stands for the first message of a thread that isn't loaded.
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+
+/** No real key can have this form. */
+export const TOMBSTONE_PUBKEY = '\0tombstone';
+
+export const tombstoneRoot = (id: string): TimelineMessage => ({
+  id,
+  pubkey: TOMBSTONE_PUBKEY,
+  created_at: 0,
+  kind: 9,
+  tags: [],
+  content: '',
+  sig: '',
+});
+
+export const isTombstoneRow = ({ pubkey }: Pick<TimelineMessage, 'pubkey'>): boolean => pubkey === TOMBSTONE_PUBKEY;

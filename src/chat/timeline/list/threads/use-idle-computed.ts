@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent, useRef, useState, type DependencyList } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+
+export const IDLE_COMPUTE_MAX_DELAY_MS = 250;
+
+/**
+ * A costly value, computed when the page has nothing better to do. Changes that keep coming can't put it off for longer
+ * than `maxDelayMs`. Nothing until it is there, also after a change of the key.
+ */
+export function useIdleComputed<Value>(
+  key: string,
+  compute: () => Value,
+  dependencies: DependencyList,
+  maxDelayMs = IDLE_COMPUTE_MAX_DELAY_MS,
+): Value | undefined {
+  const [result, setResult] = useState<{ readonly key: string; readonly value: Value }>();
+  const due = useRef<{ readonly key: string; readonly atMs: number } | undefined>(undefined);
+  const run = useEffectEvent(() => {
+    due.current = undefined;
+    setResult({ key, value: compute() });
+  });
+  useEffect(() => {
+    if (due.current?.key !== key) due.current = { key, atMs: deviceMs() + maxDelayMs };
+    return whenIdle(() => run(), due.current.atMs - deviceMs());
+    // oxlint-disable-next-line react/exhaustive-deps -- the caller names what the value depends on
+  }, [key, maxDelayMs, ...dependencies]);
+  return result?.key === key ? result.value : undefined;
+}
+
+function whenIdle(action: () => void, withinMs: number): Release {
+  if (!('requestIdleCallback' in globalThis)) {
+    const timer = setTimeout(action);
+    return () => clearTimeout(timer);
+  }
+  const handle = requestIdleCallback(action, { timeout: Math.max(1, withinMs) });
+  return () => cancelIdleCallback(handle);
+}

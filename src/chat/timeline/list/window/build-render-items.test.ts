@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import type { GitEntry, TimelineEntry, TimelineRenderItem } from '#src/chat/timeline/fold/types.ts';
+import { buildRenderItems, type TimelineMarks } from './build-render-items.ts';
+import { filterEntries } from './filter-entries.ts';
+
+const at = (time: string, day = 20) =>
+  new Date(2026, 4, day, ...(time.split(':').map(Number) as [number, number])).getTime() / 1000;
+
+/** "ann 10:05" or, on the next day, "ann 10:05+". The text is the id too. */
+function chat(text: string): TimelineEntry {
+  const [pubkey = '', time = ''] = text.split(' ');
+  const createdAt = at(time.slice(0, 5), time.endsWith('+') ? 21 : 20);
+  const message = { id: text, pubkey, created_at: createdAt, kind: 9, tags: [], content: text };
+  return { type: 'chat', id: `chat:${text}`, createdAt, message };
+}
+
+const comment = (id: string, ticket: string, time: string): GitEntry => ({
+  type: 'git-comment',
+  id,
+  createdAt: at(time),
+  activity: { type: 'comment', createdAt: at(time), comment: { id, author: 'ann' }, ticket: { id: ticket } },
+});
+
+function describe(item: TimelineRenderItem): string {
+  if (item.type === 'message') return item.continuation ? `… ${item.msg.id}` : item.msg.id;
+  if (item.type === 'flood') return `${item.reason} ${item.msgs.length} from ${item.authors}`;
+  return item.type === 'entry' ? `${item.entry.id} heads ${item.related?.length ?? 1}` : item.type;
+}
+
+interface Marks extends TimelineMarks {
+  readonly quarantined?: readonly string[];
+}
+
+function rowsOf(entries: readonly TimelineEntry[], { quarantined = [], ...marks }: Marks = {}, start = 0): string[] {
+  const list = { entries, quarantinedIds: new Set(quarantined) };
+  return buildRenderItems(list, { start, end: entries.length }, marks).items.map(describe);
+}
+
+test.each([
+  ['within 15 minutes', ['ann 10:00', 'ann 10:14'], ['ann 10:00', '… ann 10:14']],
+  ['after 15 minutes', ['ann 10:00', 'ann 10:15'], ['ann 10:00', 'ann 10:15']],
+  ['by somebody else', ['ann 10:00', 'bob 10:01'], ['ann 10:00', 'bob 10:01']],
+  ['over midnight', ['ann 23:59', 'ann 00:01+'], ['ann 23:59', 'date', 'ann 00:01+']],
+])('a message %s', (_, texts, rows) => expect(rowsOf(texts.map(chat))).toEqual(rows));
+
+test('dividers stand before their message and begin a new group', () => {
+  const entries = ['ann 10:00', 'ann 10:01', 'ann 10:02', 'ann 00:01+'].map(chat);
+  const marks = { newDividerId: 'ann 00:01+', rotationDividerIds: new Set(['ann 10:02', 'ann 00:01+']) };
+  expect(rowsOf(entries, marks)).toEqual([
+    ...['ann 10:00', '… ann 10:01', 'rotation', 'ann 10:02'],
+    ...['date', 'rotation', 'unread', 'ann 00:01+'],
+  ]);
+});
+
+test('a row looks the same wherever the window begins', () => {
+  expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), {}, 1)).toEqual(['… ann 10:01']);
+  expect(rowsOf(['ann 10:00', 'ann 10:01+'].map(chat), {}, 1)).toEqual(['date', 'ann 10:01+']);
+});
+
+const SPAM = ['eve 23:57', 'mal 23:58', 'eve 23:59'];
+const MORE = ['eve 00:01+', 'mal 00:02+', 'eve 00:03+'];
+
+test.each([
+  ['two similar messages stay open', SPAM.slice(1), {}, ['mal 23:58', 'eve 23:59']],
+  ['three fold', SPAM, {}, ['flood 3 from 2']],
+  ['midnight parts two folds', [...SPAM, ...MORE], {}, ['flood 3 from 2', 'date', 'flood 3 from 2']],
+  [
+    'the unread one stays visible',
+    SPAM,
+    { newDividerId: 'mal 23:58' },
+    ['eve 23:57', 'unread', 'mal 23:58', 'eve 23:59'],
+  ],
+  ['one sent while paused folds', SPAM.slice(2), { pausedIds: new Set(SPAM) }, ['paused 1 from 1']],
+  [
+    'those held back have a fold of their own',
+    SPAM,
+    { ruledIds: new Set(SPAM.slice(0, 1)) },
+    ['ruled 1 from 1', ...SPAM.slice(1)],
+  ],
+])('%s', (_, texts, marks, rows) => expect(rowsOf(texts.map(chat), { quarantined: texts, ...marks })).toEqual(rows));
+
+test('related activities share the row of the first', () => {
+  const entries = [
+    comment('a', '1', '10:00'),
+    comment('b', '1', '10:01'),
+    comment('c', '2', '10:02'),
+    chat('ann 10:03'),
+  ];
+  expect(rowsOf(entries)).toEqual(['a heads 2', 'c heads 1', 'ann 10:03']);
+  expect(rowsOf(entries, { newDividerId: 'b' })).toEqual([
+    'a heads 1',
+    'unread',
+    'b heads 1',
+    'c heads 1',
+    'ann 10:03',
+  ]);
+});
+
+test('what a person muted or hid is left out; otherwise the list stays the same object', () => {
+  const entries = [...['ann 10:00', 'bob 10:01', 'cat 10:02'].map(chat), comment('a', '1', '10:05')];
+  const nothing = { mutedPubkeys: new Set(['eve']), hiddenIds: new Set(['other']) };
+  expect(filterEntries(entries, nothing)).toBe(entries);
+  const shown = filterEntries(entries, {
+    mutedPubkeys: new Set(['ann']),
+    hiddenIds: new Set(['bob 10:01']),
+    isMutedText: ({ content }) => content.includes('10:07'),
+  });
+  expect(shown.map(({ id }) => id)).toEqual(['chat:cat 10:02']);
+});

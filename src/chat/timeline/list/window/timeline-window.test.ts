@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import { beginWindowAt, extendWindow, locateWindow, windowAround } from './timeline-window.ts';
+import {
+  advanceWindowRows,
+  countWindowRows,
+  retreatWindowRows,
+  tailStartIndex,
+  type TimelineList,
+} from './window-rows.ts';
+
+/** Each letter is an entry; a "q" is a quarantined one. */
+function listOf(letters: string): TimelineList {
+  const entries = [...letters].map((letter, index): TimelineEntry => ({
+    type: 'chat',
+    id: `e${index}`,
+    createdAt: index,
+    message: { id: `${letter}${index}`, pubkey: 'p', created_at: index, kind: 9, tags: [], content: '' },
+  }));
+  return { entries, quarantinedIds: new Set([...letters].map((letter, index) => `${letter}${index}`).filter(isQ)) };
+}
+const isQ = (id: string) => id.startsWith('q');
+
+const MIXED = listOf('aqqqbqqc'); // rows: a, qqq, b, qq, c
+
+test('a run of quarantined messages counts as one row', () => {
+  expect(countWindowRows(MIXED, 0, 8)).toBe(5);
+  expect(countWindowRows(MIXED, 2, 5)).toBe(2); // the window begins within a run
+  expect([0, 1, 2, 3, 4, 5].map((rows) => advanceWindowRows(MIXED, 0, rows))).toEqual([0, 1, 4, 5, 7, 8]);
+  expect([0, 1, 2, 3, 4, 5].map((rows) => tailStartIndex(MIXED, rows))).toEqual([8, 7, 5, 4, 1, 0]);
+  expect([1, 2, 3, 9].map((rows) => retreatWindowRows(MIXED, 8, rows))).toEqual([7, 6, 4, 0]);
+  expect(retreatWindowRows(MIXED, 6, 1)).toBe(4); // the rest of a run that was cut costs nothing
+});
+
+const LONG = listOf('a'.repeat(1000));
+
+test.each([
+  ['the newest rows without edges', {}, { start: 970, end: 1000, isLost: false }],
+  ['from its first entry on', { firstId: 'e500' }, { start: 500, end: 1000, isLost: false }],
+  ['between its edges', { firstId: 'e500', lastId: 'e599' }, { start: 500, end: 600, isLost: false }],
+  ['the newest rows once its first entry is gone', { firstId: 'gone' }, { start: 970, end: 1000, isLost: true }],
+  [
+    '240 rows once its last entry is gone',
+    { firstId: 'e500', lastId: 'gone' },
+    { start: 500, end: 740, isLost: false },
+  ],
+])('a window holds %s', (_, edges, expected) => expect(locateWindow(LONG, edges, 30)).toEqual(expected));
+
+test('moving up cuts a window that became too long, unless the reader is far from its top', () => {
+  const current = { end: 900, edges: { lastId: 'e899' }, mayCutEnd: true };
+  expect(beginWindowAt(LONG, 596, current)).toEqual({ firstId: 'e596', lastId: 'e899' }); // 304 rows
+  expect(beginWindowAt(LONG, 595, current)).toEqual({ firstId: 'e595', lastId: 'e834' });
+  expect(beginWindowAt(LONG, 595, { ...current, mayCutEnd: false })).toEqual({ firstId: 'e595', lastId: 'e899' });
+  expect(beginWindowAt(LONG, 1000, current)).toBeUndefined();
+});
+
+test('moving down does the same at the other end, and stays open at the end of the list', () => {
+  const window = (start: number, end: number) => ({ start, end, isLost: false });
+  const edges = { firstId: 'first' };
+  expect(extendWindow(LONG, window(300, 500), edges)).toEqual({ edges: { ...edges, lastId: 'e515' }, isCut: false });
+  expect(extendWindow(LONG, window(200, 500), edges)).toEqual({
+    edges: { firstId: 'e276', lastId: 'e515' },
+    isCut: true,
+  });
+  expect(extendWindow(LONG, window(900, 990), edges)).toEqual({ edges: { ...edges, lastId: undefined }, isCut: false });
+});
+
+test('a jump shows what came before its target', () => {
+  expect(windowAround(LONG, 500)).toEqual({ firstId: 'e485', lastId: 'e724' });
+  expect(windowAround(LONG, 5)).toEqual({ firstId: 'e0', lastId: 'e239' });
+  expect(windowAround(LONG, 990)).toEqual({ firstId: 'e975', lastId: undefined });
+});

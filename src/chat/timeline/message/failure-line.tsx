@@ -1,0 +1,37 @@
+import { CircleAlert } from 'lucide-react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  failed: { id: 'chatMessage.failedToSend', defaultMessage: 'Failed to send.' },
+  discard: { id: 'chatMessage.discard', defaultMessage: 'Discard' },
+});
+
+export interface FailureLineProps {
+  readonly onRetry: (() => void) | undefined;
+  readonly onDiscard: (() => void) | undefined;
+}
+
+/** Under a message that no relay has taken. */
+export function FailureLine({ onRetry, onDiscard }: FailureLineProps) {
+  const { formatMessage } = useAppIntl();
+  const look = 'h-6.5 px-2 touch:h-9';
+  return (
+    <div role="alert" className="flex flex-wrap items-center gap-x-1.5 gap-y-0.5 text-sm text-destructive">
+      <CircleAlert aria-hidden className="size-4" />
+      {formatMessage(MESSAGES.failed)}
+      {onRetry && (
+        <Button variant="ghost" size="small" className={`${look} text-foreground`} onClick={onRetry}>
+          {formatMessage(COMMON_MESSAGES.retry)}
+        </Button>
+      )}
+      {onDiscard && (
+        <Button variant="ghost" size="small" className={`${look} text-foreground`} onClick={onDiscard}>
+          {formatMessage(MESSAGES.discard)}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { MessageSquareText, Reply } from 'lucide-react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
+import type { ChatMessageProps } from '../types.ts';
+import { MessageHoverActions } from './message-hover-actions.tsx';
+import { useMessageActions, type MessageTools } from './use-message-actions.ts';
+
+const THREAD = messageDescriptor({ id: 'chatMessage.thread', defaultMessage: 'Thread' });
+
+/** They have buttons of their own. */
+const ON_THE_BAR = ['reply', 'thread'];
+const BUTTON = 'h-7 w-7.5';
+
+export interface MessageMenuProps {
+  readonly message: ChatMessageProps;
+  readonly tools: MessageTools;
+}
+
+export function HoverBar({ message, tools }: MessageMenuProps) {
+  const { formatMessage } = useAppIntl();
+  const { event, canWrite, isEditing, reactions, onOpenThread, onReply } = message;
+  const actions = useMessageActions(message, tools);
+  const mayAnswer = canWrite && !isEditing;
+  return (
+    <MessageHoverActions
+      reactions={mayAnswer ? reactions : undefined}
+      overflowActions={actions.filter(({ id }) => !ON_THE_BAR.includes(id))}
+    >
+      {mayAnswer && onOpenThread && (
+        <IconButton label={formatMessage(THREAD)} className={BUTTON} onClick={() => onOpenThread(event)}>
+          <MessageSquareText aria-hidden className="size-4" />
+        </IconButton>
+      )}
+      {mayAnswer && onReply && (
+        <IconButton
+          label={formatMessage(COMMON_MESSAGES.reply)}
+          className={BUTTON}
+          onClick={() => onReply(attachSelectedQuote(event))}
+        >
+          <Reply aria-hidden className="size-4" />
+        </IconButton>
+      )}
+    </MessageHoverActions>
+  );
+}

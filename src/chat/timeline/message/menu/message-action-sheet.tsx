@@ -1,0 +1,197 @@
+import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
+import { useContext, useEffect, useRef, useState } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
+import { menuRowClass } from '#src/shell/ui/menu-look.ts';
+import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
+import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
+import { ReactionPicker } from '../reactions/reaction-picker.tsx';
+import { useQuickReactionSlots } from '../reactions/use-quick-reaction-slots.ts';
+import { useReactHandler } from '../reactions/use-react-handler.ts';
+import type { MessageAction } from '../types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'messageActionSheet.title', defaultMessage: 'Message actions' },
+  removeReaction: { id: 'messageActionSheet.removeReaction', defaultMessage: 'Remove {emoji} reaction' },
+  reactWith: { id: 'messageActionSheet.reactWith', defaultMessage: 'React with {emoji}' },
+  addReaction: { id: 'messageActionSheet.addReaction', defaultMessage: 'Add reaction' },
+  moderation: { id: 'messageActionSheet.moderation', defaultMessage: 'Moderation' },
+});
+
+/** The finger that has opened the sheet is still down, and its release must not close it. */
+const OPEN_GUARD_MS = 400;
+const SLOTS = 6;
+
+export interface MessageActionSheetProps {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  readonly actions: readonly MessageAction[];
+  /** Missing where nobody may react. */
+  readonly reactions?: MessageReactions | undefined;
+}
+
+/** What a long press on a message opens. */
+export function MessageActionSheet({ open, onOpenChange, actions, reactions }: MessageActionSheetProps) {
+  const { formatMessage } = useAppIntl();
+  const openedMs = useRef(0);
+  useEffect(() => {
+    if (open) openedMs.current = deviceMs();
+  }, [open]);
+  const guard = (event: Event) => {
+    if (deviceMs() - openedMs.current < OPEN_GUARD_MS) event.preventDefault();
+  };
+  return (
+    <Drawer open={open} onOpenChange={onOpenChange}>
+      <DrawerContent
+        title={formatMessage(MESSAGES.title)}
+        className="max-h-[85dvh]"
+        onPointerDownOutside={guard}
+        onInteractOutside={guard}
+      >
+        <SheetContent actions={actions} reactions={reactions} onDone={() => onOpenChange(false)} />
+      </DrawerContent>
+    </Drawer>
+  );
+}
+
+interface SheetContentProps extends Pick<MessageActionSheetProps, 'actions' | 'reactions'> {
+  readonly onDone: () => void;
+}
+
+/** Lives as long as the sheet is open, and so does what it remembers. */
+function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
+  const [isPicking, setIsPicking] = useState(false);
+  if (isPicking && reactions) return <SheetPicker reactions={reactions} onDone={onDone} />;
+  const ordinary = actions.filter(({ moderation }) => !moderation);
+  const moderation = actions.filter((action) => action.moderation);
+  return (
+    <>
+      {reactions && <SheetReactions reactions={reactions} onDone={onDone} onPick={() => setIsPicking(true)} />}
+      {ordinary.map((action) => (
+        <div key={action.id}>
+          {action.groupStart && <Separator />}
+          <MessageActionButton action={action} onDone={onDone} />
+        </div>
+      ))}
+      {moderation.length > 0 && (
+        <>
+          {ordinary.length > 0 && <Separator />}
+          <ModerationGroup actions={moderation} onDone={onDone} />
+        </>
+      )}
+    </>
+  );
+}
+
+const Separator = () => <div aria-hidden className="menu-line" />;
+const ROW = 'text-base';
+
+export interface MessageActionButtonProps {
+  readonly action: MessageAction;
+  /** Closes the sheet. */
+  readonly onDone: () => void;
+}
+
+export function MessageActionButton({ action, onDone }: MessageActionButtonProps) {
+  const { label, icon: Icon, destructive, disabled, onSelect } = action;
+  const choose = () => {
+    onDone();
+    onSelect();
+  };
+  return (
+    <button
+      type="button"
+      disabled={disabled}
+      onClick={choose}
+      className={cn(menuRowClass({ destructive }, ROW), 'active:bg-wash-2 disabled:opacity-50')}
+    >
+      {Icon && <Icon />}
+      {label}
+    </button>
+  );
+}
+
+function ModerationGroup({ actions, onDone }: Pick<SheetContentProps, 'actions' | 'onDone'>) {
+  const { formatMessage } = useAppIntl();
+  const [isExpanded, setIsExpanded] = useState(false);
+  return (
+    <>
+      <button
+        type="button"
+        aria-expanded={isExpanded}
+        onClick={() => setIsExpanded(!isExpanded)}
+        className={menuRowClass({}, ROW)}
+      >
+        <Shield aria-hidden />
+        {formatMessage(MESSAGES.moderation)}
+        <ChevronDown
+          aria-hidden
+          className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}
+        />
+      </button>
+      {isExpanded && (
+        <div className="ps-6">
+          {actions.map((action) => (
+            <MessageActionButton key={action.id} action={action} onDone={onDone} />
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+interface SheetReactionsProps {
+  readonly reactions: MessageReactions;
+  readonly onDone: () => void;
+  readonly onPick: () => void;
+}
+
+function SheetReactions({ reactions, onDone, onPick }: SheetReactionsProps) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useContext(CurrentUserContext);
+  const slots = useQuickReactionSlots(user?.pubkey, SLOTS);
+  const react = useReactHandler((choice) => reactions.react(choice), reactions.tallies);
+  const look = 'grid aspect-square max-w-11 min-w-0 flex-1 place-items-center rounded-full bg-wash-2 text-xl';
+  return (
+    <div className="flex justify-between gap-1 px-2 pt-1 pb-2">
+      {slots.map(({ key, url }) => {
+        const isMine = reactions.tallies.some((tally) => tally.key === key && tally.mineEventId);
+        return (
+          <button
+            key={key}
+            type="button"
+            aria-pressed={isMine}
+            aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
+            className={cn(look, isMine && 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]')}
+            onClick={() => {
+              react(key, url);
+              onDone();
+            }}
+          >
+            <EmojiGlyph emojiKey={key} url={url} className="inline-block h-7 max-w-9 truncate leading-7" />
+          </button>
+        );
+      })}
+      <button type="button" aria-label={formatMessage(MESSAGES.addReaction)} onClick={onPick} className={look}>
+        <SmilePlus aria-hidden className="size-5 text-muted-foreground" />
+      </button>
+    </div>
+  );
+}
+
+function SheetPicker({ reactions, onDone }: Omit<SheetReactionsProps, 'onPick'>) {
+  const react = useReactHandler((choice) => reactions.react(choice), reactions.tallies);
+  const pick = (key: string, url?: string) => {
+    react(key, url, true);
+    onDone();
+  };
+  return (
+    <div data-vaul-no-drag="" className="h-[min(360px,55dvh)]">
+      <ReactionPicker onPick={pick} />
+    </div>
+  );
+}

@@ -1,0 +1,138 @@
+// Everything that can be done with a message. The hover bar, the context menu and the touch sheet show this one list.
+import {
+  Copy,
+  EyeOff,
+  Fingerprint,
+  Forward,
+  KeyRound,
+  Link,
+  MessageSquareText,
+  Pencil,
+  Pin,
+  PinOff,
+  Reply,
+  Search,
+  TextSelect,
+  Trash2,
+} from 'lucide-react';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
+import type { ChatMessageProps, MessageAction } from '../types.ts';
+
+const LABELS = messageDescriptorMap({
+  jump: { id: 'chatMessage.jump', defaultMessage: 'Jump to message' },
+  thread: { id: 'chatMessage.replyInThread', defaultMessage: 'Reply in thread' },
+  forward: { id: 'chatMessage.forward', defaultMessage: 'Forward message' },
+  edit: { id: 'chatMessage.edit', defaultMessage: 'Edit message' },
+  pin: { id: 'chatMessage.pin', defaultMessage: 'Pin message' },
+  unpin: { id: 'chatMessage.unpin', defaultMessage: 'Unpin message' },
+  copyText: { id: 'chatMessage.copyText', defaultMessage: 'Copy text' },
+  selectText: { id: 'chatMessage.selectText', defaultMessage: 'Select text' },
+  copyId: { id: 'chatMessage.copyId', defaultMessage: 'Copy message ID' },
+  copyLink: { id: 'chatMessage.copyLink', defaultMessage: 'Copy message link' },
+  copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
+  hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
+  delete: { id: 'chatMessage.delete', defaultMessage: 'Delete message' },
+});
+const RESULTS = messageDescriptorMap({
+  copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied npub' },
+  copyFailed: { id: 'chatMessage.copyFailed', defaultMessage: 'Copy failed' },
+});
+
+const EDITABLE_KINDS = [9, 14];
+
+/** What the list has to know beside the message's own properties. */
+export interface ActionSurroundings {
+  readonly isOwn: boolean;
+  readonly isTouch: boolean;
+  /** Several messages are being chosen. */
+  readonly isSelecting: boolean;
+  /** Of the page around the message. */
+  readonly extraActions: readonly MessageAction[];
+  /** Missing when nobody is signed in. */
+  readonly hide: ((id: string) => void) | undefined;
+  readonly startSelectText: () => void;
+  readonly askToDelete: () => void;
+}
+
+export function listMessageActions(props: ChatMessageProps, around: ActionSurroundings): readonly MessageAction[] {
+  const { event, canWrite, canModerate, isEditing, isPinned, identityOverride, rumor, sendStatus, permalink } = props;
+  const { onJump, onReply, onOpenThread, onForward, onEdit, onTogglePin, onDelete } = props;
+  const { isOwn, hide } = around;
+  const isSettled = !sendStatus;
+  const hasText = event.content.trim() !== '';
+  const mayAnswer = canWrite && !isEditing;
+  const mayDelete = onDelete && ((isOwn && isSettled) || canModerate) && !isEditing;
+
+  const actions: MessageAction[] = [...around.extraActions];
+  const offer = (id: string, label: string, icon: MessageAction['icon'], onSelect: () => void, marks = {}) =>
+    actions.push({ id, label, icon, onSelect, ...marks });
+
+  if (onJump) offer('jump', translate(LABELS.jump), Search, () => onJump(event));
+  if (mayAnswer && onReply) {
+    offer('reply', translate(COMMON_MESSAGES.reply), Reply, () => onReply(attachSelectedQuote(event)));
+  }
+  if (mayAnswer && onOpenThread) {
+    offer('thread', translate(LABELS.thread), MessageSquareText, () => onOpenThread(event));
+  }
+  if (onForward && !isEditing && hasText) {
+    offer('forward', translate(LABELS.forward), Forward, () => onForward(event));
+  }
+  if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {
+    offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
+  }
+  if (onTogglePin && canModerate && isSettled && !isEditing) {
+    const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];
+    offer('pin', translate(label), icon, () => onTogglePin(event));
+  }
+
+  offer('copy-text', translate(LABELS.copyText), Copy, () => copyQuietly(event.content), { groupStart: true });
+  if (around.isTouch && mayAnswer && onReply && !around.isSelecting && hasText) {
+    offer('select-text', translate(LABELS.selectText), TextSelect, around.startSelectText);
+  }
+  if (!identityOverride && !rumor) {
+    offer('copy-id', translate(LABELS.copyId), Fingerprint, () => copyQuietly(messageReference(props)));
+  }
+  if (permalink && isSettled) {
+    offer('copy-link', translate(LABELS.copyLink), Link, () =>
+      copyQuietly(buildShareUrl({ ...permalink, messageId: event.id })),
+    );
+  }
+  if (!identityOverride) {
+    offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey), { groupStart: true });
+  }
+
+  if (hide && !isEditing && !isOwn) {
+    offer('hide', translate(LABELS.hide), EyeOff, () => hide(event.id), { moderation: true });
+  }
+  if (mayDelete) {
+    const place = isOwn ? { groupStart: true } : { moderation: true };
+    offer('delete', translate(LABELS.delete), Trash2, around.askToDelete, { destructive: true, ...place });
+  }
+  return actions;
+}
+
+function messageReference({ event: { id, pubkey } }: ChatMessageProps): string {
+  const nevent = safeNeventEncode({ id, author: pubkey });
+  return nevent ? `nostr:${nevent}` : id;
+}
+
+/** A refusing clipboard leaves what was on it, which people notice when they paste. */
+const copyQuietly = (text: string): void => void copyText(text).catch(() => {});
+
+async function copyNpub(pubkey: string): Promise<void> {
+  const npub = safeNpubEncode(pubkey);
+  if (!npub) return;
+  try {
+    await copyText(npub);
+    toast({ title: translate(RESULTS.copiedNpub) });
+  } catch {
+    toast({ title: translate(RESULTS.copyFailed), variant: 'destructive' });
+  }
+}

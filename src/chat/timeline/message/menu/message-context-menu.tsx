@@ -1,0 +1,34 @@
+import { useRef } from 'react';
+import { PointMenu, type PointMenuProps, type PointMenuState } from '#src/shell/ui/point-menu.tsx';
+import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
+import type { MessageAction } from '../types.ts';
+import { ActionMenuItems } from './action-menu-items.tsx';
+import { MenuReactions } from './menu-reactions.tsx';
+
+export interface MessageContextMenuProps {
+  readonly menu: PointMenuState;
+  readonly collisionPadding: PointMenuProps['collisionPadding'];
+  readonly actions: readonly MessageAction[];
+  /** Missing where nobody may react. */
+  readonly reactions: MessageReactions | undefined;
+  /** Called once the menu has made room. */
+  readonly onOpenPicker: () => void;
+}
+
+export function MessageContextMenu({ menu, collisionPadding, actions, reactions, onOpenPicker }: MessageContextMenuProps) {
+  const wantsPicker = useRef(false);
+  return (
+    <PointMenu
+      menu={menu}
+      className="w-60"
+      collisionPadding={collisionPadding}
+      onCloseAutoFocus={() => {
+        if (wantsPicker.current) onOpenPicker();
+        wantsPicker.current = false;
+      }}
+    >
+      {reactions && <MenuReactions reactions={reactions} onOpenPicker={() => void (wantsPicker.current = true)} />}
+      <ActionMenuItems actions={actions} />
+    </PointMenu>
+  );
+}

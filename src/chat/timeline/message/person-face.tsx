@@ -1,0 +1,27 @@
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
+import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
+import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+
+export interface PersonFaceProps {
+  readonly pubkey: string;
+  readonly className: string;
+  /** Where no name stands beside it. */
+  readonly withName?: boolean;
+}
+
+/** Somebody's small picture. */
+export function PersonFace({ pubkey, className, withName = false }: PersonFaceProps) {
+  const { data } = useAuthor(pubkey);
+  const name = useDisplayName(pubkey, data?.metadata);
+  const naming = withName ? { role: 'img', 'aria-label': name, 'data-tip': name } : { 'aria-hidden': true };
+  return (
+    <Avatar shape={getAvatarShape(data?.metadata)} className={className} {...naming}>
+      <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
+      <AvatarFallback>
+        <AvatarInitial name={name} pubkey={pubkey} />
+      </AvatarFallback>
+    </Avatar>
+  );
+}

@@ -1,0 +1,78 @@
+import { SmilePlus } from 'lucide-react';
+import { useContext, useState } from 'react';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import { EmojiGlyph } from './emoji-glyph.tsx';
+import { PICKER_BOX, ReactionPicker } from './reaction-picker.tsx';
+import { usePickerFocusGuard } from './use-picker-focus-guard.ts';
+import { useQuickReactionSlots } from './use-quick-reaction-slots.ts';
+import { useReactHandler } from './use-react-handler.ts';
+
+const MESSAGES = messageDescriptorMap({
+  reactWith: { id: 'reactionBar.reactWith', defaultMessage: 'React with {emoji}' },
+  removeReaction: { id: 'reactionBar.removeReaction', defaultMessage: 'Remove {emoji} reaction' },
+  remove: { id: 'reactionBar.remove', defaultMessage: 'Remove {emoji}' },
+  add: { id: 'reactionBar.addReaction', defaultMessage: 'Add reaction' },
+});
+
+export interface QuickReactionButtonsProps {
+  readonly onReact: (choice: ReactionIntent) => void;
+  readonly tallies?: readonly ReactionTally[];
+  readonly quickSlots?: number;
+}
+
+/** The likeliest reactions, and the way to all others. */
+export function QuickReactionButtons({ onReact, tallies = [], quickSlots }: QuickReactionButtonsProps) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useContext(CurrentUserContext);
+  const slots = useQuickReactionSlots(user?.pubkey, quickSlots);
+  const react = useReactHandler(onReact, tallies);
+  const [isPicking, setIsPicking] = useState(false);
+  const { triggerProps, onCloseAutoFocus } = usePickerFocusGuard();
+  return (
+    <>
+      {slots.map(({ key, url }) => {
+        const isMine = tallies.some((tally) => tally.key === key && tally.mineEventId);
+        return (
+          <button
+            key={key}
+            type="button"
+            aria-pressed={isMine}
+            aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
+            data-tip={url && (isMine ? formatMessage(MESSAGES.remove, { emoji: key }) : key)}
+            className="icon-btn h-7 w-7.5 text-base"
+            onClick={() => react(key, url)}
+          >
+            <EmojiGlyph emojiKey={key} url={url} className="inline-block h-5 max-w-6 truncate leading-5" />
+          </button>
+        );
+      })}
+      <Popover open={isPicking} onOpenChange={setIsPicking}>
+        <PopoverTrigger asChild>
+          <IconButton label={formatMessage(MESSAGES.add)} className="h-7 w-7.5" {...triggerProps}>
+            <SmilePlus aria-hidden className="size-4" />
+          </IconButton>
+        </PopoverTrigger>
+        <PopoverContent
+          side="top"
+          align="end"
+          sideOffset={8}
+          aria-label={formatMessage(MESSAGES.add)}
+          className={PICKER_BOX}
+          onCloseAutoFocus={onCloseAutoFocus}
+        >
+          <ReactionPicker
+            onPick={(key, url) => {
+              setIsPicking(false);
+              react(key, url, true);
+            }}
+          />
+        </PopoverContent>
+      </Popover>
+    </>
+  );
+}

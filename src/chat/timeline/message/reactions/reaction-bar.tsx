@@ -1,0 +1,105 @@
+import { useContext, type MouseEvent, type ReactNode } from 'react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { PopoverAnchor, PopoverContent, Popover } from '#src/shell/ui/popover.tsx';
+import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import { EmojiGlyph } from './emoji-glyph.tsx';
+import { ReactionCard } from './reaction-card.tsx';
+import { reactionImageOf, type ReactionImage } from './reaction-image.ts';
+import { useReactHandler } from './use-react-handler.ts';
+import { useReactionCard } from './use-reaction-card.ts';
+
+const PILL_LABEL = {
+  id: 'reactionBar.pillLabel',
+  defaultMessage: '{emoji}, {count, plural, one {# reaction} other {# reactions}}',
+};
+
+interface ReactingProps {
+  readonly canReact: boolean;
+  readonly onReact: (choice: ReactionIntent) => void;
+}
+
+export interface ReactionBarProps extends ReactingProps {
+  readonly tallies: readonly ReactionTally[];
+  readonly leading?: ReactNode;
+}
+
+/** What others thought of a message, one pill for each emoji. */
+export function ReactionBar({ tallies, leading, ...reacting }: ReactionBarProps) {
+  if (tallies.length === 0 && !leading) return null;
+  return (
+    <div className="mt-1 mb-0.5 flex flex-wrap gap-1">
+      {leading}
+      {tallies.map((tally) => (
+        <ReactionPill key={tally.key} tally={tally} {...reacting} />
+      ))}
+    </div>
+  );
+}
+
+export interface ReactionPillProps extends ReactingProps {
+  readonly tally: ReactionTally;
+}
+
+export function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
+  const { formatMessage } = useAppIntl();
+  const image = useReactionImage(tally);
+  const react = useReactHandler(onReact, [tally]);
+  const { open, close, onEscape, pill, card, pillHandlers, cardHandlers, takeLongPress } = useReactionCard();
+  const { key, count, mine } = tally;
+  return (
+    <>
+      <button
+        ref={pill}
+        type="button"
+        aria-pressed={mine}
+        aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
+        {...pillHandlers}
+        onClick={() => !takeLongPress() && canReact && react(key, image.url)}
+        onContextMenu={keepSystemMenuAway}
+        className={cn(
+          'flex h-6.5 items-center gap-1.5 rounded-full px-2 text-sm font-medium select-none [-webkit-touch-callout:none] touch:h-8 touch:px-2.5',
+          mine
+            ? 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]'
+            : 'bg-wash-2 text-muted-foreground hover:bg-wash-3',
+        )}
+      >
+        <EmojiGlyph emojiKey={key} url={image.url} className="inline-block h-[1.3em] max-w-16 truncate" />
+        <span className="num">{count}</span>
+      </button>
+      {open && (
+        <Popover open onOpenChange={(next) => !next && close()}>
+          <PopoverAnchor virtualRef={pill} />
+          <PopoverContent
+            ref={card}
+            side="top"
+            align="start"
+            sideOffset={8}
+            className="w-64 p-0"
+            aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
+            {...cardHandlers}
+            onOpenAutoFocus={(event) => event.preventDefault()}
+            onCloseAutoFocus={(event) => event.preventDefault()}
+            onEscapeKeyDown={onEscape}
+            onInteractOutside={(event) => pill.current?.contains(event.target as Node) && event.preventDefault()}
+          >
+            <ReactionCard tally={tally} image={image} />
+          </PopoverContent>
+        </Popover>
+      )}
+    </>
+  );
+}
+
+/** A finger that stays opens the card instead; a right click asks for the menu of the message. */
+function keepSystemMenuAway(event: MouseEvent): void {
+  if ((event.nativeEvent as PointerEvent).pointerType === 'touch') event.preventDefault();
+}
+
+function useReactionImage(tally: ReactionTally): ReactionImage {
+  const hold = useContext(MediaHoldContext);
+  const { mutedPubkeys } = useContext(MuteListContext);
+  return reactionImageOf(tally, hold && ((pubkey) => mutedPubkeys.has(pubkey) || hold.media(pubkey)));
+}

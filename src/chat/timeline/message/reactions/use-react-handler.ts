@@ -1,0 +1,15 @@
+import { useContext } from 'react';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import { countReactionUse } from './personal-seam.ts';
+import { reactionIntent } from './reaction-intent.ts';
+
+/** Adds a reaction, or takes back the own one. What is used often comes first next time; the picker counts by itself. */
+export function useReactHandler(onReact: (choice: ReactionIntent) => void, tallies: readonly ReactionTally[]) {
+  const { user } = useContext(CurrentUserContext);
+  return (key: string, url?: string, fromPicker = false): void => {
+    const intent = reactionIntent(key, url, tallies);
+    if (!intent.mineEventId && !fromPicker) countReactionUse(user?.pubkey, key, url);
+    onReact(intent);
+  };
+}

@@ -1,0 +1,173 @@
+// The line above a message that says what it answers. Chat views put it together from these pieces.
+import { Reply } from 'lucide-react';
+import { createContext, useContext, type ReactNode } from 'react';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { EmojiTextContext, type EventTags } from '#src/shell/ui/people/people-context.ts';
+import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
+import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { splitMath } from '#src/chat/render/text/markdown/math.ts';
+import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
+import { MATH_SOURCE } from '../dom-attributes.ts';
+import { rememberCopiedQuote } from '../list/quotes/remembered-quote.ts';
+import { BannedUserTombstone } from './banned-user-tombstone.tsx';
+import { PersonFace } from './person-face.tsx';
+import { previewPieces } from './reply-preview.ts';
+
+const MESSAGES = messageDescriptorMap({
+  findOriginal: { id: 'chatMessage.findOriginal', defaultMessage: 'Find the original message' },
+  notLoaded: { id: 'chatMessage.originalNotLoaded', defaultMessage: 'Original message not loaded' },
+});
+
+/** What the message whose reply line is drawn has quoted. */
+export const QuoteContext = createContext<ReplyQuote | undefined>(undefined);
+
+export interface ReplyContextLineProps {
+  /** Nothing is drawn without one. */
+  readonly name: string | undefined;
+  readonly pubkey?: string | undefined;
+  readonly preview?: ReactNode;
+  readonly thumbnail?: ReactNode;
+  /** Leads to the message that is answered. */
+  readonly onClick?: (() => void) | undefined;
+}
+
+export function ReplyContextLine({ name, pubkey, preview, thumbnail, onClick }: ReplyContextLineProps) {
+  const quote = useContext(QuoteContext);
+  const isBlocked = useUserBlockedPredicate();
+  if (!name) return null;
+  return (
+    <Line onClick={onClick}>
+      {pubkey && <PersonFace pubkey={pubkey} className="size-4" />}
+      <span className="max-w-1/2 flex-none truncate font-medium text-foreground">
+        {pubkey ? <UserName pubkey={pubkey} name={name} /> : name}
+      </span>
+      {!quote && thumbnail}
+      {pubkey && isBlocked(pubkey) ? (
+        <BannedUserTombstone />
+      ) : quote ? (
+        <QuotedPart quote={quote} />
+      ) : (
+        preview && <span className="truncate">{preview}</span>
+      )}
+    </Line>
+  );
+}
+
+/** While the answered message isn't loaded. */
+export function MissingParentLine({ onClick }: { readonly onClick: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const quote = useContext(QuoteContext);
+  return (
+    <Line onClick={onClick} tip={formatMessage(MESSAGES.findOriginal)}>
+      <Reply aria-hidden className="size-3.5 stroke-2" />
+      {quote ? <QuotedPart quote={quote} /> : <i className="truncate">{formatMessage(MESSAGES.notLoaded)}</i>}
+    </Line>
+  );
+}
+
+interface LineProps {
+  readonly onClick: (() => void) | undefined;
+  readonly tip?: string;
+  readonly children: ReactNode;
+}
+
+function Line({ onClick, tip, children }: LineProps) {
+  const quote = useContext(QuoteContext);
+  const look = cn(
+    'flex min-h-6 w-fit max-w-full items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
+    // The connector: from the middle of the face below to the line.
+    'before:mr-0.5 before:h-2 before:w-6 before:flex-none before:self-end before:rounded-tl-sm before:border-t-[1.5px] before:border-l-[1.5px] before:border-input',
+  );
+  if (!onClick) return <div className={look}>{children}</div>;
+  const jump = () => {
+    rememberCopiedQuote(quote);
+    onClick();
+  };
+  return (
+    <button type="button" data-tip={tip} onClick={jump} className={cn(look, 'hover:text-foreground')}>
+      {children}
+    </button>
+  );
+}
+
+const QuotedPart = ({ quote }: { readonly quote: ReplyQuote }) => (
+  <span className="my-0.5 line-clamp-3 border-s-2 border-input ps-2">
+    <QuoteText text={quote.text} />
+  </span>
+);
+
+export interface ReplyPreviewTextProps {
+  readonly content: string;
+  /** Those of the answered message; they hold its custom emoji. */
+  readonly tags?: EventTags;
+  /** A picture stands beside it. */
+  readonly hideMediaPlaceholder?: boolean;
+}
+
+export function ReplyPreviewText({ content, tags = [], hideMediaPlaceholder = false }: ReplyPreviewTextProps) {
+  const drawEmojiText = useContext(EmojiTextContext);
+  return previewPieces(content, hideMediaPlaceholder).map((piece, index) =>
+    piece.type === 'mention' ? (
+      <ReplyMentionChip key={index} pubkey={piece.pubkey} />
+    ) : (
+      <span key={index}>{drawEmojiText({ text: piece.text, tags })}</span>
+    ),
+  );
+}
+
+const ReplyMentionChip = ({ pubkey }: { readonly pubkey: string }) => (
+  <span className="font-medium">
+    @<UserName pubkey={pubkey} />
+  </span>
+);
+
+export interface PreviewImage {
+  readonly url: string;
+  readonly encryption?: AttachmentEncryption;
+  readonly mime?: string;
+  readonly fallbacks?: readonly string[];
+}
+
+/** The first picture of the answered message, once it is there. */
+export function ReplyThumbnail({ image }: { readonly image: PreviewImage }) {
+  const picture = useFallbackImageSource(image.url, image);
+  const media = useMediaSource(picture.failed ? undefined : picture.src);
+  if (media.status !== 'ready') return null;
+  return (
+    <img
+      alt=""
+      src={media.src}
+      decoding="async"
+      draggable={false}
+      onError={() => picture.onError()}
+      className="size-4 flex-none rounded-xs object-cover"
+    />
+  );
+}
+
+export interface QuoteTextProps {
+  readonly text: string;
+  readonly oneLine?: boolean;
+}
+
+/** Quoted words with their formulas. */
+export function QuoteText({ text, oneLine = false }: QuoteTextProps) {
+  return (
+    <span className={oneLine ? undefined : 'wrap-anywhere whitespace-pre-wrap [tab-size:2]'}>
+      {splitMath(text).map((piece, index) =>
+        piece.type === 'text' ? (
+          piece.value
+        ) : (
+          <span key={index} {...{ [MATH_SOURCE]: piece.raw }}>
+            {piece.raw}
+          </span>
+        ),
+      )}
+    </span>
+  );
+}

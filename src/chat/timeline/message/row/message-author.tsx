@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
+import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
+import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
+import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import type { DisplayIdentity } from '../types.ts';
+import { BotPill } from './bot-pill.tsx';
+import { MeshProfilePreview, type MeshActions } from './mesh-profile-preview.tsx';
+import { PeerFace, PeerName, tintOf } from './peer-identity.tsx';
+import { StaffPill } from './staff-pill.tsx';
+
+/** Beside the name and the first line of text. */
+const FACE = 'row-span-2 mt-0.5 size-9 self-start';
+
+interface AuthorLineProps {
+  /** Of the line with the name. */
+  readonly id: string;
+  /** Stand behind the name. */
+  readonly badges: ReactNode;
+  /** The time and the marks of the message. */
+  readonly children: ReactNode;
+}
+
+/** The face and the line with the name: two cells of the row's grid, so that the profile is read once. */
+export function MessageAuthor({ id, pubkey, badges, children }: AuthorLineProps & { readonly pubkey: string }) {
+  const { data } = useAuthor(pubkey);
+  const { displayName, color, label } = useAuthorDisplay(pubkey, data?.metadata);
+  return (
+    <>
+      <Avatar aria-hidden shape={getAvatarShape(data?.metadata)} className={FACE}>
+        <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
+        <AvatarFallback>
+          <AvatarInitial name={displayName} pubkey={pubkey} />
+        </AvatarFallback>
+      </Avatar>
+      <div id={id} className={AUTHOR_LINE}>
+        <span className={cn('name min-w-0 truncate', color && 'tinted')} style={tintOf(color)}>
+          <UserName pubkey={pubkey} name={displayName} tags={data?.event?.tags} />
+        </span>
+        <StaffPill pubkey={pubkey} />
+        <BotPill metadata={data?.metadata} />
+        {badges}
+        {label && (
+          <Pill className="max-w-[35%] min-w-0 self-center">
+            <span className="truncate">{label}</span>
+          </Pill>
+        )}
+        {children}
+      </div>
+    </>
+  );
+}
+
+const AUTHOR_LINE = 'flex min-w-0 items-baseline gap-2';
+
+interface MessagePeerProps extends AuthorLineProps {
+  readonly identity: DisplayIdentity;
+  readonly mesh: MeshActions | undefined;
+}
+
+/** The same for somebody without a profile. */
+export function MessagePeer({ id, identity, mesh, badges, children }: MessagePeerProps) {
+  const name = <PeerName identity={identity} className="min-w-0 truncate" />;
+  return (
+    <>
+      {mesh ? (
+        <MeshProfilePreview {...mesh} identity={identity}>
+          <button type="button" tabIndex={-1} aria-hidden className={cn('rounded-full', FACE)}>
+            <PeerFace identity={identity} className="size-9" />
+          </button>
+        </MeshProfilePreview>
+      ) : (
+        <PeerFace identity={identity} className={FACE} />
+      )}
+      <div id={id} className={AUTHOR_LINE}>
+        {mesh ? (
+          <MeshProfilePreview {...mesh} identity={identity}>
+            <button type="button" className="flex min-w-0 text-start hover:underline">
+              {name}
+            </button>
+          </MeshProfilePreview>
+        ) : (
+          name
+        )}
+        {badges}
+        {children}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,196 @@
+import { Reply } from 'lucide-react';
+import { memo, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
+import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { MESSAGE_ACTIONS } from '../../dom-attributes.ts';
+import { useToday } from '../../list/dividers/use-today.ts';
+import type { BridgedLabel, DisplayIdentity } from '../types.ts';
+import { DisappearsInBadge } from './disappears-in.tsx';
+import { EditedMark } from './edited-mark.tsx';
+import type { MeshActions } from './mesh-profile-preview.tsx';
+import { MessageAuthor, MessagePeer } from './message-author.tsx';
+import { ProxyPill } from './proxy-pill.tsx';
+import { joinTabOrder, noteRowFocus, onRowKeyDown } from './row-focus.ts';
+import { useDoubleTap } from './use-double-tap.ts';
+import { useLongPress } from '#src/media/menu/use-long-press.ts';
+import { useSwipeReply } from './use-swipe-reply.ts';
+
+type RowAttributes = Omit<ComponentProps<'article'>, 'children' | 'ref'> & {
+  readonly [attribute: `data-${string}`]: string | boolean | undefined;
+};
+
+export interface MessageRowProps {
+  readonly pubkey: string;
+  /** Shown instead of a profile. */
+  readonly identityOverride?: DisplayIdentity | undefined;
+  readonly meshActions?: MeshActions | undefined;
+  /** Unix seconds, like `expiresAt`. */
+  readonly createdAt: number;
+  readonly expiresAt?: number | undefined;
+  readonly children: ReactNode;
+  /** Still being sent. */
+  readonly pending?: boolean;
+  readonly edited?: boolean;
+  readonly proxy?: BridgedLabel | undefined;
+  readonly nameBadge?: ReactNode;
+  /** Buttons that show while the pointer or the focus is here. They are created when it first comes. */
+  readonly actions?: ReactNode;
+  readonly leading?: ReactNode;
+  readonly beforeBody?: ReactNode;
+  readonly afterBody?: ReactNode;
+  /** Goes on in the group above: no face and no name. */
+  readonly continuation?: boolean;
+  readonly className?: string;
+  readonly containerProps?: RowAttributes;
+  readonly onSwipeReply?: (() => void) | undefined;
+  readonly onDoubleTapReply?: (() => void) | undefined;
+  readonly onLongPress?: (() => void) | undefined;
+}
+
+/** The frame of one message: who, when, and the ways to act on it. It knows nothing of the content. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { continuation = false, pending = false, edited = false, containerProps, onSwipeReply, onLongPress } = props;
+  const id = useId();
+  const [wasEntered, setWasEntered] = useState(false);
+  const swipe = useSwipeReply(onSwipeReply);
+  const doubleTap = useDoubleTap(props.onDoubleTapReply);
+  const longPress = useLongPress(onLongPress);
+  const gestures = {
+    ...longPress,
+    onPointerDown: (event: PointerEvent) => {
+      longPress.onPointerDown(event);
+      doubleTap.onPointerDown(event);
+    },
+    onPointerUp: (event: PointerEvent) => {
+      longPress.onPointerUp(event);
+      doubleTap.onPointerUp(event);
+    },
+  };
+  return (
+    <article
+      tabIndex={-1}
+      aria-labelledby={`${id}by ${id}text`}
+      aria-busy={pending || undefined}
+      {...containerProps}
+      {...(onSwipeReply && swipe.touchHandlers)}
+      {...gestures}
+      ref={joinTabOrder}
+      onKeyDown={onRowKeyDown}
+      onPointerEnter={(event) => {
+        setWasEntered(true);
+        containerProps?.onPointerEnter?.(event);
+      }}
+      onFocusCapture={(event) => {
+        setWasEntered(true);
+        if (event.target === event.currentTarget) noteRowFocus(event.currentTarget);
+        containerProps?.onFocusCapture?.(event);
+      }}
+      className={cn(
+        'group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] touch:max-sidebar:px-3',
+        !continuation && 'mt-3',
+        pending && 'animate-[ostrel-pulse_1.6s_var(--ease-draw)_infinite]',
+        onLongPress && 'select-none [-webkit-touch-callout:none]',
+        onSwipeReply && 'touch-pan-y overflow-x-clip',
+        containerProps?.className,
+        props.className,
+      )}
+    >
+      {swipe.offset > 0 && (
+        <Reply
+          aria-hidden
+          className="absolute inset-e-4 top-1/2 -mt-2.5 size-5"
+          style={{ opacity: swipe.progress }}
+        />
+      )}
+      {props.leading}
+      <div
+        className={cn(
+          'grid min-w-0 flex-1 grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3',
+          !swipe.dragging && 'transition-transform duration-250 ease-out',
+        )}
+        style={swipe.offset > 0 ? { transform: `translateX(${-swipe.offset}px)` } : undefined}
+      >
+        {props.beforeBody && <div className="col-span-2 min-w-0">{props.beforeBody}</div>}
+        {continuation ? <GutterTime {...props} id={`${id}by`} /> : <AuthorLine {...props} id={`${id}by`} />}
+        <div className="col-start-2 min-w-0">
+          {props.actions && wasEntered && (
+            <div
+              {...{ [MESSAGE_ACTIONS]: '' }}
+              className={cn(
+                'lift pointer-events-none absolute right-5 z-2 opacity-0',
+                'group-hover/message:pointer-events-auto group-hover/message:opacity-100',
+                'has-[:focus-visible,[aria-expanded=true]]:pointer-events-auto has-[:focus-visible,[aria-expanded=true]]:opacity-100',
+                continuation ? '-top-4' : '-top-5',
+              )}
+            >
+              <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
+            </div>
+          )}
+          <div id={`${id}text`}>{props.children}</div>
+          {continuation && edited && <EditedMark />}
+          {props.afterBody}
+        </div>
+      </div>
+    </article>
+  );
+});
+
+/** Tells when, while the row is hovered; readers also hear who. */
+function GutterTime({ pubkey, identityOverride, createdAt, id }: MessageRowProps & { readonly id: string }) {
+  return (
+    <span id={id} className="relative">
+      <span className="sr-only">{identityOverride ? identityOverride.name : <UserName pubkey={pubkey} />}</span>
+      <Time
+        seconds={createdAt}
+        className="absolute inset-e-0 text-2xs leading-5.5 whitespace-nowrap opacity-0 group-hover/message:opacity-100"
+      >
+        {formatClockTime(createdAt)}
+      </Time>
+    </span>
+  );
+}
+
+function AuthorLine({ id, ...props }: MessageRowProps & { readonly id: string }) {
+  const { pubkey, identityOverride, meshActions, createdAt, expiresAt, edited } = props;
+  const today = useToday();
+  const parts = {
+    id,
+    badges: (
+      <>
+        <ProxyPill proxy={props.proxy} />
+        {props.nameBadge}
+      </>
+    ),
+    children: (
+      <>
+        <Time seconds={createdAt} className="flex-none text-xs">
+          {formatMessageTime(createdAt, today)}
+        </Time>
+        {edited && <EditedMark />}
+        {expiresAt !== undefined && <DisappearsInBadge createdAt={createdAt} expiresAt={expiresAt} />}
+      </>
+    ),
+  };
+  return identityOverride ? (
+    <MessagePeer {...parts} identity={identityOverride} mesh={meshActions} />
+  ) : (
+    <MessageAuthor {...parts} pubkey={pubkey} />
+  );
+}
+
+interface TimeProps {
+  readonly seconds: number;
+  readonly className: string;
+  readonly children: string;
+}
+
+const Time = ({ seconds, className, children }: TimeProps) => (
+  <time
+    dateTime={toIsoTimestamp(seconds)}
+    data-tip={formatDateTime(seconds)}
+    className={cn('num text-muted-foreground', className)}
+  >
+    {children}
+  </time>
+);

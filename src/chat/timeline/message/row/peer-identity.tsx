@@ -1,0 +1,33 @@
+// How a peer without a profile looks. Its colour is its only picture.
+import type { ComponentProps, CSSProperties } from 'react';
+import { cn } from '#src/shell/ui/cn.ts';
+import type { DisplayIdentity } from '../types.ts';
+
+export const tintOf = (color: string | undefined): CSSProperties | undefined =>
+  color ? ({ '--tint': color } as CSSProperties) : undefined;
+
+export const peerGround = (color: string | undefined): string =>
+  color ? 'bg-[color-mix(in_srgb,var(--tint)_20%,transparent)]' : 'bg-wash-2';
+
+export function PeerFace({ identity, className }: { readonly identity: DisplayIdentity; readonly className?: string }) {
+  const { name, color } = identity;
+  return (
+    <span
+      aria-hidden
+      style={tintOf(color)}
+      className={cn('grid flex-none place-items-center rounded-full font-semibold', peerGround(color), className)}
+    >
+      <span className={cn(color && 'tinted')}>{(Array.from(name.trim())[0] ?? '?').toUpperCase()}</span>
+    </span>
+  );
+}
+
+export function PeerName({ identity, className, ...props }: { readonly identity: DisplayIdentity } & ComponentProps<'span'>) {
+  const { name, color, suffix } = identity;
+  return (
+    <span className={cn('name', color && 'tinted', className)} style={tintOf(color)} {...props}>
+      {name}
+      {suffix && <span className="font-normal opacity-70">#{suffix}</span>}
+    </span>
+  );
+}

@@ -1,0 +1,54 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import { isDiscordHost } from '../bridge-label.ts';
+import type { BridgedLabel } from '../types.ts';
+import { tintOf } from './peer-identity.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'proxyPill.bridgedFromTitle', defaultMessage: 'Bridged from {label}' },
+  bridgedFrom: { id: 'proxyPill.bridgedFrom', defaultMessage: 'Bridged from {source}' },
+});
+
+const DISCORD_TINT = '#5865f2';
+
+export interface ProxyPillProps {
+  readonly proxy: Pick<BridgedLabel, 'label' | 'url' | 'host'> | undefined;
+  readonly className?: string;
+}
+
+/** Names the place outside that a message was written in, and leads there. */
+export function ProxyPill({ proxy, className }: ProxyPillProps) {
+  const { formatMessage } = useAppIntl();
+  if (!proxy) return null;
+  const { label, url, host } = proxy;
+  const isDiscord = isDiscordHost(host);
+  const title = formatMessage(MESSAGES.title, { label });
+  const source = url ? (
+    <a href={url} target="_blank" rel="noopener noreferrer" className="underline underline-offset-2">
+      {label}
+    </a>
+  ) : (
+    label
+  );
+  return (
+    <Popover>
+      <PopoverTrigger
+        aria-label={title}
+        data-tip={title}
+        className={cn(
+          'pill max-w-40 self-center',
+          isDiscord && 'tinted bg-[color-mix(in_srgb,var(--tint)_15%,transparent)]',
+          className,
+        )}
+        style={tintOf(isDiscord ? DISCORD_TINT : undefined)}
+      >
+        <span className="truncate">{label}</span>
+      </PopoverTrigger>
+      <PopoverContent aria-label={title} className="max-w-72 px-3 py-2 wrap-anywhere">
+        {formatMessage(MESSAGES.bridgedFrom, { source })}
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,48 @@
+// The messages of a list are one stop of the Tab key: the newest, or the one that was looked at last. From there the
+// arrow keys go on.
+import type { KeyboardEvent } from 'react';
+import { EVENT_ID } from '../../dom-attributes.ts';
+
+interface TabStop {
+  readonly row: HTMLElement;
+  readonly wasFocused: boolean;
+}
+
+const tabStops = new WeakMap<Element, TabStop>();
+
+/** A ref for rows. Most lists never see a keyboard, so the page itself keeps the state and nothing is drawn for it. */
+export function joinTabOrder(row: HTMLElement): () => void {
+  const list = listOf(row);
+  const stop = tabStops.get(list);
+  const isNewer = !!stop && !!(stop.row.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
+  if (!stop || (!stop.wasFocused && isNewer)) moveTabStop(list, { row, wasFocused: false });
+  return () => {
+    if (tabStops.get(list)?.row !== row) return;
+    tabStops.delete(list);
+    const next = rowsOf(list).findLast((other) => other !== row);
+    if (next) moveTabStop(list, { row: next, wasFocused: false });
+  };
+}
+
+export const noteRowFocus = (row: HTMLElement): void => moveTabStop(listOf(row), { row, wasFocused: true });
+
+/** Up and down lead to the message before and after. */
+export function onRowKeyDown(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  const row = event.currentTarget;
+  if (!step || event.target !== row || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+  const rows = rowsOf(listOf(row));
+  event.preventDefault();
+  rows[rows.indexOf(row) + step]?.focus();
+}
+
+function moveTabStop(list: Element, stop: TabStop): void {
+  const before = tabStops.get(list)?.row;
+  if (before) before.tabIndex = -1;
+  stop.row.tabIndex = 0;
+  tabStops.set(list, stop);
+}
+
+const listOf = (row: HTMLElement): Element => row.closest('section') ?? document.body;
+
+const rowsOf = (list: Element): HTMLElement[] => [...list.querySelectorAll<HTMLElement>(`[${EVENT_ID}][tabindex]`)];

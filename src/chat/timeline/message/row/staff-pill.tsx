@@ -1,0 +1,41 @@
+import { Crown, Shield } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { useStaffTier } from './staff-tier.ts';
+
+const LABELS = messageDescriptorMap({
+  admin: { id: 'staffPill.admin', defaultMessage: 'Admin' },
+  moderator: { id: 'staffPill.moderator', defaultMessage: 'Mod' },
+});
+const TITLES = messageDescriptorMap({
+  owner: { id: 'staffPill.ownerTitle', defaultMessage: 'Community owner' },
+  admin: { id: 'staffPill.adminTitle', defaultMessage: 'Community admin' },
+  moderator: { id: 'staffPill.moderatorTitle', defaultMessage: 'Community moderator' },
+});
+
+export interface StaffPillProps {
+  readonly pubkey: string;
+  readonly className?: string;
+}
+
+/** Says that a member runs the community; nothing for everyone else. */
+export function StaffPill({ pubkey, className }: StaffPillProps) {
+  const { formatMessage } = useAppIntl();
+  const tier = useStaffTier(pubkey);
+  if (!tier) return null;
+  const title = formatMessage(TITLES[tier]);
+  const Icon = tier === 'owner' ? Crown : Shield;
+  const look = {
+    owner: 'bg-black text-white shadow-[inset_0_0_0_1px_var(--line)]',
+    admin: 'bg-primary/15 text-foreground',
+    moderator: '',
+  }[tier];
+  return (
+    <Pill role="img" aria-label={title} data-tip={title} className={cn('flex-none self-center', look, className)}>
+      <Icon aria-hidden className="size-3 stroke-[2.2]" />
+      {tier !== 'owner' && formatMessage(LABELS[tier])}
+    </Pill>
+  );
+}

@@ -1,0 +1,46 @@
+import { useRef, type PointerEvent } from 'react';
+
+const MAX_PRESS_MS = 250;
+const MAX_DRIFT_PX = 10;
+const MAX_PAUSE_MS = 300;
+const MAX_DISTANCE_PX = 24;
+
+/** Their own taps are for them. */
+const INTERACTIVE =
+  'a, button, input, textarea, select, img, video, audio, iframe, [contenteditable]:not([contenteditable="false"]), [role="button"], [role="menuitem"]';
+
+interface Tap {
+  readonly x: number;
+  readonly y: number;
+  readonly atMs: number;
+}
+
+/** Two quick taps of a finger on one place. */
+export function useDoubleTap(onDoubleTap: (() => void) | undefined) {
+  const press = useRef<Tap>(undefined);
+  const lastTap = useRef<Tap>(undefined);
+  return {
+    onPointerDown(event: PointerEvent): void {
+      const counts = event.pointerType === 'touch' && onDoubleTap && isInside(event);
+      press.current = counts ? tapOf(event) : undefined;
+    },
+    onPointerUp(event: PointerEvent): void {
+      const pressed = press.current;
+      press.current = undefined;
+      if (!pressed || !onDoubleTap || !isInside(event) || (event.target as Element).closest(INTERACTIVE)) return;
+      const tap = tapOf(event);
+      const before = lastTap.current;
+      lastTap.current = undefined;
+      if (tap.atMs - pressed.atMs > MAX_PRESS_MS || distance(tap, pressed) > MAX_DRIFT_PX) return;
+      if (before && tap.atMs - before.atMs <= MAX_PAUSE_MS && distance(tap, before) <= MAX_DISTANCE_PX) onDoubleTap();
+      else lastTap.current = tap;
+    },
+  };
+}
+
+/** False for what hangs on the row in React but lies elsewhere on the page, such as its menus. */
+const isInside = ({ currentTarget, target }: PointerEvent): boolean => currentTarget.contains(target as Node);
+
+const tapOf = ({ clientX, clientY, timeStamp }: PointerEvent): Tap => ({ x: clientX, y: clientY, atMs: timeStamp });
+
+const distance = (a: Tap, b: Tap): number => Math.hypot(a.x - b.x, a.y - b.y);

@@ -1,0 +1,65 @@
+import { useRef, useState, type TouchEvent } from 'react';
+import { hapticSelection } from '#src/shell/gestures/haptics.ts';
+import { isLightboxOpen } from './lightbox-open.ts';
+
+const DEAD_ZONE_PX = 5;
+/** A message follows the finger this far. */
+const MAX_OFFSET_PX = 100;
+const REPLY_FROM_PX = 60;
+
+interface Swipe {
+  readonly x: number;
+  readonly y: number;
+  isLocked: boolean;
+  hasKnocked: boolean;
+  offset: number;
+}
+
+/** A swipe to the left on a message replies to it. */
+export function useSwipeReply(onReply: (() => void) | undefined) {
+  const swipe = useRef<Swipe>(undefined);
+  /** How far the message has moved; nothing while no finger moves it. */
+  const [dragged, setDragged] = useState<number>();
+
+  function reset(): Swipe | undefined {
+    const ended = swipe.current;
+    swipe.current = undefined;
+    setDragged(undefined);
+    return ended;
+  }
+  function onTouchStart({ touches }: TouchEvent): void {
+    const touch = touches[0];
+    if (!touch || !onReply || isLightboxOpen()) return;
+    swipe.current = { x: touch.clientX, y: touch.clientY, isLocked: false, hasKnocked: false, offset: 0 };
+  }
+  function onTouchMove({ touches }: TouchEvent): void {
+    const [touch, current] = [touches[0], swipe.current];
+    if (!touch || !current) return;
+    if (isLightboxOpen()) return void reset();
+    const left = current.x - touch.clientX;
+    const vertical = Math.abs(touch.clientY - current.y);
+    if (!current.isLocked) {
+      if (Math.abs(left) < DEAD_ZONE_PX && vertical < DEAD_ZONE_PX) return;
+      if (left <= 2 * vertical) return void reset();
+      current.isLocked = true;
+    }
+    current.offset = Math.min(Math.max(left, 0), MAX_OFFSET_PX);
+    setDragged(current.offset);
+    if (current.offset < REPLY_FROM_PX || current.hasKnocked) return;
+    current.hasKnocked = true;
+    hapticSelection();
+  }
+  function onTouchEnd(): void {
+    const ended = reset();
+    if (ended && ended.offset >= REPLY_FROM_PX && !isLightboxOpen()) onReply?.();
+  }
+
+  const offset = dragged ?? 0;
+  return {
+    offset,
+    dragging: dragged !== undefined,
+    /** How close the swipe is to a reply, from 0 to 1. */
+    progress: Math.min(1, offset / REPLY_FROM_PX),
+    touchHandlers: { onTouchStart, onTouchMove, onTouchEnd, onTouchCancel: () => void reset() },
+  };
+}

@@ -1,0 +1,47 @@
+import { formatShortAge } from '#src/core/time-format.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PersonFace } from './person-face.tsx';
+import { useTimeUntil } from './row/use-time-until.ts';
+
+const REPLY_COUNT = {
+  id: 'chatMessage.replyCount',
+  defaultMessage: '{count} {count, plural, one {reply} other {replies}}',
+};
+const MAX_FACES = 4;
+const MINUTE_MS = 60_000;
+
+export interface ThreadSummaryProps {
+  readonly count: number;
+  /** The newest first. */
+  readonly participants: readonly string[];
+  /** Unix seconds. */
+  readonly lastReplyAt?: number | undefined;
+  readonly onClick: () => void;
+}
+
+/** Leads from a message to the thread under it. */
+export function ThreadSummary({ count, participants, lastReplyAt, onClick }: ThreadSummaryProps) {
+  const { formatMessage } = useAppIntl();
+  const nowSecs = Math.floor(useTimeUntil(() => MINUTE_MS) / 1000);
+  const others = participants.length - MAX_FACES;
+  return (
+    <button type="button" onClick={onClick} className="group/summary my-0.5 flex h-7 items-center gap-2 text-sm touch:h-8">
+      {participants.length > 0 && (
+        <span aria-hidden className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
+          {participants.slice(0, MAX_FACES).map((pubkey) => (
+            <PersonFace key={pubkey} pubkey={pubkey} className="size-5" />
+          ))}
+          {others > 0 && (
+            <span className="num grid h-5 min-w-5 place-items-center rounded-full bg-muted px-1 text-2xs font-semibold">
+              +{others}
+            </span>
+          )}
+        </span>
+      )}
+      <span className="font-semibold underline-offset-3 group-hover/summary:underline">
+        {formatMessage(REPLY_COUNT, { count })}
+      </span>
+      {lastReplyAt !== undefined && <span className="text-muted-foreground">{formatShortAge(lastReplyAt, nowSecs)}</span>}
+    </button>
+  );
+}

@@ -1,0 +1,38 @@
+// What has been done for a guestbook since the program started. Each root of a community has a guestbook of its own, and
+// some things are due once for each.
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+
+/** `walked`: every relay that answered was read to the end. */
+type PlaneMark = 'walked' | 'restored' | 'swept' | 'carried';
+
+const marks = new Set<string>();
+const changes = new Listeners();
+
+export const guestbookPlaneKey = ({ idHex, rootEpoch }: Pick<Community, 'idHex' | 'rootEpoch'>): string =>
+  `${idHex}@${rootEpoch}`;
+
+const nameOf = (community: Community, mark: PlaneMark): string => `${mark} ${guestbookPlaneKey(community)}`;
+
+export const hasPlaneMark = (community: Community, mark: PlaneMark): boolean => marks.has(nameOf(community, mark));
+
+/** False when it was there already. */
+export function setPlaneMark(community: Community, mark: PlaneMark): boolean {
+  if (hasPlaneMark(community, mark)) return false;
+  registerExitReset('guestbook planes', resetGuestbookPlaneMarks);
+  marks.add(nameOf(community, mark));
+  changes.notify();
+  return true;
+}
+
+export const clearPlaneMark = (community: Community, mark: PlaneMark): void =>
+  void marks.delete(nameOf(community, mark));
+
+export const subscribePlaneMarks = (listener: () => void): Release => changes.subscribe(listener);
+
+export function resetGuestbookPlaneMarks(): void {
+  marks.clear();
+  changes.notify();
+}

@@ -1,0 +1,109 @@
+import { deviceMs, nowMs } from '#src/core/clock.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { dropAcceptedOutboxTargets, enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { publishToRelaySet } from '#src/core/publish/publish-to-relay-set.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import {
+  buildJoinRumor,
+  buildKickRumor,
+  buildLeaveRumor,
+  buildNicknameRumor,
+  buildTimeoutRumor,
+  wrapGuestbookRumor,
+} from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
+import type { Community, EditionAuthority, StreamRumor } from '#src/community/protocol/types.ts';
+import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
+import { GUESTBOOK_RELAY_TIMEOUT_MS } from './publish-guestbook-join.ts';
+
+export const GUESTBOOK_TEXTS = messageDescriptorMap({
+  notReady: { id: 'useGuestbook.notReady', defaultMessage: 'Not ready.' },
+  dissolved: {
+    id: 'useGuestbook.dissolved',
+    defaultMessage: 'This community has been dissolved; it accepts no new moderation.',
+  },
+  nicknameInvalid: {
+    id: 'useGuestbook.nicknameInvalid',
+    defaultMessage: 'A nickname is at most 32 characters, with no line breaks.',
+  },
+  noRelayAccepted: { id: 'useGuestbook.noRelayAccepted', defaultMessage: 'No relay accepted the update.' },
+});
+
+/** A leave that no relay takes now is sent for a week. */
+const LEAVE_RETRY_MS = 604_800_000;
+
+export type GuestbookPublishRequest =
+  | { readonly type: 'join'; readonly attribution?: InviteAttribution }
+  | { readonly type: 'leave' }
+  /** `ms`: when it is said to be written; now when absent. An empty nickname clears the one before. */
+  | {
+      readonly type: 'nickname';
+      readonly target: Pubkey;
+      readonly nick: string;
+      readonly ms?: number;
+      readonly authority?: EditionAuthority | undefined;
+    }
+  | {
+      readonly type: 'timeout';
+      readonly target: Pubkey;
+      /** In unix seconds; 0 ends the time-out. */
+      readonly until: number;
+      readonly ms?: number;
+      readonly authority?: EditionAuthority | undefined;
+    }
+  | {
+      readonly type: 'kick';
+      readonly target: Pubkey;
+      readonly ms?: number;
+      readonly vac?: EditionAuthority | undefined;
+    };
+
+/** Signs an entry and brings it to the community's relays. Fails with a text for the person. */
+export async function publishGuestbookEntry(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  { pubkey, signer }: SignedInUser,
+  request: GuestbookPublishRequest,
+  dissolvedAtMs?: number | null,
+): Promise<void> {
+  const { idHex, relays } = community;
+  if (typeof dissolvedAtMs === 'number' && isModeration(request, pubkey)) {
+    throw new Error(translate(GUESTBOOK_TEXTS.dissolved));
+  }
+  if (relays.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
+  const streamKey = currentGuestbookStreamKey(community);
+  const wrap = await wrapGuestbookRumor(rumorOf(request, pubkey), streamKey, signer);
+  const isLeave = request.type === 'leave';
+  if (isLeave) await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
+  const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
+  if (isLeave) await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
+  if (accepted.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
+  const isStored = await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'guestbook');
+  if (isStored) announceWireScopes([communityGuestbookScope(idHex)]);
+}
+
+/** What people say of themselves is heard in a dissolved community too. */
+const isModeration = (request: GuestbookPublishRequest, self: Pubkey): boolean =>
+  request.type === 'kick' || request.type === 'timeout' || (request.type === 'nickname' && request.target !== self);
+
+function rumorOf(request: GuestbookPublishRequest, self: Pubkey): StreamRumor {
+  switch (request.type) {
+    case 'join':
+      return buildJoinRumor(self, nowMs(), request.attribution);
+    case 'leave':
+      return buildLeaveRumor(self, nowMs());
+    case 'nickname':
+      return buildNicknameRumor(self, request.target, request.nick, request.ms ?? nowMs(), request.authority);
+    case 'timeout':
+      return buildTimeoutRumor(self, request.target, request.until, request.ms ?? nowMs(), request.authority);
+    case 'kick':
+      return buildKickRumor(self, request.target, request.ms ?? nowMs(), request.vac);
+  }
+}

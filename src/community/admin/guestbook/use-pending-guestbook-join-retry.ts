@@ -1,0 +1,44 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { deviceMs, every } from '#src/core/clock.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { pendingGuestbookJoinsOf, pendingGuestbookJoinsReady } from './pending-guestbook-joins.ts';
+import { publishGuestbookJoin } from './publish-guestbook-join.ts';
+
+const PASS_MS = 30_000;
+
+/** Goes on trying until every join of the account stands in its guestbook. Mounted once, while it is signed in. */
+export function usePendingGuestbookJoinRetry(): void {
+  const { user } = useCurrentUser();
+  const { nostr } = useNostr();
+  const entries = useCommunityEntries();
+  const viewer = user?.pubkey;
+
+  const pass = useEffectEvent((isForced: boolean) => {
+    if (!user) return;
+    for (const { communityIdHex, nextAttemptAt } of pendingGuestbookJoinsOf(user.pubkey)) {
+      const entry = entries.find(({ community_id }) => community_id === communityIdHex);
+      const community = entry && communityFromEntry(entry);
+      if (!community || (!isForced && nextAttemptAt > deviceMs())) continue;
+      void publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
+    }
+  });
+
+  const communityIds = entries.map(({ community_id }) => community_id).join();
+  useEffect(() => {
+    if (!viewer || !communityIds) return undefined;
+    let isMounted = true;
+    const look = () => void pendingGuestbookJoinsReady().then(() => isMounted && pass(false));
+    const retryAll = () => pass(true);
+    look();
+    const stop = every(PASS_MS, look);
+    window.addEventListener('online', retryAll);
+    return () => {
+      isMounted = false;
+      stop();
+      window.removeEventListener('online', retryAll);
+    };
+  }, [viewer, communityIds]);
+}

@@ -1,0 +1,30 @@
+import { useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { Community } from '#src/community/protocol/types.ts';
+import {
+  getPendingGuestbookJoin,
+  isGuestbookJoinInFlight,
+  subscribePendingGuestbookJoins,
+} from './pending-guestbook-joins.ts';
+import { publishGuestbookJoin } from './publish-guestbook-join.ts';
+
+/** Absent once the guestbook has the join. "failed" waits for the next attempt. */
+export type GuestbookJoinState = 'signing' | 'sending' | 'failed';
+
+/** How far the account's own join has got. */
+export function usePendingGuestbookJoin(community: Community | undefined) {
+  const { user } = useCurrentUser();
+  const { nostr } = useNostr();
+  const readState = (): GuestbookJoinState | undefined => {
+    const join = user && community && getPendingGuestbookJoin(user.pubkey, community.idHex);
+    if (!join) return undefined;
+    if (!isGuestbookJoinInFlight(join.viewer, join.communityIdHex)) return 'failed';
+    return join.wrap ? 'sending' : 'signing';
+  };
+  const state = useSyncExternalStore(subscribePendingGuestbookJoins, readState);
+  const retry = () => {
+    if (user && community) void publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
+  };
+  return { state, retry };
+}

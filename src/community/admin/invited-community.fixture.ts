@@ -1,0 +1,56 @@
+// For tests: a community on relays, with an invite link that leads into it.
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
+import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { newInviteToken, newLinkKeyPair } from '#src/community/protocol/invites/invite-secrets.ts';
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+
+export class InvitedCommunity {
+  readonly owner = newMember();
+  readonly ownerSigner = new SecretKeySigner(this.owner.sk);
+  readonly community: Community;
+  readonly link = newLinkKeyPair();
+  readonly token = newInviteToken();
+  readonly bundle: InviteBundle;
+
+  constructor(relays: readonly string[]) {
+    this.community = freshCommunity('Harbour', this.owner.pubkey, relays).community;
+    const { control_root: _, ...material } = joinMaterialFromCommunity(this.community, { relays });
+    this.bundle = { ...material, channels: [], creator_npub: this.owner.pubkey, label: 'Quay' };
+  }
+
+  /** The link names these relays, as one that a person got. */
+  invite(bootstrapRelays: readonly string[]): ParsedInviteLink {
+    return parseInviteLink(buildInviteLink('https://ostrel.example', this.link.pk, this.token, bootstrapRelays))!;
+  }
+
+  bundleEvent(change: Partial<InviteBundle> = {}): Promise<NostrEvent> {
+    return buildInviteBundleEvent({ ...this.bundle, ...change }, this.token, this.link.sk);
+  }
+
+  /** Every community has entries; these say who is banned. */
+  banList(...banned: readonly Pubkey[]): Promise<NostrEvent> {
+    return this.#wrap(buildBanListEdition(this.community.id, banned, this.#fields()));
+  }
+
+  newChannel(name: string): Promise<NostrEvent> {
+    return this.#wrap(buildChannelEdition(randomKey32(), { name, private: false }, this.#fields()));
+  }
+
+  #fields() {
+    return { version: 1, actorPubkey: this.owner.pubkey };
+  }
+
+  #wrap(edition: StreamRumor): Promise<NostrEvent> {
+    return wrapControlEdition(edition, controlWriteKey(this.community), this.ownerSigner);
+  }
+}

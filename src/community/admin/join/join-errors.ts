@@ -1,0 +1,65 @@
+// Why a community can't be joined. Screens tell the person the text, and treat some reasons differently by their class.
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
+
+const TEXTS = messageDescriptorMap({
+  banned: {
+    id: 'useCommunityActions.banned',
+    defaultMessage: "You're banned from this community and can't rejoin.",
+  },
+  dissolved: {
+    id: 'useCommunityActions.dissolved',
+    defaultMessage: 'This community was dissolved by its owner and can no longer be joined.',
+  },
+  blocked: { id: 'useCommunityActions.blocked', defaultMessage: 'This community is unavailable in OSTREL.' },
+  controlUnreadable: {
+    id: 'useCommunityActions.controlUnreadable',
+    defaultMessage: "Couldn't verify your access to this community. Please try again.",
+  },
+});
+
+export class BannedFromCommunityError extends Error {
+  override readonly name = 'BannedFromCommunityError';
+  constructor() {
+    super(translate(TEXTS.banned));
+  }
+}
+
+export class DissolvedCommunityError extends Error {
+  override readonly name = 'DissolvedCommunityError';
+  constructor() {
+    super(translate(TEXTS.dissolved));
+  }
+}
+
+export class BlockedCommunityError extends Error {
+  override readonly name = 'BlockedCommunityError';
+  constructor() {
+    super(translate(TEXTS.blocked));
+  }
+}
+
+/** Its text is that of `relayUsabilityProblem`. */
+export class UnusableRelaysError extends Error {
+  override readonly name = 'UnusableRelaysError';
+}
+
+/** Nobody knows yet whether the person may join: another attempt can find out. */
+export class ControlUnreadableError extends Error {
+  override readonly name = 'ControlUnreadableError';
+  constructor() {
+    super(translate(TEXTS.controlUnreadable));
+  }
+}
+
+const TERMINAL = [
+  BannedFromCommunityError,
+  DissolvedCommunityError,
+  BlockedCommunityError,
+  UnusableRelaysError,
+  InviteError,
+];
+
+/** Whether another attempt would end the same way. */
+export const isTerminalJoinError = (error: unknown): error is Error => TERMINAL.some((type) => error instanceof type);

@@ -1,0 +1,108 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { holdsCommunity } from '#src/community/sync/list/live-entries.ts';
+import { getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
+import { savePendingGuestbookJoin } from '../guestbook/pending-guestbook-joins.ts';
+import { publishGuestbookJoin } from '../guestbook/publish-guestbook-join.ts';
+import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
+import { UnusableRelaysError } from './join-errors.ts';
+import { openInvite } from './open-invite.ts';
+import { checkNotBanned, checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
+import { relayUsabilityProblem } from './relay-usability.ts';
+
+const TEXTS = messageDescriptorMap({
+  signInToJoin: {
+    id: 'useCommunityActions.signInToJoin',
+    defaultMessage: 'Sign in to join an encrypted community.',
+  },
+  wrongInvite: {
+    id: 'ostrelJoin.wrongInvite',
+    defaultMessage: 'This invitation belongs to another community. Please contact an administrator.',
+  },
+});
+
+/** Who joins, and what joining takes. */
+export interface JoinAccess {
+  readonly pool: Pick<RelayPool, 'relay' | 'group'>;
+  readonly user: SignedInUser | undefined;
+  readonly queryClient: QueryClient;
+  /** Asked when a link names no relays. */
+  readonly fallbackRelays: readonly string[];
+  /** Changes the published list. */
+  readonly changeList: (action: CommunityListAction) => Promise<CommunityList>;
+}
+
+export interface JoinResult {
+  readonly communityId: string;
+  readonly name: string;
+}
+
+export interface JoinOptions {
+  readonly invite: ParsedInviteLink;
+  /** The pending join that this is another attempt at. */
+  readonly pendingId?: string;
+  readonly expectedCommunityId?: string | undefined;
+}
+
+export function requireUser(user: SignedInUser | undefined): SignedInUser {
+  if (!user) throw new Error(translate(TEXTS.signInToJoin));
+  return user;
+}
+
+export function requireUsableRelays({ relays }: InviteBundle): void {
+  const problem = relayUsabilityProblem(relays);
+  if (problem !== null) throw new UnusableRelaysError(problem);
+}
+
+/** The whole way: from the link to the published list, and on to the guestbook, which is not waited for. */
+export async function joinFromInvite(
+  access: JoinAccess,
+  { expectedCommunityId, invite, pendingId }: JoinOptions,
+): Promise<JoinResult> {
+  const { changeList, fallbackRelays, pool, queryClient } = access;
+  const user = requireUser(access.user);
+  const bundle = await openInvite(pool, invite, fallbackRelays);
+  const communityId = bundle.community_id;
+  if (expectedCommunityId !== undefined && expectedCommunityId !== communityId) {
+    throw new Error(translate(TEXTS.wrongInvite));
+  }
+  await checkNotBlocked(pool, communityId);
+  requireUsableRelays(bundle);
+  await checkNotDissolved(pool, bundle);
+  const entry = entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) });
+  const community = communityFromEntry(entry);
+  // In the list it would be a community that never opens.
+  if (!community) throw new InviteError('bad-bundle', "bundle's keys are no keys");
+  await checkNotBanned(pool, community, user.pubkey);
+
+  const result = { communityId, name: bundle.name };
+  const pendingJoin = () => pendingId && getPendingJoin(user.pubkey, pendingId);
+  const accepted = pendingJoin();
+  if (pendingId && !accepted) return result; // Settled on another way meanwhile.
+  const addedAt = accepted ? accepted.added_at : entry.added_at;
+  const list = await changeList({
+    type: 'add',
+    entry: { ...entry, added_at: addedAt },
+    replay: pendingId !== undefined,
+  });
+  void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
+  if (!holdsCommunity(list, communityId) || (pendingId && !pendingJoin())) return result;
+
+  const { creator_npub: creator, label } = bundle;
+  savePendingGuestbookJoin({
+    viewer: user.pubkey,
+    communityIdHex: community.idHex,
+    ms: addedAt,
+    ...(creator && { attribution: { creator, ...(label && { label }) } }),
+  });
+  void publishGuestbookJoin(pool, community, user.signer, user.pubkey);
+  return result;
+}

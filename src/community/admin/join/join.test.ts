@@ -1,0 +1,242 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { finalizeEvent } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
+import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { sendDissolveMarker } from '#src/community/sync/control/dissolution.ts';
+import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import type { CommunityList } from '#src/community/sync/list/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { InvitedCommunity } from '../invited-community.fixture.ts';
+import { cachedInviteBundle } from './bundle-heads.ts';
+import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
+import { isTerminalJoinError } from './join-errors.ts';
+import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
+import { openInvite, type SecondHopResult } from './open-invite.ts';
+import { isRelayUsable, relayUsabilityProblem } from './relay-usability.ts';
+import { retryPendingJoins, settleJoin } from './settle-join.ts';
+
+const newcomer = newMember();
+const user = { ...newcomer, method: 'nsec' as const, signer: new SecretKeySigner(newcomer.sk) };
+
+let relays: [TestRelay, TestRelay];
+let town: InvitedCommunity;
+let pool: RoutedRelayPool;
+let access: JoinAccess;
+let list: CommunityList | undefined;
+let toasts: Toast[];
+let stopToasts: () => void;
+
+const timeout = AbortSignal.timeout.bind(AbortSignal);
+beforeEach(async () => {
+  // Nobody waits eight seconds here.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 10));
+  await wipeLocalDatabases();
+  relays = [await startTestRelay(), await startTestRelay()];
+  const urls = relays.map(({ url }) => url);
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  const queryClient = new QueryClient();
+  list = undefined;
+  const changeList: JoinAccess['changeList'] = async (action) =>
+    (list = await mutateCommunityList({ pool, user, queryClient, relays: normalizeRelayList(urls) }, action));
+  access = { pool, user, queryClient, fallbackRelays: urls, changeList };
+  town = new InvitedCommunity(urls);
+  relays[0].add(await town.newChannel('general'), await town.bundleEvent());
+  toasts = [];
+  stopToasts = presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} });
+});
+afterEach(async () => {
+  stopToasts();
+  for (const { id } of toasts) dismissToast(id);
+  vi.restoreAllMocks();
+  await runExitResets();
+  clearFoldCache();
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+/** What is written now is dated so much later. */
+const at = (ms: number) => vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + ms });
+
+/** The joins that stand in the guestbook. */
+const guestbook = () => {
+  const key = currentGuestbookStreamKey(town.community);
+  return relays[1].events.filter(({ pubkey }) => pubkey === key.pk).map((wrap) => openStreamRumor(wrap, key));
+};
+const invite = (index: 0 | 1 = 0) => town.invite([relays[index].url]);
+
+test('whoever follows a link stands in the guestbook, and has the community on every device', async () => {
+  const result = await joinFromInvite(access, { invite: invite(), expectedCommunityId: town.community.idHex });
+  expect(result).toEqual({ communityId: town.community.idHex, name: 'Harbour' });
+  const [entry] = liveCommunityEntries(list!);
+  expect(entry).toMatchObject({ community_id: result.communityId, invite_ref: inviteRefOf(invite()) });
+  expect(relays[1].events.some(({ kind }) => kind === COMMUNITY_LIST_FRAGMENT_KIND)).toBe(true);
+  await vi.waitFor(() => expect(guestbook()).toHaveLength(1));
+  expect(guestbook()[0]).toMatchObject({ author: newcomer.pubkey, content: 'join', ms: entry?.added_at });
+  expect(guestbook()[0]?.tags).toContainEqual(['invite', town.owner.pubkey, 'Quay']);
+});
+
+const replaceBundle = async (change: Partial<InviteBundle>) => {
+  relays[0].clear();
+  relays[0].add(await town.newChannel('general'), await town.bundleEvent(change));
+};
+const forge = (change: Partial<NostrEvent>) => {
+  const genuine = relays[0].events.find(({ kind }) => kind === INVITE_BUNDLE_KIND)!;
+  relays[0].clear();
+  relays[0].add({ ...genuine, ...change });
+};
+
+test.each<[string, () => unknown, string, boolean]>([
+  [
+    'no relay answers',
+    () => relays.forEach((relay) => relay.script({ silent: true })),
+    "Couldn't find that invite",
+    false,
+  ],
+  ['the link is not on its relays', () => relays[0].clear(), "Couldn't find that invite", false],
+  ['a relay has forged the bundle', () => forge({ content: 'x' }), "Couldn't find that invite", false],
+  [
+    'somebody else has signed the bundle',
+    () => forge(finalizeEvent({ kind: INVITE_BUNDLE_KIND, content: '', tags: [], created_at: 1 }, newcomer.sk)),
+    "Couldn't find that invite",
+    false,
+  ],
+  ['the link has expired', () => replaceBundle({ expires_at: 5 }), 'has expired', true],
+  ['the link was revoked', async () => relays[1].add(await buildInviteRevocationEvent(town.link.sk)), 'revoked', true],
+  ['the bundle holds no keys', () => replaceBundle({ community_root: 'x' }), 'no keys', true],
+  ['the community has no relays', () => replaceBundle({ relays: [] }), 'lists no relays', true],
+  [
+    'the community is dissolved',
+    async () => relays[1].add(await sendDissolveMarker(town.community.idHex, town.owner.pubkey, town.ownerSigner)),
+    'was dissolved',
+    true,
+  ],
+  ['the person is banned', async () => relays[1].add(await town.banList(newcomer.pubkey)), "You're banned", true],
+  [
+    'no relay shows who is banned',
+    async () => {
+      relays[0].clear();
+      relays[0].add(await town.bundleEvent());
+    },
+    "Couldn't verify your access",
+    false,
+  ],
+])('nobody joins when %s', async (_, change, message, isTerminal) => {
+  at(5_000); // What is changed is newer than what was there.
+  await change();
+  const error: unknown = await joinFromInvite(access, { invite: invite() }).catch((reason: unknown) => reason);
+  vi.useRealTimers();
+  expect(error).toMatchObject({ message: expect.stringContaining(message) });
+  expect(isTerminalJoinError(error)).toBe(isTerminal);
+  expect(list).toBeUndefined();
+  expect(guestbook()).toEqual([]);
+});
+
+test('the configured link leads into no other community', async () => {
+  const joining = joinFromInvite(access, { invite: invite(), expectedCommunityId: 'f'.repeat(64) });
+  await expect(joining).rejects.toThrow('belongs to another community');
+});
+
+test('a ban counts also when a relay sends only the newest of many entries at once', async () => {
+  relays[0].clear();
+  relays[0].add(await town.bundleEvent());
+  const entries = [
+    () => town.banList(newcomer.pubkey),
+    ...['a', 'b', 'c', 'd'].map((name) => () => town.newChannel(name)),
+  ];
+  for (const write of entries) {
+    relays[0].add(await write());
+    at(5_000);
+  }
+  vi.useRealTimers();
+  relays[0].script({ maxEvents: 2 });
+  await expect(joinFromInvite(access, { invite: invite() })).rejects.toThrow("You're banned");
+});
+
+test('a link opens a moment after the first relay has it, whatever the others do', async () => {
+  relays[1].script({ silent: true });
+  const startMs = performance.now();
+  const bundle = await openInvite(pool, town.invite(relays.map(({ url }) => url)), []);
+  expect(bundle.name).toBe('Harbour');
+  expect(performance.now() - startMs).toBeLessThan(700);
+});
+
+test("the community's own relays know a newer bundle, also when it comes later", async () => {
+  at(5_000);
+  relays[1].add(await town.bundleEvent({ name: 'New Harbour' }));
+  vi.useRealTimers();
+  const later = new Promise<SecondHopResult>((onSecondHop) => {
+    void openInvite(pool, invite(), [], { onSecondHop }).then(({ name }) => expect(name).toBe('Harbour'));
+  });
+  expect(await later).toMatchObject({ bundle: { name: 'New Harbour' } });
+  expect(await cachedInviteBundle(invite())).toMatchObject({ name: 'New Harbour' });
+  // What this device has seen once is not taken back by a relay that serves the older one.
+  relays[1].clear();
+  expect((await openInvite(pool, invite(), [])).name).toBe('New Harbour');
+});
+
+test('an accepted join that fails is tried again until it stands', async () => {
+  const { idHex } = town.community;
+  const entry = { ...entryFromInviteBundle(town.bundle, { inviteRef: inviteRefOf(invite()) }), added_at: 1_234_567 };
+  await addPendingJoin(newcomer.pubkey, entry);
+  relays[0].script({ down: true });
+  await settleJoin(access, { invite: invite(), communityId: idHex, name: 'Harbour' });
+  expect(toasts.map(({ title }) => title)).toEqual(["Couldn't finish joining Harbour"]);
+  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(true);
+
+  relays[0].script();
+  await vi.waitFor(
+    async () => {
+      await retryPendingJoins(access, () => true);
+      await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
+    },
+    { timeout: 10_000 },
+  );
+  expect(liveCommunityEntries(list!).map(({ added_at }) => added_at)).toEqual([1_234_567]);
+  expect(toasts).toHaveLength(1);
+});
+
+test('an accepted join that is refused goes, and says why', async () => {
+  relays[1].add(await town.banList(newcomer.pubkey));
+  const { idHex } = town.community;
+  await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle));
+  await settleJoin(access, { invite: invite(), communityId: idHex, name: 'Harbour', isQuiet: true });
+  expect(toasts).toMatchObject([{ title: "You're banned", variant: 'destructive' }]);
+  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false);
+  expect(list).toBeUndefined();
+});
+
+test.each<[string, string, boolean]>([
+  ['wss://relay.example', 'https:', true],
+  ['WSS://relay.example', 'https:', true],
+  ['ws://relay.example', 'https:', false],
+  ['ws://relay.example', 'http:', true],
+  ['ws://relay.example', '', true],
+  ['ws://localhost:5171', 'https:', true],
+  ['ws://a.localhost', 'https:', true],
+  ['ws://[::1]:5171', 'https:', true],
+  ['ws://localhost.example', 'https:', false],
+  ['https://relay.example', 'http:', false],
+])('%s can be reached from a page of "%s": %s', (url, protocol, isUsable) => {
+  expect(isRelayUsable(url, protocol)).toBe(isUsable);
+  expect(relayUsabilityProblem([url], protocol)?.includes(url)).toBe(isUsable ? undefined : true);
+});

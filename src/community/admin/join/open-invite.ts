@@ -1,0 +1,103 @@
+// From an invite link to what it offers: first on the relays that the link names, then on those of the community itself,
+// which get a new bundle first.
+import { nowMs } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { isRevocationMarker, openInviteBundle } from '#src/community/protocol/invites/bundle-events.ts';
+import { revokedInviteError } from '#src/community/protocol/invites/invite-error.ts';
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
+import { readBundleHead, writeBundleHead } from './bundle-heads.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const INVITE_NOT_FOUND = {
+  id: 'useCommunityActions.inviteNotFound',
+  defaultMessage: "Couldn't find that invite on its relays.",
+};
+const RELAY_TIMEOUT_MS = 8_000;
+const GRACE_MS = 250;
+
+export type SecondHopResult = { readonly bundle: InviteBundle } | { readonly revoked: true };
+
+export interface OpenInviteOptions {
+  /** With it, the first bundle comes at once, and this hears of a newer one on the community's own relays. */
+  readonly onSecondHop?: (result: SecondHopResult) => void;
+}
+
+/** What the link's own key has published on these relays, newest first. Slow relays are not waited for once one has it. */
+export async function fetchBundleEvents(
+  pool: Pool,
+  { linkSigner }: Pick<ParsedInviteLink, 'linkSigner'>,
+  relays: readonly string[],
+): Promise<NostrEvent[]> {
+  const filter = { kinds: [INVITE_BUNDLE_KIND], authors: [linkSigner], '#d': [''], limit: 1 };
+  const isOfLink = (event: NostrEvent) =>
+    event.kind === INVITE_BUNDLE_KIND && event.pubkey === linkSigner && verifyEvent(event);
+  const answers = normalizeRelayList(relays).map(async (url) => {
+    const events = await pool.relay(url).query([filter], { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) });
+    const genuine = events.filter(isOfLink);
+    if (genuine.length === 0) throw new Error('this relay has no such invite');
+    return genuine;
+  });
+  const settled = await settleAfterFirstSuccess(answers, GRACE_MS);
+  const found = settled.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+  return found.toSorted((a, b) => b.created_at - a.created_at);
+}
+
+/** Fails with an `InviteError` for a link that leads nowhere any more, and with another one when no relay has it. */
+export async function openInvite(
+  pool: Pool,
+  link: ParsedInviteLink,
+  fallbackRelays: readonly string[],
+  { onSecondHop }: OpenInviteOptions = {},
+): Promise<InviteBundle> {
+  const firstRelays = link.bootstrapRelays.length > 0 ? link.bootstrapRelays : fallbackRelays;
+  const [[newest], cached] = await Promise.all([
+    fetchBundleEvents(pool, link, firstRelays),
+    readBundleHead(link.linkSigner),
+  ]);
+  const head = newest && cached ? (cached.created_at > newest.created_at ? cached : newest) : (newest ?? cached);
+  if (!head) throw new Error(translate(INVITE_NOT_FOUND));
+  const bundle = open(link, head);
+  if (head !== cached) writeBundleHead(link.linkSigner, head);
+
+  const otherRelays = bundle.relays.filter((url) => !firstRelays.includes(url));
+  if (otherRelays.length === 0) return bundle;
+  const later = findNewer(pool, link, otherRelays, head);
+  if (onSecondHop) {
+    void later.then((result) => result && onSecondHop(result));
+    return bundle;
+  }
+  const result = await later;
+  if (!result) return bundle;
+  if ('revoked' in result) throw revokedInviteError();
+  return result.bundle;
+}
+
+const open = ({ linkSigner, token }: ParsedInviteLink, event: NostrEvent): InviteBundle =>
+  openInviteBundle(event, linkSigner, token, nowMs());
+
+/** Never fails: without a better one, the bundle that is there is good. */
+async function findNewer(
+  pool: Pool,
+  link: ParsedInviteLink,
+  relays: readonly string[],
+  head: NostrEvent,
+): Promise<SecondHopResult | undefined> {
+  const [newest] = await fetchBundleEvents(pool, link, relays).catch(() => []);
+  if (!newest || newest.created_at <= head.created_at) return undefined;
+  try {
+    const bundle = open(link, newest);
+    writeBundleHead(link.linkSigner, newest);
+    return { bundle };
+  } catch {
+    if (!isRevocationMarker(newest)) return undefined;
+    writeBundleHead(link.linkSigner, newest);
+    return { revoked: true };
+  }
+}

@@ -1,0 +1,76 @@
+import { isCommunityBlocked, refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
+import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
+import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { checkDissolved } from '#src/community/sync/control/check-dissolved.ts';
+import { openWraps } from '#src/community/sync/control/planes/open-wraps.ts';
+import { askForWraps, PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
+import {
+  BannedFromCommunityError,
+  BlockedCommunityError,
+  ControlUnreadableError,
+  DissolvedCommunityError,
+} from './join-errors.ts';
+
+const CONTROL_TIMEOUT_MS = 12_000;
+
+export async function checkNotBlocked(pool: Pick<RelayPool, 'group'>, communityId: string): Promise<void> {
+  await refreshBlocklist(pool);
+  if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
+}
+
+export async function checkNotDissolved(
+  pool: Pick<RelayPool, 'relay'>,
+  { community_id: communityId, owner, relays }: Pick<InviteBundle, 'community_id' | 'owner' | 'relays'>,
+): Promise<void> {
+  const ownerKey = parsePubkey(owner);
+  const dissolvedMs = ownerKey && (await checkDissolved(pool, { communityId, owner: ownerKey, relays }));
+  if (dissolvedMs !== undefined) throw new DissolvedCommunityError();
+}
+
+/** Asks the relays only: nothing of a community that is not joined is stored. */
+export async function checkNotBanned(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  pubkey: Pubkey,
+): Promise<void> {
+  const { heldRoots, id, owner, relays } = community;
+  if (heldRoots.length !== 1) throw new ControlUnreadableError();
+  const streamKeys = heldControlStreamKeys(community);
+  registerStreamAuthKeys(streamKeys, relays);
+  const addresses = streamKeys.map(({ pk }) => pk);
+  const answers = await Promise.all(relays.map((url) => readControlWraps(pool, url, addresses)));
+  const wraps = new Map(answers.flat().map((wrap) => [wrap.id, wrap]));
+  if (wraps.size === 0) throw new ControlUnreadableError();
+  const rumors = await openWraps([...wraps.values()], streamKeys);
+  const state = foldControlState(decodeControlEditions(rumors), id, owner);
+  if (state.banned.has(pubkey)) throw new BannedFromCommunityError();
+}
+
+/** All that the relay says in time. The ban list can be among the oldest entries, so one page is not enough. */
+async function readControlWraps(
+  pool: Pick<RelayPool, 'relay'>,
+  url: string,
+  authors: readonly string[],
+): Promise<NostrEvent[]> {
+  const wraps: NostrEvent[] = [];
+  const read = async () => {
+    const relay = pool.relay(url);
+    const filter = { kinds: [STREAM_WRAP_KIND], authors, limit: PAGE_WRAPS };
+    const firstPage = await askForWraps(relay, [filter]);
+    const onPage = async (page: readonly NostrEvent[]) => void wraps.push(...page);
+    await walkPlanePages({ relay, url, filter, firstPage, isExhaustive: false, onPage });
+  };
+  const isOver = new AbortController();
+  await Promise.race([read().catch(() => {}), sleep(CONTROL_TIMEOUT_MS, isOver.signal)]);
+  isOver.abort();
+  return [...wraps];
+}

@@ -1,0 +1,92 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isCommunityBlocked } from '#src/core/blocklist/blocklist.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { addPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list.ts';
+import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
+import { BlockedCommunityError } from './join-errors.ts';
+import {
+  joinFromInvite,
+  type JoinAccess,
+  type JoinResult,
+  requireUsableRelays,
+  requireUser,
+} from './join-from-invite.ts';
+import { openInvite } from './open-invite.ts';
+import { checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
+import { settleJoin } from './settle-join.ts';
+
+/** What somebody sees before deciding. */
+export interface InvitePreview extends JoinResult {
+  readonly channelCount: number;
+  readonly relays: readonly string[];
+  readonly bundle: InviteBundle;
+}
+
+export interface JoinInput {
+  readonly invite: ParsedInviteLink;
+  /** What the person was shown. With it the community is there at once, and the join goes on in the background. */
+  readonly bundle?: InviteBundle;
+  /** Any other community is refused, and the join is waited for. */
+  readonly expectedCommunityId?: string;
+}
+
+/** The ways into a community. Each fails with a text for the person. */
+export function useCreateAndJoin() {
+  const access = useJoinAccess();
+  const preview = useMutation({
+    networkMode: 'always',
+    mutationFn: ({ invite }: { readonly invite: ParsedInviteLink }) => previewInvite(access, invite),
+  });
+  const join = useMutation({
+    networkMode: 'always',
+    mutationFn: (input: JoinInput) => joinOrBegin(access, input),
+  });
+  return {
+    preview: preview.mutateAsync,
+    isPreviewing: preview.isPending,
+    join: join.mutateAsync,
+    isJoining: join.isPending,
+    settleJoin: (invite: ParsedInviteLink, communityId: string, name: string, isQuiet = false) =>
+      void settleJoin(access, { invite, communityId, name, isQuiet }),
+  };
+}
+
+export function useJoinAccess(): JoinAccess {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const { appRelays } = useAppContext().config;
+  return {
+    pool,
+    user,
+    queryClient: useQueryClient(),
+    fallbackRelays: appRelays.length > 0 ? appRelays : DEFAULT_COMMUNITY_RELAYS,
+    changeList: useCommunityListActions().mutateAsync,
+  };
+}
+
+async function previewInvite(access: JoinAccess, invite: ParsedInviteLink): Promise<InvitePreview> {
+  const { fallbackRelays, pool } = access;
+  const bundle = await openInvite(pool, invite, fallbackRelays);
+  await checkNotBlocked(pool, bundle.community_id);
+  requireUsableRelays(bundle);
+  await checkNotDissolved(pool, bundle);
+  const { channels, community_id: communityId, name, relays } = bundle;
+  return { communityId, name, channelCount: channels.length, relays, bundle };
+}
+
+async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {
+  const { bundle, expectedCommunityId, invite } = input;
+  const { pubkey } = requireUser(access.user);
+  if (!bundle || expectedCommunityId !== undefined) return joinFromInvite(access, { invite, expectedCommunityId });
+  const { community_id: communityId, name } = bundle;
+  if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
+  requireUsableRelays(bundle);
+  await addPendingJoin(pubkey, entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) }));
+  void settleJoin(access, { invite, communityId, name });
+  return { communityId, name };
+}

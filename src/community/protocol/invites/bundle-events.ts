@@ -1,0 +1,85 @@
+// Each invite link has an address of its own on the relays, where a key that exists for this link alone publishes what
+// the link leads to. The token in the link opens it; the relays never see the token.
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
+import { deriveInviteKey } from '../keys/stream-keys.ts';
+import { INVITE_BUNDLE_KIND } from '../kinds.ts';
+import type { Hex64 } from '../types.ts';
+import { expirySeconds } from './creator-invite-list.ts';
+import { InviteError, revokedInviteError } from './invite-error.ts';
+import type { InviteBundle, InviteLinkEntry } from './types.ts';
+import { isInviteBundleExpired, validateInviteBundle } from './validate-invite-bundle.ts';
+
+const MARKER = { bundle: '6', revoked: '9' } as const;
+
+export const buildInviteBundleEvent = (
+  bundle: InviteBundle,
+  token: Uint8Array,
+  linkSignerSecret: Uint8Array,
+): Promise<NostrEvent> =>
+  signAtLinkAddress(MARKER.bundle, encryptForStream(deriveInviteKey(token), JSON.stringify(bundle)), linkSignerSecret);
+
+/** The bundles of several links of one community. A link whose secrets are damaged is left out. */
+export async function buildInviteBundleEvents(
+  baseBundle: InviteBundle,
+  entries: readonly InviteLinkEntry[],
+): Promise<NostrEvent[]> {
+  const events = entries.map(async ({ expires_at, label, signer_sk, token }) => {
+    const expirySecs = expirySeconds(expires_at);
+    const bundle = {
+      ...baseBundle,
+      ...(expirySecs !== undefined && { expires_at: expirySecs * 1000 }),
+      ...(label && { label }),
+    };
+    return buildInviteBundleEvent(bundle, hexToBytes(token), hexToBytes(signer_sk));
+  });
+  return (await Promise.allSettled(events)).flatMap((event) => (event.status === 'fulfilled' ? event.value : []));
+}
+
+/** Takes the place of the bundle: who opens the link from now on learns that it is revoked. */
+export const buildInviteRevocationEvent = (linkSignerSecret: Uint8Array): Promise<NostrEvent> =>
+  signAtLinkAddress(MARKER.revoked, '', linkSignerSecret);
+
+const signAtLinkAddress = (marker: string, content: string, linkSignerSecret: Uint8Array): Promise<NostrEvent> => {
+  const tags = [
+    ['d', ''],
+    ['vsk', marker],
+  ];
+  return finalizeWithPow({ kind: INVITE_BUNDLE_KIND, content, tags, created_at: nowSeconds() }, linkSignerSecret);
+};
+
+const markerOf = ({ tags }: NostrEvent): string | undefined => tags.find(([name]) => name === 'vsk')?.[1];
+
+export const isRevocationMarker = (event: NostrEvent): boolean => markerOf(event) === MARKER.revoked;
+
+/** What a link leads to. Throws an `InviteError` when it leads nowhere any more, or the event is not the link's own. */
+export function openInviteBundle(event: NostrEvent, linkSigner: Hex64, token: Uint8Array, nowMs: number): InviteBundle {
+  if (event.kind !== INVITE_BUNDLE_KIND || event.pubkey !== linkSigner || !verifyEvent(event)) {
+    throw new InviteError('bad-bundle', 'not a valid invite bundle event');
+  }
+  if (isRevocationMarker(event)) throw revokedInviteError();
+  const marker = markerOf(event);
+  if (marker !== MARKER.bundle) throw new InviteError('bad-bundle', `unknown bundle marker: ${marker ?? ''}`);
+  const bundle = validateInviteBundle(decryptBundle(event.content, token));
+  if (isInviteBundleExpired(bundle, nowMs)) throw new InviteError('expired', 'this invite link has expired');
+  return bundle;
+}
+
+function decryptBundle(content: string, token: Uint8Array): unknown {
+  let text: string;
+  try {
+    text = decryptFromStream(deriveInviteKey(token), content);
+  } catch (error) {
+    throw new InviteError('bad-bundle', `bundle decrypt: ${error instanceof Error ? error.message : String(error)}`);
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The engine's own error would quote the text, and the text holds keys.
+    throw new InviteError('bad-bundle', 'bundle decrypt: not JSON');
+  }
+}

@@ -1,0 +1,65 @@
+// The invite links that an account has made. Each of its devices has a copy, and they come together here.
+import type { Hex64 } from '../types.ts';
+import { parseInviteLink } from './invite-link.ts';
+import type { CreatorInviteList, InviteLinkEntry, InviteTombstone } from './types.ts';
+
+/** Of numbers this large, earlier versions wrote milliseconds. */
+const FIRST_MS = 100_000_000_000;
+
+export const emptyCreatorInviteList: CreatorInviteList = { entries: [], tombstones: [] };
+
+/** Where both know a link, `a` has it right. What one of them has revoked stays revoked. */
+export function mergeCreatorInviteLists(a: CreatorInviteList, b: CreatorInviteList): CreatorInviteList {
+  const tombstones = firstByToken([...a.tombstones, ...b.tombstones]);
+  const revoked = new Set(tombstones.map(({ token }) => token));
+  const entries = firstByToken([...a.entries, ...b.entries]).filter(({ token }) => !revoked.has(token));
+  return { ...b, ...a, entries, tombstones };
+}
+
+/** Without the links that nobody can use any more; the same list when there are none. */
+export function pruneExpiredInvites(list: CreatorInviteList, nowSecs: number): CreatorInviteList {
+  const isKept = ({ expires_at }: InviteLinkEntry | InviteTombstone) => !isPast(expires_at, nowSecs);
+  if (list.entries.every(isKept) && list.tombstones.every(isKept)) return list;
+  return { ...list, entries: list.entries.filter(isKept), tombstones: list.tombstones.filter(isKept) };
+}
+
+export const inviteTombstoneOf = ({ community_id, expires_at, token }: InviteLinkEntry): InviteTombstone => ({
+  token,
+  community_id,
+  ...(typeof expires_at === 'number' && { expires_at }),
+});
+
+export const entryEpoch = ({ epoch }: Pick<InviteLinkEntry, 'epoch'>): number =>
+  epoch !== undefined && Number.isSafeInteger(epoch) && epoch > 0 ? epoch : 0;
+
+/** When a link expires, in seconds, whatever it was written in; nothing when it never does. */
+export function expirySeconds(value: unknown): number | undefined {
+  if (typeof value !== 'number' || !Number.isFinite(value) || value <= 0) return undefined;
+  return value >= FIRST_MS ? Math.floor(value / 1000) : value;
+}
+
+/** Those of the links' keys that still lead into the community, as far as this account's own list tells. */
+export function liveLinkSigners(
+  signers: readonly Hex64[],
+  entries: readonly InviteLinkEntry[] | undefined,
+  communityIdHex: Hex64,
+  nowSecs: number,
+): readonly Hex64[] {
+  if (!entries) return signers;
+  const live = new Set(
+    entries
+      .filter(({ community_id, expires_at }) => community_id === communityIdHex && !isPast(expires_at, nowSecs))
+      .map(({ url }) => parseInviteLink(url)?.linkSigner),
+  );
+  return signers.filter((signer) => live.has(signer));
+}
+
+const isPast = (expiresAt: unknown, nowSecs: number): boolean => (expirySeconds(expiresAt) ?? Infinity) <= nowSecs;
+
+function firstByToken<Item extends { readonly token: string }>(items: readonly Item[]): Item[] {
+  const byToken = new Map<string, Item>();
+  for (const item of items) {
+    if (typeof item.token === 'string' && !byToken.has(item.token)) byToken.set(item.token, item);
+  }
+  return [...byToken.values()].toSorted((a, b) => a.token.localeCompare(b.token));
+}

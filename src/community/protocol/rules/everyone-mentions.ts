@@ -1,0 +1,22 @@
+// "@everyone" reaches all members, if its author may do that. The right counts for the whole community: what a channel
+// allows or denies changes nothing.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { hasCommunityPermission } from '../roster/member-permissions.ts';
+import { holdsAll, PERMISSIONS } from '../roster/permissions.ts';
+import type { Roster } from '../types.ts';
+import { everyoneMentioners } from './role-mentions.ts';
+
+/** "@everyone" standing alone, not as a part of a longer name; the character before it is captured. */
+export const EVERYONE_MENTION_PATTERN = /(^|[^\p{L}\p{N}_@])@everyone(?![\p{L}\p{N}_])/u;
+
+export const mentionsEveryone = (text: string): boolean => EVERYONE_MENTION_PATTERN.test(text);
+
+export const mayMentionEveryone = (text: string, roster: Roster, owner: Pubkey, author: Pubkey): boolean =>
+  mentionsEveryone(text) && hasCommunityPermission(roster, author, owner, PERMISSIONS.MENTION_EVERYONE);
+
+export const everyoneMayMentionAll = ({ everyone = 0n }: Roster): boolean =>
+  holdsAll(everyone, PERMISSIONS.MENTION_EVERYONE);
+
+/** Whose "@everyone" has to be looked for in these channels. */
+export const everyoneMentionAuthors = (roster: Roster, owner: Pubkey, channelIds: readonly ChannelId[]): Pubkey[] =>
+  channelIds.length > 0 ? everyoneMentioners(roster, owner) : [];

@@ -1,0 +1,156 @@
+// Everything that can be done in a channel is a message in it, which only its members can read.
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import { buildPollTags } from '#src/chat/timeline/fold/events/polls.ts';
+import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type {
+  CalendarEntry,
+  CalendarEventInput,
+  LightningPayment,
+  NewPoll,
+  OnchainPayment,
+  ReactionIntent,
+  RsvpStatus,
+  TimelineMessage,
+} from '#src/chat/timeline/fold/types.ts';
+import {
+  CALENDAR_RSVP_KIND,
+  CHANNEL_EDIT_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+  ONCHAIN_ZAP_KIND,
+  POLL_KIND,
+  POLL_RESPONSE_KIND,
+  REACTION_KIND,
+  ZAP_RECEIPT_KIND,
+} from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
+
+const NEEDS_PROOF = messageDescriptor({
+  id: 'useTransport.privateZapNeedsProof',
+  defaultMessage: 'A private zap needs its payment proof.',
+});
+
+/** They name the group and the parent for conversations of other kinds; here the answer gets its own. */
+const FOREIGN_REPLY_TAGS: ReadonlySet<string | undefined> = new Set(['h', 'e', 'q']);
+
+export interface ReactionTarget {
+  readonly id: string;
+  readonly kind: number;
+  /** Absent when the message itself is not at hand. */
+  readonly pubkey?: string;
+}
+
+export const reactionTo = ({ id, kind, pubkey }: ReactionTarget, choice: ReactionIntent): ChannelSendInput => ({
+  kind: REACTION_KIND,
+  content: choice.content,
+  target: id,
+  targetKind: kind,
+  targetPubkey: pubkey,
+  extraTags: reactionEmojiTags(choice.content, choice.emojiUrl),
+});
+
+export const reactionWithdrawal = (reactionId: string): ChannelSendInput => ({
+  kind: DELETION_KIND,
+  content: '',
+  target: reactionId,
+  targetKind: REACTION_KIND,
+});
+
+/** Nothing when there is nothing to change. */
+export function editOf({ content, id, kind, tags }: TimelineMessage, text: string): ChannelSendInput | undefined {
+  const edited = text.trim();
+  if (!edited || edited === content.trim()) return undefined;
+  // It goes with the message.
+  const expiration = expirationOf(tags) ?? null;
+  return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration };
+}
+
+/** Nobody outside can vouch for the payment, so it brings its own proof. Fails without one. */
+export function zapOf({ id, kind, pubkey }: TimelineMessage, payment: LightningPayment): ChannelSendInput {
+  const { amountMsats, bolt11, comment, preimage } = payment;
+  if (!preimage) throw new Error(translate(NEEDS_PROOF));
+  return {
+    kind: ZAP_RECEIPT_KIND,
+    content: comment,
+    target: id,
+    extraTags: [
+      ['p', pubkey],
+      ['k', String(kind)],
+      ['amount', String(amountMsats)],
+      ['bolt11', bolt11],
+      ['preimage', preimage],
+    ],
+  };
+}
+
+export function onchainZapOf(
+  message: TimelineMessage,
+  { amountSats, comment, txid }: OnchainPayment,
+): ChannelSendInput {
+  const { id, kind, pubkey, tags } = message;
+  const isAddressable = kind >= 30_000 && kind < 40_000;
+  return {
+    kind: ONCHAIN_ZAP_KIND,
+    content: comment,
+    target: id,
+    extraTags: [
+      ['i', `bitcoin:tx:${txid}`],
+      ['p', pubkey],
+      ['amount', String(amountSats)],
+      ...(isAddressable ? [['a', `${kind}:${pubkey}:${tagValue(tags, 'd') ?? ''}`]] : []),
+      ['k', String(kind)],
+      ['alt', `Bitcoin zap: ${amountSats.toLocaleString()} sats`],
+    ],
+  };
+}
+
+export const voteIn = (pollId: string, optionIds: readonly string[]): ChannelSendInput => ({
+  kind: POLL_RESPONSE_KIND,
+  content: '',
+  target: pollId,
+  extraTags: optionIds.map((id) => ['response', id]),
+});
+
+export function pollOf({ durationDays, options, pollType, question }: NewPoll): ChannelSendInput {
+  const content = question.trim();
+  return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays) };
+}
+
+export const calendarEventOf = (input: CalendarEventInput): ChannelSendInput => ({
+  kind: input.kind,
+  content: input.description ?? '',
+  extraTags: calendarEventTags(input),
+});
+
+export const calendarEventRemoval = ({ event }: CalendarEntry): ChannelSendInput => ({
+  kind: DELETION_KIND,
+  content: '',
+  target: event.id,
+  targetKind: event.kind,
+});
+
+export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSendInput => ({
+  kind: CALENDAR_RSVP_KIND,
+  content: '',
+  target: event.id,
+  extraTags: [
+    ['status', status],
+    ['k', String(event.kind)],
+    ['p', event.pubkey],
+  ],
+});
+
+export const threadReplyTo = (
+  { id, kind, pubkey, tags: parentTags }: TimelineMessage,
+  content: string,
+  tags: readonly string[][],
+): ChannelSendInput => ({
+  kind: COMMENT_KIND,
+  content,
+  replyTo: { id, kind, pubkey, tags: parentTags },
+  extraTags: tags.filter(([name]) => !FOREIGN_REPLY_TAGS.has(name)),
+});

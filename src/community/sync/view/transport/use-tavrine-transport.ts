@@ -1,0 +1,149 @@
+import { useContext, useMemo, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import type { ChatRow, ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChannelCalendar, TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
+import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
+import type { ChannelSendInput, Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { usePendingSendStates } from '../../outbox/use-pending-send-states.ts';
+import type { ChannelRow } from '../../send/channel-rows.ts';
+import { sendRateLimitNotice } from '../../send/send-rate-limit.ts';
+import { useChannelSendRetry } from '../../send/use-channel-send-retry.ts';
+import { useSendChannelMessage } from '../../send/use-send-channel-message.ts';
+import type { ChannelSpan } from '../reading/channel-pager.ts';
+import type { ChannelFocus } from '../reading/use-channel-rows.ts';
+import { useChannel } from '../use-channel.ts';
+import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+import { messagesWithin, rotationDividers, splitThreads, withCalendarEvents } from './channel-list.ts';
+import { editOf, onchainZapOf, pollOf, threadReplyTo, zapOf } from './channel-writes.ts';
+import { DisplayEvents } from './display-events.ts';
+import { StableResults } from './stable-results.ts';
+import { useChannelCalendar } from './use-channel-calendar.ts';
+import { useMessageDetails } from './use-message-details.ts';
+
+export interface ChannelTransport {
+  readonly transport: TimelineTransport;
+  /** The part of the channel that is shown. */
+  readonly span: ChannelSpan | undefined;
+  readonly reactionsFor: NonNullable<TimelineTransport['reactionsFor']>;
+  /** Also those in threads. */
+  readonly allMessages: readonly TimelineMessage[];
+  readonly calendar: ChannelCalendar;
+  readonly timerEntries: readonly TimerEntry[];
+  readonly openedById: ReadonlyMap<string, ChannelRow>;
+  /** People whose messages are never taken for spam. */
+  readonly trustedAuthors: ReadonlySet<string>;
+}
+
+const NO_REPLIES: readonly TimelineMessage[] = [];
+
+/** An encrypted channel as the shared timeline, its threads and its calendar read it. */
+export function useTavrineTransport(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  canWrite: boolean,
+  canModerate: boolean,
+  channelIdHex: ChannelId | undefined = channel?.idHex,
+  focus?: ChannelFocus,
+): ChannelTransport {
+  const viewer = useCurrentUser().user?.pubkey;
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const { foldSimilarMessages } = useAppContext().config;
+  const rules = useCommunityMessageRules(community, false);
+  const view = useChannel(community, channel, channelIdHex, focus);
+  const sendStates = usePendingSendStates(channelIdHex);
+  const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
+  const { mutateAsync } = useSendChannelMessage(community, channel);
+  const send = useMemo(
+    () => async (input: ChannelSendInput) => {
+      await mutateAsync(input);
+    },
+    [mutateAsync],
+  );
+  const { folded, loadNewer, loadOlder, raw, returnToPresent, span } = view;
+
+  const [displayEvents] = useState(() => new DisplayEvents());
+  const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
+  const allMessages = displayEvents.of(withCalendarEvents(folded.messages, folded.calendarEvents));
+  const byId = new Map(allMessages.map((message) => [message.id, message]));
+  const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
+  const { replies, topLevel } = splitThreads(allMessages);
+  const messages = messagesWithin(topLevel, span);
+
+  const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
+  const calendarMessages = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
+  const rights = { canModerate, canWrite };
+  const { calendar, calendarFor } = useChannelCalendar(calendarMessages, folded.rsvps, viewer, rights, send);
+
+  const transport: TimelineTransport = {
+    messages,
+    isLoading: view.isLoading,
+    canWrite,
+    canModerate,
+    canMentionEveryone: viewer !== undefined && rules.canMentionEveryone(viewer),
+    mentionRoles: viewer ? rules.mentionRolesFor(viewer) : [],
+    mentionsEveryone: ({ content, pubkey }) => mentionsEveryone(content) && rules.canMentionEveryone(pubkey as Pubkey),
+    isRumor: true,
+    rotationDividerIds: unlessEmpty(rotationDividers(messages, (id) => openedById.get(id)?.epoch)),
+    ...foldedAway(folded, foldSimilarMessages),
+    loadOlder,
+    hasMore: view.hasMore,
+    isLoadingOlder: view.isLoadingOlder,
+    hasNewer: view.hasNewer,
+    loadNewer,
+    isLoadingNewer: view.isLoadingNewer,
+    returnToPresent,
+    sendStatusFor: (id) => sendStates.get(id as EventId),
+    retry: ({ id }) => void retry(id as EventId),
+    discard: (id) => discard(id as EventId),
+    deleteMessage: ({ id }) => deleteMessage(id as EventId),
+    editMessage: async (message, text) => {
+      const edit = editOf(message, text);
+      if (edit) await send(edit);
+    },
+    replyCountFor: (id) => replies.get(id)?.length ?? 0,
+    ...details,
+    sendZap: async (message, payment) => send(zapOf(message, payment)),
+    sendOnchainZap: async (message, payment) => send(onchainZapOf(message, payment)),
+    sendPoll: async (poll) => send(pollOf(poll)),
+    calendarFor: (id) => calendarFor(byId.get(id)),
+    threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
+    sendThreadReply: async (parent, content, tags) => send(threadReplyTo(parent, content, tags)),
+    canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
+  };
+  return {
+    transport,
+    span,
+    reactionsFor: details.reactionsFor,
+    allMessages,
+    calendar,
+    timerEntries: folded.timerNotices.map(timerEntryOf),
+    openedById,
+    trustedAuthors: folded.trusted,
+  };
+}
+
+/** People can have everything unfolded but what the community itself holds back. */
+function foldedAway(
+  { paused, quarantined, ruled }: Pick<ChatRowSet, 'paused' | 'quarantined' | 'ruled'>,
+  foldsSimilar: boolean,
+): Pick<TimelineTransport, 'pausedIds' | 'quarantinedIds' | 'ruledIds'> {
+  return {
+    quarantinedIds: unlessEmpty(foldsSimilar ? quarantined : new Set([...paused, ...ruled])),
+    pausedIds: unlessEmpty(paused),
+    ruledIds: unlessEmpty(ruled),
+  };
+}
+
+const unlessEmpty = (ids: ReadonlySet<string>): ReadonlySet<string> | undefined => (ids.size > 0 ? ids : undefined);
+
+const timerEntryOf = (notice: ChatRow): TimerEntry => ({
+  type: 'dm-timer',
+  id: `dm-timer:${notice.rumorId}`,
+  createdAt: notice.createdAt,
+  author: notice.author,
+  seconds: disappearTimerOf(notice) ?? 0,
+});

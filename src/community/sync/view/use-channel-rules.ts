@@ -1,0 +1,125 @@
+// Which messages the rules of a community fold away or hide, channel by channel.
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
+import { guestbookRights } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
+import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
+import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { guestbookCoalesceOptions } from '../control/guestbook-context.ts';
+import { useCommunityDissolved } from '../control/use-community-dissolved.ts';
+import { useControlState } from '../control/use-control-state.ts';
+import { watchStoredPlanes } from '../control/watch-stored-planes.ts';
+import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { useWakeAt } from './use-wake-at.ts';
+
+export type ChannelRulesLookup = (channelIdHex: ChannelId) => ChannelRules;
+type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
+
+/** What the guestbook says of those who write. */
+export interface GuestbookRules {
+  readonly timeouts: Timeouts;
+  readonly history?: GuestbookHistory;
+  /** The moment for which this holds. */
+  readonly nowMs: number;
+}
+
+/** With `withModeration` the guestbook counts too: who is timed out, and who had left when they wrote. */
+export function useChannelRules(
+  community: Community | undefined,
+  channels: readonly RuledChannel[],
+  withModeration = false,
+): ChannelRulesLookup {
+  const { data: state } = useControlState(community, false);
+  const guestbook = useGuestbookRules(withModeration ? community : undefined);
+  return channelRulesLookup(community, state, channels, guestbook);
+}
+
+export function useGuestbookRules(community: Community | undefined): GuestbookRules {
+  const { data: state } = useControlState(community, false);
+  const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
+  const rumors = useStoredGuestbook(community);
+  const [judgedMs, setJudgedMs] = useState(nowMs);
+  const guestbook = readGuestbook(rumors, community, state, judgedMs, dissolvedAtMs ?? undefined);
+  // What was folded away shows again when the time-out is over.
+  const running = [...guestbook.timeouts.values()].filter((timeout) => isTimeoutActive(timeout, judgedMs));
+  const nextMs = running.length > 0 ? Math.min(...running.map(({ until }) => until * 1000)) : undefined;
+  useWakeAt(nextMs, () => setJudgedMs(nowMs()));
+  return guestbook;
+}
+
+function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {
+  const queryClient = useQueryClient();
+  const idHex = community?.idHex;
+  useWireScopes((scopes) => {
+    if (!idHex || !scopes.has(communityGuestbookScope(idHex))) return;
+    void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
+  });
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: [...guestbookQueryKey(idHex ?? null), 'stored'],
+    queryFn: async (): Promise<readonly PlainRumor[]> => {
+      if (!community) return [];
+      watchStoredPlanes(community.idHex);
+      return fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
+    },
+    enabled: community !== undefined,
+    staleTime: Number.POSITIVE_INFINITY,
+    structuralSharing: shareRowsByRumorId,
+  });
+  return data;
+}
+
+function readGuestbook(
+  rumors: readonly PlainRumor[] | undefined,
+  community: Community | undefined,
+  state: ControlState | undefined,
+  judgedMs: number,
+  dissolvedAtMs: number | undefined,
+): GuestbookRules {
+  // An empty guestbook is one that has not been read: everybody would count as gone.
+  if (!rumors?.length || !community || !state) return { timeouts: new Map(), nowMs: judgedMs };
+  const { banned, ownerHex } = state;
+  const rights = guestbookRights(state, community.id);
+  return {
+    timeouts: foldTimeouts(rumors, { ...rights, nowMs: judgedMs, banned, ownerHex }),
+    history: guestbookHistory(rumors, guestbookCoalesceOptions(community, state, judgedMs, dissolvedAtMs)),
+    nowMs: judgedMs,
+  };
+}
+
+/** Most screens ask for few of the channels, so each is worked out when it is first asked for. */
+function channelRulesLookup(
+  community: Community | undefined,
+  state: ControlState | undefined,
+  channels: readonly RuledChannel[],
+  guestbook: GuestbookRules,
+): ChannelRulesLookup {
+  const known = new Map<ChannelId, ChannelRules>();
+  return (channelIdHex) => {
+    let rules = known.get(channelIdHex);
+    if (!rules) {
+      const publicUntil = channels.find(({ idHex }) => idHex === channelIdHex)?.publicUntil;
+      rules = rulesOfChannel(community, state, channelIdHex, guestbook, publicUntil);
+      known.set(channelIdHex, rules);
+    }
+    return rules;
+  };
+}
+
+export const rulesOfChannel = (
+  community: Community | undefined,
+  state: ControlState | undefined,
+  channelIdHex: ChannelId,
+  { history, nowMs: judgedMs, timeouts }: GuestbookRules,
+  publicUntil: number | undefined,
+): ChannelRules => channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil);

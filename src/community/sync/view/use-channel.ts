@@ -1,0 +1,167 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelFirstSeenKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import type { ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { useControlState } from '../control/use-control-state.ts';
+import { useActivePause } from '../send/use-active-pause.ts';
+import { toUnsignedEvent } from '../store/community-store.ts';
+import { type FirstSeen, loadFirstSeenAuthors } from '../store/first-seen.ts';
+import { findMediaSharers, forgetMediaOnce } from '../store/local/media-release.ts';
+import { recordSightings, sightingsRevision, subscribeSightings } from '../store/sightings/sightings.ts';
+import type { CommunityMessageRules } from './community-message-rules.ts';
+import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
+import { recordQuarantine, storedQuarantine, subscribeQuarantine } from './quarantine.ts';
+import type { ChannelPaging } from './reading/channel-pager.ts';
+import type { Rows } from './reading/loaded-rows.ts';
+import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
+import { RecentValues } from './recent-values.ts';
+import { useGuestbookRules } from './use-channel-rules.ts';
+import { useCommunityMessageRules } from './use-community-message-rules.ts';
+import { useSpamPolicy } from './use-spam-policy.ts';
+import { useWakeAt } from './use-wake-at.ts';
+
+export interface ChannelView extends ChannelPaging {
+  readonly folded: ChatRowSet;
+  /** The rows that it was folded from. */
+  readonly raw: Rows;
+  readonly isLoading: boolean;
+  readonly loadOlder: () => Promise<number>;
+  readonly loadNewer: () => Promise<number>;
+  readonly returnToPresent: () => void;
+}
+
+const FIRST_SEEN_SPAN_MS = 604_800_000;
+const FIRST_SEEN_MESSAGES = 4_000;
+const FIRST_SEEN_REFRESH_MS = 300_000;
+/** Whoever goes back and forth between a few channels sees each at once. */
+const KEPT_CHANNELS = 8;
+
+const NO_ROWS: Rows = [];
+const NO_IDS: readonly EventId[] = [];
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * One channel as its members see it: from the device at once, then as messages arrive. The id alone is enough until the
+ * community's entries have been read.
+ */
+export function useChannel(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  channelIdHex: ChannelId | undefined = channel?.idHex,
+  focus?: ChannelFocus,
+): ChannelView {
+  const rules = useCommunityMessageRules(community);
+  const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
+  const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules);
+  const isReady = channelIdHex === undefined || rules.ready;
+  return {
+    ...paging,
+    folded,
+    raw: rules.ready ? rows : NO_ROWS,
+    isLoading: isLoading || !isReady,
+    loadOlder: pager?.loadOlder ?? noPage,
+    loadNewer: pager?.loadNewer ?? noPage,
+    returnToPresent: pager?.returnToPresent ?? (() => {}),
+  };
+}
+
+const noPage = async () => 0;
+
+function useFoldedChannel(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  channelIdHex: ChannelId | undefined,
+  rows: Rows,
+  rules: CommunityMessageRules,
+): ChatRowSet {
+  const viewer = useCurrentUser().user?.pubkey;
+  const { data: state } = useControlState(community, false);
+  const guestbook = useGuestbookRules(community);
+  const pauseSince = useActivePause(community)?.since;
+  const policy = useSpamPolicy();
+  const { data: hidden = NO_IDS } = useQuery<readonly EventId[]>({
+    queryKey: deletedMessagesKey(channelIdHex ?? null),
+    queryFn: skipToken,
+  });
+  const quarantine = useSyncExternalStore(subscribeQuarantine, () =>
+    community && channelIdHex ? storedQuarantine(community.idHex, channelIdHex) : NONE,
+  );
+  const { data: firstSeen } = useFirstSeen(community, channelIdHex);
+  const [foldedMs, setFoldedMs] = useState(nowMs);
+  const [folds] = useState(() => new RecentValues(foldChannel, KEPT_CHANNELS));
+  const folded = channelIdHex
+    ? folds.get(channelIdHex, {
+        rows,
+        community,
+        state,
+        channelIdHex,
+        publicUntil: channel?.publicUntil,
+        rules,
+        guestbook,
+        viewer,
+        firstSeen,
+        pauseSince,
+        policy,
+        quarantine,
+        hidden,
+        foldedMs,
+      })
+    : EMPTY_FOLD;
+  useWakeAt(folded.nextChangeMs, () => setFoldedMs(nowMs()));
+  useFoldNotes(community, channelIdHex, folded, firstSeen);
+  return folded;
+}
+
+const useFirstSeen = (community: Community | undefined, channelIdHex: ChannelId | undefined) =>
+  useQuery<FirstSeen>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelFirstSeenKey(community?.idHex ?? null, channelIdHex ?? null),
+    queryFn:
+      community && channelIdHex
+        ? ({ signal }) =>
+            loadFirstSeenAuthors(community.idHex, channelIdHex, {
+              sinceMs: nowMs() - FIRST_SEEN_SPAN_MS,
+              limit: FIRST_SEEN_MESSAGES,
+              signal,
+            })
+        : skipToken,
+    staleTime: FIRST_SEEN_REFRESH_MS,
+    refetchInterval: FIRST_SEEN_REFRESH_MS,
+    structuralSharing: false,
+  });
+
+/** What the device remembers of what it has shown. */
+function useFoldNotes(
+  community: Community | undefined,
+  channelIdHex: ChannelId | undefined,
+  { messages, removed, spam }: FoldedChannel,
+  firstSeen: FirstSeen | undefined,
+): void {
+  const communityIdHex = community?.idHex;
+  const sightings = useSyncExternalStore(subscribeSightings, sightingsRevision);
+  useEffect(() => {
+    const seen: Iterable<readonly [Pubkey, number]> = messages.map(({ author, ms }) => [author, ms] as const);
+    if (messages.length > 0) recordSightings(communityIdHex, channelIdHex, [...seen, ...(firstSeen ?? [])]);
+    // Its stored records may only now be there.
+  }, [communityIdHex, channelIdHex, messages, firstSeen, sightings]);
+  useEffect(() => {
+    if (!communityIdHex || !channelIdHex || spam.length === 0) return;
+    recordQuarantine(
+      communityIdHex,
+      channelIdHex,
+      spam.map(({ ms, rumorId }) => [rumorId, ms]),
+    );
+  }, [communityIdHex, channelIdHex, spam]);
+  useEffect(() => {
+    for (const row of removed) {
+      const findSharers = () => findMediaSharers(getLocalDb(), toUnsignedEvent(row));
+      void forgetMediaOnce(`${channelIdHex}:${row.rumorId}`, row.tags, row.content, messages, findSharers);
+    }
+  }, [channelIdHex, removed, messages]);
+}

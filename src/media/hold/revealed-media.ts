@@ -1,0 +1,31 @@
+// What the reader has asked to see although its author's media is held back. It lasts until the page closes.
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+
+/** Ids of messages. */
+const revealed = new Set<string>();
+const listeners = new Set<() => void>();
+
+export const isMediaRevealed = (key: string | undefined): boolean => !!key && revealed.has(key);
+
+export function revealMedia(key: string): void {
+  if (revealed.has(key)) return;
+  if (revealed.size === 0) registerExitReset('revealed media', clearRevealedMedia);
+  revealed.add(key);
+  notify();
+}
+
+export function subscribeMediaReveals(listener: () => void): Release {
+  const own = () => listener();
+  listeners.add(own);
+  return () => void listeners.delete(own);
+}
+
+export function clearRevealedMedia(): void {
+  revealed.clear();
+  notify();
+}
+
+function notify(): void {
+  for (const listener of listeners) listener();
+}

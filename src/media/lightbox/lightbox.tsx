@@ -1,0 +1,161 @@
+import { ChevronLeft, ChevronRight, EyeOff, X } from 'lucide-react';
+import * as DialogPrimitive from 'radix-ui/dialog';
+import { useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { LightboxImage } from './lightbox-image.tsx';
+import type { LightboxItem } from './types.ts';
+import { useSwipe } from './use-swipe.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'lightbox.title', defaultMessage: 'Pictures' },
+  closeEsc: { id: 'lightbox.closeEsc', defaultMessage: 'Close (Esc)' },
+  previous: { id: 'lightbox.previous', defaultMessage: 'Previous' },
+  spoiler: { id: 'lightbox.spoiler', defaultMessage: 'SPOILER' },
+  tapToReveal: { id: 'lightbox.tapToReveal', defaultMessage: 'Tap to reveal' },
+  reveal: { id: 'lightbox.revealSpoiler', defaultMessage: 'Reveal spoiler' },
+});
+
+/** More dots than this say nothing. */
+const MAX_DOTS = 10;
+/** Also asked for by gestures that rest while the viewer is open. */
+const LIGHTBOX_CONTENT = 'data-lightbox-content';
+/** The viewer is black in every theme. */
+const BUTTON = 'text-white/80 hover:bg-white/15! hover:text-white!';
+
+export interface LightboxProps {
+  readonly media: readonly LightboxItem[];
+  readonly currentIndex: number;
+  readonly onClose: () => void;
+  /** Called only while there is a next picture, and `onPrev` while there is one before. */
+  readonly onNext: () => void;
+  readonly onPrev: () => void;
+  readonly className?: string;
+}
+
+/** Pictures over the whole page, one at a time. Back, Escape and a click beside the picture close it. */
+export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, className }: LightboxProps) {
+  const { formatMessage } = useAppIntl();
+  const goOn = currentIndex < media.length - 1 ? onNext : undefined;
+  const goBack = currentIndex > 0 ? onPrev : undefined;
+  const swipe = useSwipe(currentIndex, { onClose, onNext: goOn, onPrevious: goBack });
+  // Whoever opened the viewer on a spoiler has asked for it.
+  const [revealed, setRevealed] = useState<readonly (string | undefined)[]>([media[currentIndex]?.url]);
+  useOverlayBackHandler(() => {
+    onClose();
+    return true;
+  });
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    if (key === 'ArrowRight') goOn?.();
+    if (key === 'ArrowLeft') goBack?.();
+  };
+  return (
+    <DialogPrimitive.Root open onOpenChange={(open) => !open && onClose()}>
+      <DialogPrimitive.Portal>
+        <DialogPrimitive.Content
+          {...{ [LIGHTBOX_CONTENT]: '' }}
+          aria-describedby={undefined}
+          className={cn(
+            'fixed inset-0 z-200 animate-[ostrel-fade_200ms] touch-none overflow-hidden bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
+            className,
+          )}
+          {...swipe}
+          onKeyDown={onKeyDown}
+          onClick={(event) => {
+            // The message below hears of nothing that happens here.
+            event.stopPropagation();
+            if (!(event.target as Element).closest('button, a')) onClose();
+          }}
+          onContextMenu={keepInside}
+        >
+          <DialogPrimitive.Title className="sr-only">{formatMessage(MESSAGES.title)}</DialogPrimitive.Title>
+          <div className="size-full translate-y-(--shift-y) in-data-animated:transition-transform in-data-animated:duration-280 in-data-animated:ease-out">
+            {[currentIndex - 1, currentIndex, currentIndex + 1].map((index) => {
+              const item = media[index];
+              return (
+                item && (
+                  <div
+                    key={index}
+                    aria-hidden={index !== currentIndex}
+                    inert={index !== currentIndex}
+                    className="absolute inset-0 grid translate-x-[calc(var(--slot)*100%+var(--shift-x,0px))] place-items-center px-2 pt-[calc(env(safe-area-inset-top)+3.5rem)] pb-[calc(env(safe-area-inset-bottom)+2.5rem)] in-data-animated:transition-transform in-data-animated:duration-280 in-data-animated:ease-out"
+                    style={{ '--slot': index - currentIndex } as CSSProperties}
+                  >
+                    {item.spoiler && !revealed.includes(item.url) ? (
+                      <CoveredSlide onReveal={() => setRevealed([...revealed, item.url])} />
+                    ) : (
+                      <LightboxImage item={item} />
+                    )}
+                  </div>
+                )
+              );
+            })}
+            <div className="absolute inset-x-0 top-[env(safe-area-inset-top)] flex h-14 items-center justify-between px-3">
+              <span className="num text-sm">{media.length > 1 && `${currentIndex + 1} / ${media.length}`}</span>
+              <IconButton
+                label={formatMessage(COMMON_MESSAGES.close)}
+                data-tip={formatMessage(MESSAGES.closeEsc)}
+                className={BUTTON}
+                onClick={onClose}
+              >
+                <X className="size-5" />
+              </IconButton>
+            </div>
+            {media.length > 1 && media.length <= MAX_DOTS && <Dots count={media.length} current={currentIndex} />}
+          </div>
+          {goBack && (
+            <IconButton
+              label={formatMessage(MESSAGES.previous)}
+              className={cn(BUTTON, 'absolute! top-1/2 left-3 -mt-5 size-10 max-md:hidden')}
+              onClick={goBack}
+            >
+              <ChevronLeft className="size-6" />
+            </IconButton>
+          )}
+          {goOn && (
+            <IconButton
+              label={formatMessage(COMMON_MESSAGES.next)}
+              className={cn(BUTTON, 'absolute! top-1/2 right-3 -mt-5 size-10 max-md:hidden')}
+              onClick={goOn}
+            >
+              <ChevronRight className="size-6" />
+            </IconButton>
+          )}
+        </DialogPrimitive.Content>
+      </DialogPrimitive.Portal>
+    </DialogPrimitive.Root>
+  );
+}
+
+const keepInside = (event: MouseEvent): void => event.stopPropagation();
+
+function CoveredSlide({ onReveal }: { readonly onReveal: () => void }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <button
+      type="button"
+      aria-label={formatMessage(MESSAGES.reveal)}
+      className="grid justify-items-center gap-1 rounded-lg bg-white/10 px-10 py-8 text-sm"
+      onClick={onReveal}
+    >
+      <EyeOff className="size-6" />
+      <span className="font-semibold tracking-wide">{formatMessage(MESSAGES.spoiler)}</span>
+      <span className="text-white/80">{formatMessage(MESSAGES.tapToReveal)}</span>
+    </button>
+  );
+}
+
+const Dots = ({ count, current }: { readonly count: number; readonly current: number }) => (
+  <span
+    aria-hidden
+    className="absolute inset-x-0 bottom-[calc(env(safe-area-inset-bottom)+1rem)] flex justify-center gap-1.5 md:hidden"
+  >
+    {Array.from({ length: count }, (_, index) => (
+      <span key={index} className={cn('size-1.5 rounded-full', index === current ? 'bg-white' : 'bg-white/40')} />
+    ))}
+  </span>
+);

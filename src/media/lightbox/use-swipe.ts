@@ -1,0 +1,90 @@
+import { useEffect, useLayoutEffect, useRef, type PointerEvent } from 'react';
+import { followSwipe, planSwipe, swipeAxis, type Swipe } from './plan-swipe.ts';
+
+export const SLIDE_MS = 280;
+/** The last part of the dimming that a swipe up or down leaves in place. */
+const MAX_FADE = 0.6;
+const FADE_SHARE = 0.4;
+
+export interface SwipeActions {
+  readonly onClose: () => void;
+  /** Absent where there is no further picture. */
+  readonly onNext?: (() => void) | undefined;
+  readonly onPrevious?: (() => void) | undefined;
+}
+
+/**
+ * Pages and closes the viewer by finger. The element gets three variables: `--shift-x`, `--shift-y` and `--fade`; nothing
+ * is drawn anew while a finger moves. `page` is the picture on the screen.
+ */
+export function useSwipe(page: number, { onClose, onNext, onPrevious }: SwipeActions) {
+  const frame = useRef<HTMLDivElement>(null);
+  const start = useRef<{ readonly x: number; readonly y: number; readonly pointerId: number }>(undefined);
+  const swipe = useRef<Swipe>(undefined);
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const move = (x: number, y: number, fade: number, animated: boolean) => {
+    const element = frame.current;
+    if (!element) return;
+    element.toggleAttribute('data-animated', animated);
+    element.style.setProperty('--shift-x', `${x}px`);
+    element.style.setProperty('--shift-y', `${y}px`);
+    element.style.setProperty('--fade', String(1 - fade));
+  };
+  useLayoutEffect(() => move(0, 0, 0, false), [page]);
+  useEffect(() => () => clearTimeout(leaving.current), []);
+
+  const area = () => ({
+    width: frame.current?.clientWidth ?? 0,
+    height: frame.current?.clientHeight ?? 0,
+    hasPrevious: onPrevious !== undefined,
+    hasNext: onNext !== undefined,
+  });
+  const finish = (last: Swipe | undefined) => {
+    const { width, height, ...neighbours } = area();
+    const action = last && planSwipe(last, { width, height, ...neighbours });
+    if (!last || !action) return move(0, 0, 0, true);
+    if (action === 'close') move(0, Math.sign(last.dy) * height, 1, true);
+    else move(action === 'next' ? -width : width, 0, 0, true);
+    leaving.current = setTimeout(() => {
+      leaving.current = undefined;
+      if (action === 'close') onClose();
+      else if (action === 'next') onNext?.();
+      else onPrevious?.();
+    }, SLIDE_MS);
+  };
+
+  return {
+    ref: frame,
+    onPointerDown(event: PointerEvent) {
+      if (event.pointerType !== 'touch' || leaving.current !== undefined) return;
+      // A second finger is no swipe.
+      start.current = event.isPrimary ? { x: event.clientX, y: event.clientY, pointerId: event.pointerId } : undefined;
+      swipe.current = undefined;
+    },
+    onPointerMove(event: PointerEvent) {
+      const from = start.current;
+      if (from?.pointerId !== event.pointerId) return;
+      const [dx, dy] = [event.clientX - from.x, event.clientY - from.y];
+      const axis = swipe.current?.axis ?? swipeAxis(dx, dy);
+      if (!axis) return;
+      swipe.current = { axis, dx, dy };
+      const space = area();
+      const pulled = axis === 'vertical' ? dy : 0;
+      const fade = MAX_FADE * Math.min(1, Math.abs(pulled) / (FADE_SHARE * space.height));
+      move(followSwipe(swipe.current, space), pulled, fade, false);
+    },
+    onPointerUp(event: PointerEvent) {
+      if (start.current?.pointerId !== event.pointerId) return;
+      start.current = undefined;
+      finish(swipe.current);
+      swipe.current = undefined;
+    },
+    onPointerCancel() {
+      if (!start.current) return;
+      start.current = undefined;
+      swipe.current = undefined;
+      finish(undefined);
+    },
+  };
+}

@@ -1,0 +1,61 @@
+// What a right click on a link or on selected text adds to the menu of its message.
+import { Copy, Link } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { MenuAction } from './chat-image-menu.ts';
+
+const MESSAGES = messageDescriptorMap({
+  copyEmail: { id: 'chatImageMenuContext.copyEmail', defaultMessage: 'Copy email address' },
+  copySelection: { id: 'chatImageMenuContext.copySelection', defaultMessage: 'Copy selection' },
+});
+
+/** For links that show another text than the address they are copied with. */
+const COPY_URL = 'data-copy-url';
+const COPIED_PROTOCOLS = ['http:', 'https:', 'mailto:'];
+
+export function linkCopyActions(target: EventTarget | null): MenuAction[] | undefined {
+  const link = target instanceof Element ? target.closest(`a[href], [${COPY_URL}]`) : null;
+  const url = link?.getAttribute(COPY_URL) ?? link?.getAttribute('href') ?? '';
+  const protocol = parseUrl(url)?.protocol ?? '';
+  if (!COPIED_PROTOCOLS.includes(protocol)) return undefined;
+  const isMail = protocol === 'mailto:';
+  return [
+    {
+      id: 'copy-link-target',
+      label: translate(isMail ? MESSAGES.copyEmail : COMMON_MESSAGES.copyLink),
+      icon: Link,
+      onSelect: () => copyQuietly(isMail ? url.slice('mailto:'.length) : url),
+    },
+  ];
+}
+
+/** Offered when any of the selected text lies in the element; all of it is copied. */
+export function selectionCopyActions(element: Element): MenuAction[] | undefined {
+  const selection = element.ownerDocument.getSelection();
+  if (!selection || selection.isCollapsed) return undefined;
+  const ranges = Array.from({ length: selection.rangeCount }, (_, index) => selection.getRangeAt(index));
+  const text = selection.toString();
+  if (!text.trim() || !ranges.some((range) => range.intersectsNode(element))) return undefined;
+  return [
+    { id: 'copy-selection', label: translate(MESSAGES.copySelection), icon: Copy, onSelect: () => copyQuietly(text) },
+  ];
+}
+
+/** For a right click on `target` inside a message. */
+export function contextCopyActions(target: EventTarget | null, container: Element): MenuAction[] | undefined {
+  const actions = [...(selectionCopyActions(container) ?? []), ...(linkCopyActions(target) ?? [])];
+  return actions.length > 0 ? actions : undefined;
+}
+
+/** For `onMouseDown`: the press that opens the menu must not drop the text that is to be copied. */
+export function keepSelectionOnRightClick(event: MouseEvent): void {
+  const selection = document.getSelection();
+  if (event.button === 2 && selection && !selection.isCollapsed) event.preventDefault();
+}
+
+/** A refusing clipboard leaves what was on it, which people notice when they paste. */
+const copyQuietly = (text: string): void => void copyText(text).catch(() => {});

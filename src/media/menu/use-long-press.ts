@@ -1,0 +1,102 @@
+import { useEffect, useEffectEvent, useState, type MouseEvent, type PointerEvent } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+import { holdTimeout } from '#src/shell/gestures/hold-timeout.ts';
+
+const LONG_PRESS_MS = 400;
+const SLOP_PX = 16;
+const INTERACTIVE = "button, a, input, textarea, select, [role='button'], [role='menuitem']";
+
+export interface LongPressOptions {
+  /** Also where the finger comes down on a button or a link. */
+  readonly allowInteractive?: boolean;
+}
+
+/** Handlers for an element on which a finger may stay. Mice and pens have other ways. */
+export function useLongPress(
+  onLongPress: (() => void) | undefined,
+  { allowInteractive = false }: LongPressOptions = {},
+) {
+  const onHeld = useEffectEvent(() => onLongPress?.());
+  const [press] = useState(createLongPress);
+  useEffect(() => {
+    press.listen(() => onHeld());
+    return press.letGo;
+  }, [press]);
+  return {
+    onPointerDown(event: PointerEvent): void {
+      const { currentTarget, target, pointerType } = event;
+      if (pointerType !== 'touch' || !onLongPress || !(target instanceof Element)) return;
+      if (!currentTarget.contains(target) || (!allowInteractive && target.closest(INTERACTIVE))) return;
+      press.begin(event.nativeEvent);
+    },
+    onPointerUp: (event: PointerEvent) => press.release(event.nativeEvent),
+    onPointerMove: (event: PointerEvent) => press.move(event.nativeEvent),
+    onPointerCancel: () => press.letGo(),
+    onClickCapture: (event: MouseEvent) => press.swallowClick(event),
+    onContextMenu: (event: MouseEvent) => press.hasFired() && event.preventDefault(),
+  };
+}
+
+type Point = Pick<globalThis.PointerEvent, 'clientX' | 'clientY' | 'timeStamp' | 'pointerId'>;
+
+function createLongPress() {
+  let held: { readonly start: Point; readonly end: Release } | undefined;
+  let fired = false;
+  let onHeld: (() => void) | undefined;
+
+  function letGo(): void {
+    held?.end();
+    held = undefined;
+  }
+  function fire(): void {
+    letGo();
+    fired = true;
+    onHeld?.();
+  }
+  function move({ clientX, clientY }: Point): void {
+    if (held && Math.hypot(clientX - held.start.clientX, clientY - held.start.clientY) > SLOP_PX) letGo();
+  }
+  /** A stalled page may not have run the timer; the press counts all the same. */
+  function release({ timeStamp }: Point): void {
+    if (held && timeStamp - held.start.timeStamp >= LONG_PRESS_MS) fire();
+    else letGo();
+  }
+
+  return {
+    letGo,
+    move,
+    release,
+    listen: (listener: () => void) => void (onHeld = listener),
+    hasFired: () => fired,
+    begin(start: Point): void {
+      letGo();
+      fired = false;
+      const cancelTimer = holdTimeout(fire, LONG_PRESS_MS);
+      const stop = new AbortController();
+      // The finger may leave the element without a word to it.
+      const follow = (type: 'pointermove' | 'pointerup' | 'pointercancel', react: (event: Point) => void) =>
+        window.addEventListener(type, (event) => event.pointerId === start.pointerId && react(event), {
+          capture: true,
+          signal: stop.signal,
+        });
+      follow('pointermove', move);
+      follow('pointerup', release);
+      follow('pointercancel', letGo);
+      held = {
+        start,
+        end: () => {
+          cancelTimer();
+          stop.abort();
+        },
+      };
+    },
+    /** The click that the platform sends after a long press. */
+    swallowClick(event: MouseEvent): void {
+      // What the press has opened hangs on the element too, but lies elsewhere on the page.
+      if (!fired || !event.currentTarget.contains(event.target as Node)) return;
+      fired = false;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+  };
+}

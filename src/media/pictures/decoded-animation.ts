@@ -1,0 +1,131 @@
+// A moving picture as small frames in memory. Every canvas that shows it follows the same clock.
+import type { Release } from '#src/core/contracts/release.ts';
+
+const MAX_FRAMES = 400;
+const MAX_BYTES = 16 * 2 ** 20;
+/** Browsers show frames that ask for less as long as this. */
+const SHORTEST_FRAME_MS = 10;
+const USUAL_FRAME_MS = 100;
+/** A copy is worth its while when it spares more than a third of the edge. */
+export const MIN_GAIN = 1.5;
+
+type DrawFrame = (frame: ImageBitmap) => void;
+
+export interface AnimationFrames {
+  readonly width: number;
+  readonly height: number;
+  readonly frames: readonly ImageBitmap[];
+  /** In milliseconds, one for each frame. */
+  readonly durations: readonly number[];
+  /** How often it plays again after the first time; Infinity for ever. */
+  readonly repetitions: number;
+}
+
+export class DecodedAnimation {
+  readonly width: number;
+  readonly height: number;
+  readonly #source: AnimationFrames;
+  readonly #watchers = new Set<DrawFrame>();
+  #at = 0;
+  #plays = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(source: AnimationFrames) {
+    this.#source = source;
+    this.width = source.width;
+    this.height = source.height;
+  }
+
+  get bytes(): number {
+    return this.width * this.height * 4 * this.#source.frames.length;
+  }
+
+  /** Draws the present frame at once. The animation rests, and keeps its place, while nobody watches. */
+  watch(draw: DrawFrame): Release {
+    const own: DrawFrame = (frame) => draw(frame);
+    this.#watchers.add(own);
+    this.#show(own);
+    if (this.#timer === undefined) this.#plan();
+    return () => {
+      this.#watchers.delete(own);
+      if (this.#watchers.size === 0) this.#rest();
+    };
+  }
+
+  close(): void {
+    this.#rest();
+    this.#watchers.clear();
+    for (const frame of this.#source.frames) frame.close();
+  }
+
+  #show(draw: DrawFrame): void {
+    const frame = this.#source.frames[this.#at];
+    if (frame) draw(frame);
+  }
+
+  #plan(): void {
+    const { durations, frames, repetitions } = this.#source;
+    if (this.#plays > repetitions) return;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      const next = (this.#at + 1) % frames.length;
+      if (next === 0 && ++this.#plays > repetitions) return; // It ends on its last frame.
+      this.#at = next;
+      for (const draw of this.#watchers) this.#show(draw);
+      this.#plan();
+    }, durations[this.#at]);
+  }
+
+  #rest(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+}
+
+/** Nothing when the browser can't, when the picture is small already, or when its frames would fill the memory. */
+export async function decodeAnimation(
+  blob: Blob,
+  type: string,
+  shortSide: number,
+): Promise<DecodedAnimation | undefined> {
+  if (typeof ImageDecoder === 'undefined' || !(await ImageDecoder.isTypeSupported(type))) return undefined;
+  const decoder = new ImageDecoder({ data: await blob.arrayBuffer(), type });
+  const frames: ImageBitmap[] = [];
+  const durations: number[] = [];
+  try {
+    await Promise.all([decoder.tracks.ready, decoder.completed]);
+    const { frameCount = 0, repetitionCount = 0 } = decoder.tracks.selectedTrack ?? {};
+    if (frameCount < 2 || frameCount > MAX_FRAMES) return undefined;
+    let size: { readonly width: number; readonly height: number } | undefined;
+    for (let frameIndex = 0; frameIndex < frameCount; frameIndex++) {
+      const { image } = await decoder.decode({ frameIndex });
+      try {
+        size ??= smallerSize(image.displayWidth, image.displayHeight, shortSide);
+        if (!size || size.width * size.height * 4 * frameCount > MAX_BYTES) return undefined;
+        const { width: resizeWidth, height: resizeHeight } = size;
+        frames.push(await createImageBitmap(image, { resizeWidth, resizeHeight, resizeQuality: 'high' }));
+        const ms = (image.duration ?? 0) / 1_000;
+        durations.push(ms > SHORTEST_FRAME_MS ? ms : USUAL_FRAME_MS);
+      } finally {
+        image.close();
+      }
+    }
+    if (!size) return undefined;
+    const repetitions = Number.isFinite(repetitionCount) ? repetitionCount : Infinity;
+    return new DecodedAnimation({ ...size, frames: frames.splice(0), durations, repetitions });
+  } finally {
+    for (const frame of frames) frame.close();
+    decoder.close();
+  }
+}
+
+/** With this short side; nothing when the picture is hardly larger. */
+export function smallerSize(width: number, height: number, shortSide: number) {
+  const scale = shortSide / Math.min(width, height);
+  return scale * MIN_GAIN >= 1 ? undefined : scaledSize(width, height, scale);
+}
+
+export const scaledSize = (width: number, height: number, scale: number) => ({
+  width: Math.max(1, Math.round(width * scale)),
+  height: Math.max(1, Math.round(height * scale)),
+});

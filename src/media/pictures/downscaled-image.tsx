@@ -1,0 +1,34 @@
+import { useEffect, useRef, useState, type SyntheticEvent } from 'react';
+import { AnimatedImageCanvas } from './animated-image-canvas.tsx';
+import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
+import { useDownscaledImage } from './use-downscaled-image.ts';
+import { whenNear } from './when-near.ts';
+
+const AHEAD_PX = 400;
+/** For a place that has no size of its own yet. */
+const USUAL_EDGE = 64;
+
+/** A picture that is small on the page, loaded as a copy of that size. It keeps its place until then. */
+export function DownscaledImage({ src, ...props }: ImageProps) {
+  const { className, style, loading, alt, title } = props;
+  const place = useRef<HTMLSpanElement>(null);
+  const [edge, setEdge] = useState(0);
+  const { src: shownSrc, animation, pending } = useDownscaledImage(src, edge);
+  useEffect(() => {
+    const element = place.current;
+    if (edge > 0 || !element) return undefined;
+    const measure = () => setEdge(Math.max(element.offsetWidth, element.offsetHeight) || USUAL_EDGE);
+    if (loading === 'lazy') return whenNear(element, AHEAD_PX, measure);
+    measure();
+    return undefined;
+  }, [edge, loading]);
+
+  if (pending)
+    return <span ref={place} aria-hidden className={className} style={{ display: 'inline-block', ...style }} />;
+  if (animation) {
+    // Whoever waits for the picture to load learns that it is there.
+    const tell = (canvas: HTMLElement) => props.onLoad?.({ currentTarget: canvas } as SyntheticEvent<HTMLImageElement>);
+    return <AnimatedImageCanvas animation={animation} onShown={tell} {...{ alt, title, className, style }} />;
+  }
+  return <StillAwareImage {...props} src={shownSrc} />;
+}

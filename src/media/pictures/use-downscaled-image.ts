@@ -1,0 +1,38 @@
+import { useSyncExternalStore } from 'react';
+import { useStillMediaPreference } from '#src/shell/gestures/reduced-effects.ts';
+import type { DecodedAnimation } from './decoded-animation.ts';
+import { holdCopy, peekCopy, type CopyState } from './downscale-cache.ts';
+import { canDownscale, type CopyRequest } from './downscale-image.ts';
+
+/** Few sizes, so that many places share a copy. */
+const SIZES = [64, 128, 256, 512] as const;
+
+export interface DownscaledImage {
+  readonly src: string | undefined;
+  /** Shown in place of `src`. */
+  readonly animation?: DecodedAnimation;
+  /** Nothing should be shown yet. */
+  readonly pending: boolean;
+}
+
+/** What to show for a picture whose longer edge takes `edge` CSS pixels; 0 when that isn't known yet. */
+export function useDownscaledImage(url: string | undefined, edge: number): DownscaledImage {
+  const still = useStillMediaPreference();
+  const size = copySizeFor(edge);
+  const isWanted = !!url && edge > 0 && canDownscale();
+  const request: CopyRequest = { url: url ?? '', size, still };
+  const copy = useSyncExternalStore<CopyState>(
+    (onReady) => (isWanted ? holdCopy(request, onReady) : () => {}),
+    () => (isWanted ? peekCopy(request) : undefined),
+    () => undefined,
+  );
+  if (!url || !canDownscale()) return { src: url, pending: false };
+  if (edge === 0 || copy === null) return { src: undefined, pending: true };
+  if (copy === undefined || typeof copy === 'string') return { src: copy ?? url, pending: false };
+  return { src: url, animation: copy, pending: false };
+}
+
+export function copySizeFor(edge: number, pixelRatio = globalThis.devicePixelRatio || 1): number {
+  const pixels = Math.ceil(edge * Math.max(1, pixelRatio));
+  return SIZES.find((size) => size >= pixels) ?? 512;
+}

@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import { LARGE_ATTACHMENT_BYTES } from '#src/core/media/attachment-download.ts';
+import { cachedAttachmentUrl } from '#src/core/media/attachment-urls.ts';
+import { useMediaSources, useSourceFallback } from '#src/core/media/use-source-fallback.ts';
+import { useMediaSource, type MediaState } from '#src/shell/ui/people/use-media-source.ts';
+import { useIsVelkMediaUrl } from '#src/shell/ui/people/velk-media.ts';
+
+export interface MediaItem {
+  readonly url: string;
+  readonly fallbacks?: readonly string[] | undefined;
+  readonly encryption?: AttachmentEncryption | undefined;
+  readonly mime?: string | undefined;
+}
+
+export interface MediaFallbackState {
+  readonly url: string;
+  readonly onRetry: () => void;
+  /** Bytes of an encrypted file that waits for the reader's consent. */
+  readonly oversized?: number | undefined;
+  readonly onDecryptAnyway?: (() => void) | undefined;
+}
+
+export interface MediaWithFallback {
+  readonly resolved: MediaState;
+  /** For the element: the present address doesn't load. */
+  readonly onError: () => void;
+  readonly failed: boolean;
+  readonly reset: () => void;
+  /** For `MediaFallback`. */
+  readonly fallbackProps: MediaFallbackState;
+}
+
+/** A piece of media, tried at every address where it may lie, and decrypted when it has to be. */
+export function useMediaWithFallback({ url, fallbacks, encryption, mime }: MediaItem): MediaWithFallback {
+  const isEncrypted = Boolean(encryption?.algorithm);
+  // Servers that ask for the reader's own signature are never asked through a proxy.
+  const bypass = useIsVelkMediaUrl(url) && !isEncrypted;
+  const { sources } = useMediaSources(url, fallbacks, { bypass });
+  const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : sources);
+  const [consentedUrl, setConsentedUrl] = useState<string>();
+
+  // What this device has opened already lies under the item's own address.
+  const source = isEncrypted && cachedAttachmentUrl(url, encryption) ? url : walk.src;
+  const resolved = useMediaSource(source ? { url: source, encryption, mime } : undefined, {
+    ...(consentedUrl === url && { maxBytes: LARGE_ATTACHMENT_BYTES }),
+    alternates: isEncrypted ? sources.slice(1) : [],
+    retryKey: walk.attempt,
+  });
+  const oversized = resolved.status === 'oversized' ? resolved.byteSize : undefined;
+  const reset = () => {
+    setConsentedUrl(undefined);
+    walk.reset();
+  };
+  return {
+    resolved,
+    onError: walk.advance,
+    // No source at all: the address leads into a private network.
+    failed: !source || walk.failed || resolved.status === 'error' || oversized !== undefined,
+    reset,
+    fallbackProps: {
+      url,
+      onRetry: reset,
+      oversized,
+      onDecryptAnyway: oversized === undefined ? undefined : () => setConsentedUrl(url),
+    },
+  };
+}

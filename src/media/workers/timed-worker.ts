@@ -1,0 +1,76 @@
+// Some libraries need minutes for a short text that was made to stop them. They run in a worker that is ended then.
+import type { Release } from '#src/core/contracts/release.ts';
+
+/** What such a worker posts: that it has loaded, then one answer to each question. */
+export type WorkerReport<Answer> = 'ready' | { readonly answer: Answer };
+
+export type AskWorker<Question, Answer> = (question: Question) => Promise<Answer | undefined>;
+
+/** How long the code of a worker may take to load. */
+const LOAD_LIMIT_MS = 30_000;
+
+/**
+ * Questions are answered one after the other; the worker starts with the first. One that takes longer than the limit
+ * gets the answer `tooSlow`, and there is none at all where the worker can't start.
+ */
+export function createTimedWorker<Question, Answer>(
+  start: () => Worker,
+  limitMs: number,
+  tooSlow: Answer,
+): AskWorker<Question, Answer> {
+  let worker: Worker | undefined;
+  let lastAnswer: Promise<unknown> = Promise.resolve();
+
+  const askNext = async (question: Question): Promise<Answer | undefined> => {
+    try {
+      worker ??= await load(start);
+    } catch {
+      return undefined; // Offline, perhaps: the next question tries again.
+    }
+    try {
+      worker.postMessage(question);
+      const report = await nextReport<Answer>(worker, limitMs);
+      return report === 'ready' ? tooSlow : report.answer;
+    } catch {
+      worker.terminate();
+      worker = undefined;
+      return tooSlow;
+    }
+  };
+  return (question) => {
+    const answer = lastAnswer.then(() => askNext(question));
+    lastAnswer = answer;
+    return answer;
+  };
+}
+
+async function load(start: () => Worker): Promise<Worker> {
+  const worker = start();
+  try {
+    await nextReport(worker, LOAD_LIMIT_MS);
+    return worker;
+  } catch (error) {
+    worker.terminate();
+    throw error;
+  }
+}
+
+function nextReport<Answer>(worker: Worker, limitMs: number): Promise<WorkerReport<Answer>> {
+  return new Promise((resolve, reject) => {
+    const end: Release = () => {
+      clearTimeout(timer);
+      worker.onmessage = null;
+      worker.onerror = null;
+    };
+    const fail = (reason: string) => {
+      end();
+      reject(new Error(reason));
+    };
+    const timer = setTimeout(() => fail('the worker takes too long'), limitMs);
+    worker.onerror = () => fail('the worker has failed');
+    worker.onmessage = ({ data }: MessageEvent<WorkerReport<Answer>>) => {
+      end();
+      resolve(data);
+    };
+  });
+}

@@ -1,0 +1,58 @@
+// Custom emoji (NIP-30): pictures that texts name by a shortcode between colons.
+import { createContext, useContext } from 'react';
+
+export interface CustomEmoji {
+  /** Unique within a list. */
+  readonly shortcode: string;
+  readonly url: string;
+  /** The address of the pack it comes from; absent for one of the list's own. */
+  readonly packCoord?: string;
+  readonly packName?: string;
+  /** It belongs to the workspace server of the room. */
+  readonly workspace?: boolean;
+}
+
+export interface CustomEmojis {
+  readonly emojis: readonly CustomEmoji[];
+  readonly isLoading: boolean;
+}
+
+/** What the reader can use where they are. Rooms fill it; without it there are none. */
+export const CustomEmojisContext = createContext<CustomEmojis>({ emojis: [], isLoading: false });
+
+export const useCustomEmojis = (): CustomEmojis => useContext(CustomEmojisContext);
+
+/** By shortcode, the address of the picture. */
+export type EmojiMap = ReadonlyMap<string, string>;
+
+/** The emoji that an event brings along for its own text. */
+export function emojiTagMap(tags: readonly (readonly string[])[]): Map<string, string> {
+  const emojis = new Map<string, string>();
+  for (const [name, shortcode, url] of tags) if (name === 'emoji' && shortcode && url) emojis.set(shortcode, url);
+  return emojis;
+}
+
+export interface EmojiSection {
+  /** The pack's address, "workspace", or empty for the list's own emoji. */
+  readonly key: string;
+  readonly source: 'pack' | 'workspace' | 'list';
+  readonly name?: string | undefined;
+  readonly emojis: readonly CustomEmoji[];
+}
+
+/** By where they come from, in the order in which each source appears first. */
+export function groupCustomEmojiSections(emojis: readonly CustomEmoji[]): EmojiSection[] {
+  const sections = new Map<string, EmojiSection & { readonly emojis: CustomEmoji[] }>();
+  for (const emoji of emojis) {
+    const { workspace, packCoord = '', packName } = emoji;
+    const key = workspace ? 'workspace' : packCoord;
+    const known = sections.get(key);
+    if (known) known.emojis.push(emoji);
+    else if (workspace) sections.set(key, { key, source: 'workspace', emojis: [emoji] });
+    else if (!packCoord) sections.set(key, { key, source: 'list', emojis: [emoji] });
+    else sections.set(key, { key, source: 'pack', name: packName || identifierOf(packCoord), emojis: [emoji] });
+  }
+  return [...sections.values()];
+}
+
+const identifierOf = (address: string): string | undefined => /^\d+:[0-9a-f]{64}:(.+)$/s.exec(address)?.[1];
