@@ -7,16 +7,15 @@ import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 
-const HTML = `<!doctype html>
-<html class="dark"><link rel="stylesheet" href="/page.css"><body><script type="module" src="/page.js"></script>`;
+const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', css: 'text/css', wasm: 'application/wasm' };
 
-/** Builds a file as the program is built. Each call of the result opens it anew, with what follows the "#". */
+/** Builds a module as the program is built. Each call of the result opens it anew, with what follows the "#". */
 export async function serveBrowserPage(entry: string): Promise<(hash: string) => Promise<Page>> {
   const files = await bundle(entry);
   const server = createServer((request, response) => {
-    const type = { '/page.js': 'text/javascript', '/page.css': 'text/css' }[request.url ?? ''] ?? 'text/html';
-    response.setHeader('content-type', type);
-    response.end(files[type as keyof typeof files] ?? HTML);
+    const path = request.url ?? '/';
+    response.setHeader('content-type', TYPES[path.split('.').at(-1) ?? ''] ?? 'text/html');
+    response.end(files.get(path));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   server.unref();
@@ -28,20 +27,21 @@ export async function serveBrowserPage(entry: string): Promise<(hash: string) =>
   };
 }
 
-async function bundle(entry: string): Promise<{ 'text/javascript': string; 'text/css': string }> {
+/** What the server answers, by path. */
+async function bundle(entry: string): Promise<ReadonlyMap<string, string | Uint8Array>> {
   process.env.NODE_ENV = 'production'; // the runner of the benchmark has set another
   const result = await build({
     configFile: false,
     logLevel: 'error',
     define: { 'process.env.NODE_ENV': '"production"' },
     plugins: [react({ compiler: true }), tailwindcss()],
-    build: { write: false, target: 'esnext', lib: { entry, formats: ['es'] } },
+    build: { write: false, target: 'esnext', lib: { entry, formats: ['es'], fileName: 'page', cssFileName: 'page' } },
   });
   const outputs = [result].flat().flatMap((each) => ('output' in each ? each.output : []));
-  const textOf = (ending: string) =>
-    outputs
-      .filter(({ fileName }) => fileName.endsWith(ending))
-      .map((file) => (file.type === 'chunk' ? file.code : String(file.source)))
-      .join('\n');
-  return { 'text/javascript': textOf('.js'), 'text/css': textOf('.css') };
+  const html = `<!doctype html>
+<html class="dark"><link rel="stylesheet" href="/page.css"><body><script type="module" src="/page.js"></script>`;
+  return new Map([
+    ['/', html],
+    ...outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source] as const),
+  ]);
 }

@@ -1,12 +1,11 @@
 // The community of the local network, made with the program's own protocol code: roles, categories, channels, some days
 // of conversation, and the lists by which its members find it on a new device.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
-import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
-import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
@@ -14,28 +13,27 @@ import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/edi
 import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
+import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { INVITE_TOKEN_BYTES } from '#src/community/protocol/invites/invite-secrets.ts';
 import {
   communityIdOf,
   editionBindingKey,
   everyoneEntityId,
   grantEntityId,
+  inviteLinksEntityId,
 } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
-import {
-  CHAT_MESSAGE_KIND,
-  EDITION,
-  ENCRYPTED_SEAL_KIND,
-  CHANNEL_EDIT_KIND,
-  REACTION_KIND,
-} from '#src/community/protocol/kinds.ts';
+import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, MANAGER_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
-import type { ChannelKey, Community, StreamKey } from '#src/community/protocol/types.ts';
+import type { ChannelKey, ChannelSendInput, Community, StreamKey } from '#src/community/protocol/types.ts';
 import { communityRelays, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
+import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
 import { fixedBytes, type Member, memberNamed, MEMBERS } from './seed-members.ts';
 
@@ -53,14 +51,16 @@ export interface SeededCommunity {
 }
 
 const NAME = 'Ostrel';
+const DESCRIPTION = 'A rooftop, some antennas and the people who keep both standing.';
 const DAY_MS = 86_400_000;
 const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
+const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
 
-export async function seedCommunity({ relays, nowMs }: SeedInput): Promise<SeededCommunity> {
+export async function seedCommunity({ relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
   const community = makeCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
   try {
@@ -68,6 +68,7 @@ export async function seedCommunity({ relays, nowMs }: SeedInput): Promise<Seede
       ...(await at(foundedMs, () => writeEditions(community, foundedMs))),
       ...(await at(foundedMs, () => writeGuestbook(community, foundedMs))),
       ...(await at(foundedMs, () => writeLists(community, foundedMs))),
+      await at(foundedMs, () => writeInvite(community)),
     ];
     for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
       events.push(...(await writeConversation(community, channel, nowMs)));
@@ -75,7 +76,7 @@ export async function seedCommunity({ relays, nowMs }: SeedInput): Promise<Seede
     return {
       communityId: community.idHex,
       mainChannelId: bytesToHex(fixedBytes('channel chat')),
-      inviteUrl: '',
+      inviteUrl: buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays),
       events,
     };
   } finally {
@@ -137,12 +138,13 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
     events.push(await wrapControlEdition(rumor, controlWriteKey(community), signer));
   };
 
-  const description = 'A rooftop, some antennas and the people who keep both standing.';
   await write(
     EDITION.metadata,
     community.id,
-    JSON.stringify({ name: NAME, description, relays: [...community.relays] }),
+    JSON.stringify({ name: NAME, description: DESCRIPTION, relays: [...community.relays] }),
   );
+  const links = [getPublicKey(INVITE.signerSecret)];
+  await write(EDITION.inviteLinks, inviteLinksEntityId(community.id, parseHex32(OWNER.pubkey)), JSON.stringify(links));
   await write(EDITION.role, everyoneEntityId(community.id), serializeEveryone(DEFAULT_EVERYONE_PERMISSIONS));
   const roleId = fixedBytes('role organisers');
   await write(
@@ -203,6 +205,13 @@ const writeGuestbook = (community: Community, foundedMs: number): Promise<NostrE
     }),
   );
 
+/** What the invite link leads to. It never expires. */
+function writeInvite(community: Community): Promise<NostrEvent> {
+  const { control_root: _, ...material } = joinMaterialFromCommunity(community, { relays: [...community.relays] });
+  const bundle = { ...material, channels: [], description: DESCRIPTION, creator_npub: OWNER.pubkey, meta_v: 1 };
+  return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret);
+}
+
 /** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
 async function writeLists(community: Community, foundedMs: number): Promise<NostrEvent[]> {
   const fragments = await Promise.all(
@@ -230,14 +239,8 @@ async function writeConversation(community: Community, channel: SeedChannel, now
   const events: NostrEvent[] = [];
   const written = new Map<string, { readonly id: string; readonly pubkey: string }>();
 
-  const write = async (member: Member, kind: number, content: string, tags: string[][], ms: number) => {
-    const rumor = buildStreamRumor({
-      kind,
-      content,
-      tags: [...channelBindingTags(idHex, epoch), ...tags],
-      pubkey: member.pubkey,
-      ms,
-    });
+  const write = async (member: Member, input: ChannelSendInput, ms: number) => {
+    const rumor = buildChannelRumor(input, { channel: { idHex, current: { epoch } }, sender: member.pubkey, ms });
     events.push(
       await at(ms, async () => {
         const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signerOf(member));
@@ -257,21 +260,19 @@ async function writeConversation(community: Community, channel: SeedChannel, now
           ['p', parent.pubkey],
         ]
       : [];
-    const message = await write(author, CHAT_MESSAGE_KIND, line.text, replyTags, ms);
+    const message = await write(author, { content: line.text, extraTags: replyTags }, ms);
+    const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
     let later = ms;
     for (const [emoji, names] of Object.entries(line.reactions ?? {})) {
       for (const name of names) {
         later += 7_000;
-        const target = [
-          ['e', message.id],
-          ['p', message.pubkey],
-          ['k', String(CHAT_MESSAGE_KIND)],
-        ];
-        await write(memberNamed(name), REACTION_KIND, emoji, target, later);
+        await write(memberNamed(name), { kind: REACTION_KIND, content: emoji, ...target }, later);
       }
     }
-    if (line.editedTo) await write(author, CHANNEL_EDIT_KIND, line.editedTo, [['e', message.id]], ms + 40_000);
+    if (line.editedTo) {
+      await write(author, { kind: CHANNEL_EDIT_KIND, content: line.editedTo, ...target }, ms + 40_000);
+    }
   }
   return events;
 }

@@ -10,19 +10,21 @@ import { newInviteToken, newLinkKeyPair } from '#src/community/protocol/invites/
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
-import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 
 export class InvitedCommunity {
-  readonly owner = newMember();
-  readonly ownerSigner = new SecretKeySigner(this.owner.sk);
+  readonly owner: FixtureMember;
+  readonly ownerSigner: SecretKeySigner;
   readonly community: Community;
   readonly link = newLinkKeyPair();
   readonly token = newInviteToken();
   readonly bundle: InviteBundle;
 
-  constructor(relays: readonly string[]) {
+  constructor(relays: readonly string[], owner = newMember()) {
+    this.owner = owner;
+    this.ownerSigner = new SecretKeySigner(owner.sk);
     this.community = freshCommunity('Harbour', this.owner.pubkey, relays).community;
     const { control_root: _, ...material } = joinMaterialFromCommunity(this.community, { relays });
     this.bundle = { ...material, channels: [], creator_npub: this.owner.pubkey, label: 'Quay' };
@@ -42,15 +44,16 @@ export class InvitedCommunity {
     return this.#wrap(buildBanListEdition(this.community.id, banned, this.#fields()));
   }
 
-  newChannel(name: string): Promise<NostrEvent> {
-    return this.#wrap(buildChannelEdition(randomKey32(), { name, private: false }, this.#fields()));
+  /** `community`: the same one under a later root. */
+  newChannel(name: string, community = this.community): Promise<NostrEvent> {
+    return this.#wrap(buildChannelEdition(randomKey32(), { name, private: false }, this.#fields()), community);
   }
 
   #fields() {
     return { version: 1, actorPubkey: this.owner.pubkey };
   }
 
-  #wrap(edition: StreamRumor): Promise<NostrEvent> {
-    return wrapControlEdition(edition, controlWriteKey(this.community), this.ownerSigner);
+  #wrap(edition: StreamRumor, community = this.community): Promise<NostrEvent> {
+    return wrapControlEdition(edition, controlWriteKey(community), this.ownerSigner);
   }
 }

@@ -100,3 +100,6 @@ export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-j
 export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
+
+/** What was written but not sent, by composer. */
+export const DRAFT_PREFIX = 'draft:';

@@ -1,7 +1,14 @@
 // Keys of the query cache. Other modules invalidate by them, so each stands here once, as a typed builder.
 
+/** The `AuthorProfile`s of everybody. */
+export const AUTHORS_KEY = ['author'] as const;
 /** An `AuthorProfile`. */
-export const authorQueryKey = (pubkey: string) => ['author', pubkey] as const;
+export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
+/** People whom search relays found for some letters. */
+export const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
+/** The profiles of a list of people. */
+export const followProfilesKey = (pubkeys: readonly string[]) =>
+  ['follow-profiles', pubkeys.toSorted().join(',')] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;
@@ -41,6 +48,9 @@ export const guestbookQueryKey = (communityId: string | null) => ['tavrine', 'gu
 /** The same with what its relays have added, under one root. */
 export const guestbookRumorsKey = (communityId: string | null, rootEpoch: string) =>
   [...guestbookQueryKey(communityId), rootEpoch] as const;
+/** One attempt of an account to get into the community of this deployment. */
+export const flagshipJoinKey = (pubkey: string | undefined, communityId: string, attempt: number) =>
+  ['flagship-join', pubkey, communityId, attempt] as const;
 /** What an invite link leads to. */
 export const invitePreviewKey = (naddr: string, secret: string) => ['invite-preview', naddr, secret] as const;
 

@@ -90,3 +90,5 @@ export const SEND_LIMIT_KEY = 'tavrine2:send-limit';
 export const notificationSettingsReadyKey = (pubkey: string) => `ostrel:notification-settings-ready:v1:${pubkey}`;
 /** Ids of the forum channels that this device shows as a chat. */
 export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';
+/** Which reactions a person uses most. */
+export const frequentReactionsKey = (pubkey: string) => `ostrel:frequent-reactions:${pubkey}`;

@@ -45,6 +45,11 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
   const swipe = useSwipe(currentIndex, { onClose, onNext: goOn, onPrevious: goBack });
   // Whoever opened the viewer on a spoiler has asked for it.
   const [revealed, setRevealed] = useState<readonly (string | undefined)[]>([media[currentIndex]?.url]);
+  const [opener] = useState(() => document.activeElement);
+  const giveFocusBack = (event: Event) => {
+    event.preventDefault();
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+  };
   useOverlayBackHandler(() => {
     onClose();
     return true;
@@ -64,6 +69,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
             className,
           )}
           {...swipe}
+          onCloseAutoFocus={giveFocusBack}
           onKeyDown={onKeyDown}
           onClick={(event) => {
             // The message below hears of nothing that happens here.

@@ -14,7 +14,9 @@ export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: 
     const url = emojis.get(name);
     if (!url) continue;
     if (index > at) pieces.push(text.slice(at, index));
-    pieces.push(<CustomEmojiImage key={`emoji-${index}`} name={name} url={url} className={imageClass} fallback={match} />);
+    pieces.push(
+      <CustomEmojiImage key={`emoji-${index}`} name={name} url={url} className={imageClass} fallback={match} />,
+    );
     at = index + match.length;
   }
   if (pieces.length === 0) return text;

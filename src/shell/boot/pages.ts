@@ -29,14 +29,14 @@ export interface SignupWizardProps {
 }
 
 export const PAGES = {
-  TavrinePage: ComingPage,
+  TavrinePage: lazyPart(async () => (await import('./community-page.tsx')).CommunityPage),
   /** Panes of that page, for which the rail has entries of their own. */
   FeedPane: ComingPage,
   TopicsPane: ComingPage,
   HistoryAuditPage: ComingPage,
   DMsPage: ComingPage,
   DiscoverPage: ComingPage,
-  InvitePage: ComingPage,
+  InvitePage: lazyPart(async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: ComingPage,
   NotificationsPage: ComingPage,
   SettingsPage: ComingPage as LazyPart<SettingsPageProps>,

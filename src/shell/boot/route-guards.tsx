@@ -4,6 +4,7 @@ import { Navigate, useLocation, useParams } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { PAGES } from './pages.ts';
 
@@ -17,10 +18,19 @@ export function RequireSignIn({ children }: GuardProps) {
   return useCurrentUser().user ? children : <ToStart />;
 }
 
-/** This deployment opens one community. */
+export const CommunityEntry = lazyPart(
+  async () => (await import('#src/community/moderation/standing/community-entry.tsx')).CommunityEntry,
+);
+
+/** This deployment opens one community, and takes in who isn't a member yet. */
 export function RequireCommunity({ children }: GuardProps) {
-  const { communityId } = useParams();
-  return isConfiguredCommunity(communityId) ? <RequireSignIn>{children}</RequireSignIn> : <ToStart />;
+  const { communityId = '' } = useParams();
+  if (!isConfiguredCommunity(communityId)) return <ToStart />;
+  return (
+    <RequireSignIn>
+      <CommunityEntry communityId={communityId}>{children}</CommunityEntry>
+    </RequireSignIn>
+  );
 }
 
 export function RequireDms({ children }: GuardProps) {

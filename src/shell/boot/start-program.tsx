@@ -15,6 +15,7 @@ import { MainLayout } from './app-routes.tsx';
 import { renameLegacyDatabases } from './former-databases.ts';
 import { SignedOutScreen } from './home-redirect.tsx';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
+import { CommunityEntry } from './route-guards.tsx';
 import { preloadAccountServices } from './signed-in-gates.tsx';
 
 /** From the splash of the page to the first screen. */
@@ -24,6 +25,7 @@ export async function startProgram(): Promise<void> {
   startProgramServices();
   if (hasStoredLogin()) {
     MainLayout.preload();
+    CommunityEntry.preload();
     preloadAccountServices();
   } else {
     SignedOutScreen.preload();

@@ -7,12 +7,18 @@ import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { ProfileCardContext, type ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
+import { drawSignInScreen } from './sign-in-screen.tsx';
 
 const LoginArea = lazyPart(async () => (await import('#src/onboarding/account-menu/login-area.tsx')).LoginArea);
 const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
+
+const ProfileCard = lazyPart(async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
+const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
@@ -30,9 +36,13 @@ export function MainLayout() {
       <div className="relative flex min-w-0 flex-1">
         <div className="contents" inert={settings.open}>
           <AccountAreaContext value={drawLoginArea}>
-            <Suspense fallback={<PageLoadingFallback />}>
-              <Outlet />
-            </Suspense>
+            <SignInScreenContext value={drawSignInScreen}>
+              <ProfileCardContext value={drawProfileCard}>
+                <Suspense fallback={<PageLoadingFallback />}>
+                  <Outlet />
+                </Suspense>
+              </ProfileCardContext>
+            </SignInScreenContext>
           </AccountAreaContext>
         </div>
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}

@@ -54,12 +54,15 @@ export function caretCoordinates(field: HTMLTextAreaElement | HTMLInputElement, 
     whiteSpace: isLine ? 'pre' : 'pre-wrap',
     overflowWrap: isLine ? 'normal' : 'break-word',
   });
-  const caret = document.createElement('span');
-  caret.textContent = '\u200B';
-  mirror.append(field.value.slice(0, position), caret);
+  // The whole text, since a word that doesn't fit moves to the next line as a whole; an end that can be measured.
+  const text = document.createTextNode(`${field.value}\u200B`);
+  mirror.append(text);
   document.body.append(mirror);
+  const letter = document.createRange();
+  letter.setStart(text, position);
+  letter.setEnd(text, position + 1);
   const box = mirror.getBoundingClientRect();
-  const { top, left } = caret.getBoundingClientRect();
+  const { top, left } = letter.getBoundingClientRect();
   mirror.remove();
   return { top: top - box.top - field.scrollTop, left: left - box.left - field.scrollLeft };
 }

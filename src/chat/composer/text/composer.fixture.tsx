@@ -26,7 +26,9 @@ export const profileEvent = (pubkey: string, profile: object): Rumor => ({
 });
 
 export interface TestComposerOptions
-  extends Pick<RichTextOptions, 'maxLength' | 'emojiUrl' | 'completeEdit'>, Omit<RichTextAreaProps, 'rich'> {
+  extends
+    Pick<RichTextOptions, 'maxLength' | 'emojiUrl' | 'completeEdit'>,
+    Pick<RichTextAreaProps, 'rows' | 'onKeyDown'> {
   readonly text?: string;
   readonly names?: Readonly<Record<Pubkey, string>>;
   /** What stands beside the text area and writes into it. */

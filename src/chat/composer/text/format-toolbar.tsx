@@ -62,7 +62,8 @@ export function FormatToolbar({ rich }: { readonly rich: RichText }) {
 
   const update = useEffectEvent((isPressed: boolean) => {
     const field = textareaRef.current;
-    const isShown = field && !isPressed && document.activeElement === field && field.selectionStart < field.selectionEnd;
+    const isShown =
+      field && !isPressed && document.activeElement === field && field.selectionStart < field.selectionEnd;
     const next = isShown ? { ...placeToolbar(field, isTouch), active: handle.selectionFormats() } : undefined;
     setState((current) => (sameToolbarState(current, next) ? current : next));
   });
@@ -72,7 +73,10 @@ export function FormatToolbar({ rich }: { readonly rich: RichText }) {
   const { top, left, above, active } = state;
   const prefix = /Mac|iPhone|iPad/.test(navigator.userAgent) ? '⌘' : 'Ctrl+';
   return createPortal(
-    <div className="lift pointer-events-auto fixed z-300" style={{ top, left, translate: above ? '0 -100%' : undefined }}>
+    <div
+      className="lift pointer-events-auto fixed z-300"
+      style={{ top, left, translate: above ? '0 -100%' : undefined }}
+    >
       <div
         role="toolbar"
         aria-label={formatMessage(LABEL)}

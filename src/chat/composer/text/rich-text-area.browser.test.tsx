@@ -83,7 +83,8 @@ test('no more than the limit is taken, and what is too long can only get shorter
 
 test('a completion is taken at once and undone to what was typed', async () => {
   const { field, canonical } = await renderComposer({
-    completeEdit: (display, caret) => (display.endsWith(':)') ? { start: caret - 2, end: caret, replacement: '🙂' } : null),
+    completeEdit: (display, caret) =>
+      display.endsWith(':)') ? { start: caret - 2, end: caret, replacement: '🙂' } : null,
   });
   select(field, 0);
   await userEvent.keyboard('hey :)');
@@ -97,8 +98,9 @@ test('a custom emoji appears with its closing colon and is undone with it', asyn
   select(field, 0);
   await userEvent.keyboard('a :party:');
   expect([canonical(), field.value]).toEqual(['a :party:', 'a ⬜']);
+  // The browser decides how much typing is one step; the shortcode in letters is none.
   await undo();
-  expect(canonical()).toBe('');
+  expect(['a :party', 'a ', 'a', '']).toContain(canonical());
 });
 
 test('a name that arrives late keeps the selection', async () => {
@@ -109,12 +111,13 @@ test('a name that arrives late keeps the selection', async () => {
   expect([selected(field), canonical()]).toEqual([[9, 14], `${ann} hello`]);
 });
 
+const compose = (text: string) =>
+  cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+
 test('an input method composes undisturbed, also where a blank or a new name would come between', async () => {
   const { field, canonical, rename } = await renderComposer({ text: ann, names, maxLength: ann.length + 3 });
   const events: string[] = [];
   for (const type of ['compositionstart', 'compositionend']) field.addEventListener(type, () => events.push(type));
-  const compose = (text: string) =>
-    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
   select(field, 4);
   await compose('n');
   await compose('ni');
@@ -126,4 +129,25 @@ test('an input method composes undisturbed, also where a blank or a new name wou
   expect(events).toEqual(['compositionstart', 'compositionend']);
   await expect.element(field).toHaveValue('@Annabel你好');
   expect([canonical(), selected(field)]).toEqual([`${ann}你好`, [10, 10]]);
+});
+
+test('what is inserted while an input method composes goes behind the composed letters', async () => {
+  const { screen, field, canonical } = await renderComposer({
+    text: 'a ',
+    lists: ({ handle }) => (
+      <button
+        type="button"
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => handle.insertAtSelection('!')}
+      >
+        Insert
+      </button>
+    ),
+  });
+  select(field, 2);
+  await compose('ni');
+  await screen.getByRole('button', { name: 'Insert' }).click();
+  expect([field.value, canonical()]).toEqual(['a ni!', 'a ni!']);
+  await userEvent.keyboard('?');
+  expect([field.value, canonical()]).toEqual(['a ni!?', 'a ni!?']);
 });

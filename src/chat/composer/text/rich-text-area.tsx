@@ -73,7 +73,7 @@ export function RichTextArea({
         }}
       />
       <div ref={overlayRef} aria-hidden className="rt-overlay">
-        <div ref={mirrorRef} className="rt-inner" dir={props.dir}>
+        <div ref={mirrorRef} className="rt-inner">
           <div ref={linesRef} className="rt-lines" />
           <PaintLayer layerRef={layerRef} pieces={pieces ?? []} />
         </div>

@@ -2,7 +2,14 @@ import type { ChangeEvent, KeyboardEvent, RefObject } from 'react';
 import { formatShortcut } from './format/format-shortcuts.ts';
 import { activeFormats, toggleFormat } from './format/toggle-format.ts';
 import type { FormatKind, TextRange } from './format/types.ts';
-import { applyDisplayEdit, diffEdit, spliceCanonical, type EditedText, type TextDiff } from './model/apply-edit.ts';
+import {
+  applyDisplayEdit,
+  applyRestoredText,
+  diffEdit,
+  spliceCanonical,
+  type EditedText,
+  type TextDiff,
+} from './model/apply-edit.ts';
 import { buildRichTextModel, canonicalToDisplay, displayToCanonical } from './model/rich-text-model.ts';
 import type { Edit, EmojiUrlOf, LabelOf, RichTextAtom, RichTextModel } from './model/types.ts';
 import { createUndoMemory } from './model/undo-memory.ts';
@@ -72,6 +79,8 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
 
   const change = (next: RichTextModel, cSelection: TextRange): void => {
     const field = textareaRef.current;
+    // What an input method has composed so far stays as it is.
+    if (composedFrom) endComposition();
     if (field && field.value !== next.display) {
       isChanging = true;
       writeAsCommand(field, next.display);
@@ -108,8 +117,8 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
 
   const takeUndone = (field: HTMLTextAreaElement, command: 'undo' | 'redo'): void => {
     if (memory.isPassing(field.value) && document.execCommand(command)) return;
-    const { start, end, inserted } = diffEdit(shown.display, field.value, field.selectionEnd);
-    const next = build(memory.canonicalOf(field.value) ?? applyDisplayEdit(shown, start, end, inserted).canonical);
+    const restored = () => applyRestoredText(shown, field.value, field.selectionEnd).canonical;
+    const next = build(memory.canonicalOf(field.value) ?? restored());
     if (field.value !== next.display) field.value = next.display;
     adopt(next);
   };
@@ -242,8 +251,6 @@ function atomsBeside(before: RichTextModel, { start, end, inserted }: TextDiff, 
     if (atom.dEnd <= start) return [atom];
     if (atom.dStart < end) return [];
     const { cStart, cEnd, dStart, dEnd } = atom;
-    return [
-      { ...atom, cStart: cStart + cShift, cEnd: cEnd + cShift, dStart: dStart + dShift, dEnd: dEnd + dShift },
-    ];
+    return [{ ...atom, cStart: cStart + cShift, cEnd: cEnd + cShift, dStart: dStart + dShift, dEnd: dEnd + dShift }];
   });
 }

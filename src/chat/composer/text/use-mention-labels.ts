@@ -16,10 +16,7 @@ export function useMentionLabels(pubkeys: readonly Pubkey[]): LabelOf {
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
   const wanted = pubkeys.join(' ');
-  useEffect(
-    () => wantProfiles(wanted ? wanted.split(' ') : [], { nostr, queryClient }),
-    [nostr, queryClient, wanted],
-  );
+  useEffect(() => wantProfiles(wanted ? wanted.split(' ') : [], { nostr, queryClient }), [nostr, queryClient, wanted]);
   const names = useQueries({
     queries: pubkeys.map((pubkey) => authorQueryOptions(queryClient, eventStore, pubkey)),
     combine: namesOf,

@@ -6,8 +6,10 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useState,
+  useTransition,
   type ReactNode,
   type Ref,
+  type TransitionStartFunction,
 } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -19,6 +21,7 @@ import { Spinner } from '#src/shell/ui/spinner.tsx';
 import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
 import { useHiddenMessages } from './hidden/use-hidden-messages.tsx';
+import { BeforeDrawing } from './scroll/before-drawing.tsx';
 import { JumpToPresent, JumpToUnread } from './jump-buttons.tsx';
 import { RowMenuProvider } from './row-menu.tsx';
 import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
@@ -71,10 +74,16 @@ export interface MessageTimelineProps {
 
 /** The scrolling list of any conversation. However long that is, only what is near the view is drawn. */
 export function MessageTimeline(props: MessageTimelineProps) {
-  return <Timeline {...useOncePerFrame(props)} />;
+  const [isPreparing, startPreparing] = useTransition();
+  // Each arrival would make the preparation begin again.
+  return <Timeline {...useOncePerFrame(props, isPreparing)} startPreparing={startPreparing} />;
 }
 
-const Timeline = memo(function Timeline(props: MessageTimelineProps) {
+interface TimelineProps extends MessageTimelineProps {
+  readonly startPreparing: TransitionStartFunction;
+}
+
+const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelineProps) {
   const { transport, newDividerId, paused = false } = props;
   const allEntries = props.entries ?? entriesOfMessages(transport.messages);
   const entries = useShownEntries(allEntries);
@@ -88,6 +97,7 @@ const Timeline = memo(function Timeline(props: MessageTimelineProps) {
     () =>
       new TimelineScroller({
         drawWindow: (edges) => setOpening(({ step }) => ({ edges, step })),
+        prepareWindow: (edges) => startPreparing(() => setOpening(({ step }) => ({ edges, step }))),
         grow: () => setOpening(({ edges, step }) => ({ edges, step: Math.min(step + 1, LAST_STEP) })),
         startOver: () => setOpening(OPENING),
         openFlood: (key) => setOpenFloods((open) => new Set(open).add(key)),
@@ -145,13 +155,15 @@ const Timeline = memo(function Timeline(props: MessageTimelineProps) {
           >
             {/* The only child, which the scroller measures. */}
             <div className="mt-auto flex-none py-4">
-              <TimelineRows
-                items={items}
-                renderMessage={props.renderMessage}
-                renderEntry={props.renderEntry}
-                openFloods={openFloods}
-                onToggleFlood={(key) => setOpenFloods((open) => toggled(open, key))}
-              />
+              <BeforeDrawing onDraw={scroller.beforeDrawing}>
+                <TimelineRows
+                  items={items}
+                  renderMessage={props.renderMessage}
+                  renderEntry={props.renderEntry}
+                  openFloods={openFloods}
+                  onToggleFlood={(key) => setOpenFloods((open) => toggled(open, key))}
+                />
+              </BeforeDrawing>
             </div>
           </ScrollArea>
           {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}

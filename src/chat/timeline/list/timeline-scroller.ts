@@ -57,6 +57,8 @@ export interface Jumps {
 /** What the scroller may change of it. */
 export interface TimelineScreen {
   readonly drawWindow: (edges: WindowEdges) => void;
+  /** The same without hurry: rows far from the view must not hold up a frame. */
+  readonly prepareWindow: (edges: WindowEdges) => void;
   /** Draws more of the newest rows. */
   readonly grow: () => void;
   /** The newest rows again, from the first step on. */
@@ -120,6 +122,9 @@ export class TimelineScroller implements TimelineHandle {
       this.#opensAtBottom = true;
     };
   };
+
+  /** Rows that go can take a part of the way with them that the reader has just scrolled. */
+  readonly beforeDrawing = (): void => this.#position?.catchUp();
 
   /** After each drawing, before it is painted. */
   afterDrawing(drawn: DrawnTimeline): void {
@@ -305,7 +310,7 @@ export class TimelineScroller implements TimelineHandle {
     const next = extendWindow(list, window, edges);
     if (next.isCut && this.#touch.isActive) return;
     position.capture();
-    this.#drawWindow(next.edges);
+    this.#drawWindow(next.edges, this.#screen.prepareWindow);
   }
 
   /** A conversation too short to scroll could never ask for its history. */
@@ -354,14 +359,14 @@ export class TimelineScroller implements TimelineHandle {
     const next = beginWindowAt(list, start, { end: window.end, edges, mayCutEnd });
     if (!next) return false;
     position.capture();
-    this.#drawWindow(next);
+    this.#drawWindow(next, this.#screen.prepareWindow);
     return true;
   }
 
-  #drawWindow(edges: WindowEdges): void {
+  #drawWindow(edges: WindowEdges, draw = this.#screen.drawWindow): void {
     this.#isMoving = true;
     if (this.#drawn) this.#drawn = { ...this.#drawn, edges };
-    this.#screen.drawWindow(edges);
+    draw(edges);
   }
 
   #grow(): void {

@@ -1,11 +1,14 @@
 import { useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** Passes a value on at once, and what it becomes within the same frame with the next one, however many changes come. */
-export function useOncePerFrame<Value extends object>(latest: Value): Value {
+/**
+ * Passes a value on at once, and what it becomes within the same frame with the next one, however many changes come.
+ * While it is held back the old one stays.
+ */
+export function useOncePerFrame<Value extends object>(latest: Value, isHeldBack = false): Value {
   const [shown, setShown] = useState(latest);
   const [isFree, setIsFree] = useState(true);
-  if (isFree && shown !== latest) {
+  if (isFree && !isHeldBack && shown !== latest) {
     setShown(latest);
     setIsFree(false);
   }

@@ -1,13 +1,12 @@
-import { memo, Suspense, useContext, useState, type MouseEvent } from 'react';
+import { memo, Suspense, useContext, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { ChatImageMenuContext, type MenuAction } from '#src/media/menu/chat-image-menu.ts';
-import { contextCopyActions, keepSelectionOnRightClick } from '#src/media/menu/copy-actions.ts';
+import { ChatImageMenuContext } from '#src/media/menu/chat-image-menu.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { EVENT_ID, SELECTABLE_MESSAGE } from '../dom-attributes.ts';
 import { parseQuoteTag } from '../list/quotes/quote-tag.ts';
@@ -16,12 +15,158 @@ import { QuoteSelectionArea } from '../list/selection/quote-selection-area.tsx';
 import { useSelectTextMode } from '../list/selection/use-select-text-mode.ts';
 import { BannedUserTombstone } from './banned-user-tombstone.tsx';
 import { bridgedLabelOf } from './bridge-label.ts';
-import { FailureLine } from './failure-line.tsx';
-import { composerCollisionPadding, useComposerAnchor } from './menu/composer-anchor.ts';
+import type { MessageTools } from './menu/use-message-actions.ts';
+import { useMessageMenus } from './menu/use-message-menus.ts';
 import { MessageBody } from './message-body.tsx';
-import { ReactionBar } from './reactions/reaction-bar.tsx';
+import { MessageFooter } from './message-footer.tsx';
 import { QuoteContext } from './reply-line.tsx';
 import { MessageRow } from './row/message-row.tsx';
 import { SelectionCheckbox } from './selection-checkbox.tsx';
-import { ThreadSummary } from './thread-summary.tsx';
 import type { ChatMessageProps } from './types.ts';
+
+// What only shows when it is asked for, loaded then.
+const HoverBar = lazyPart(async () => (await import('./menu/hover-bar.tsx')).HoverBar);
+const MessageMenus = lazyPart(async () => (await import('./menu/message-menus.tsx')).MessageMenus);
+const DeleteDialog = lazyPart(async () => (await import('./menu/delete-dialog.tsx')).DeleteDialog);
+const MessageEditBox = lazyPart(async () => (await import('./edit/message-edit-box.tsx')).MessageEditBox);
+
+/** Chat messages, comments and polls. */
+const SELECTABLE_KINDS = [9, 1111, 1068];
+const SWIPE_MODES = ['swipe', 'both'];
+const DOUBLE_TAP_MODES = ['doubleTap', 'both'];
+
+/** One message of any conversation, with everything that can be done with it. Draws again when a property changes. */
+export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
+  const { event, continuation = false, isPinned = false } = props;
+  const isBlocked = useUserBlockedPredicate();
+  if (!isBlocked(event.pubkey)) return <VisibleMessage {...props} />;
+  return (
+    <MessageRow
+      pubkey={event.pubkey}
+      createdAt={event.created_at}
+      continuation={continuation && !isPinned}
+      containerProps={{ [EVENT_ID]: event.id }}
+    >
+      <BannedUserTombstone />
+    </MessageRow>
+  );
+});
+
+function VisibleMessage(props: ChatMessageProps) {
+  const { event, canWrite = false, sendStatus, isEditing = false, isPinned = false, heading, replyContext } = props;
+  const { onReply, onDelete } = props;
+  const { user } = useContext(CurrentUserContext);
+  const { config } = useAppContext();
+  const isTouch = useIsCoarsePointer();
+  const selection = useContext(MessageSelectionContext);
+  const selectText = useSelectTextMode();
+  const { opened, openSheet, show, stage, mouseHandlers } = useMessageMenus(props);
+  const [isDeleting, setIsDeleting] = useState(false);
+
+  const isSelecting = selection.active && SELECTABLE_KINDS.includes(event.kind);
+  const isSelected = isSelecting && selection.selected.has(event.id);
+  const isFailed = sendStatus === 'failed';
+  const mentionsMe = mentionsUser(props, user?.pubkey);
+  const quote = parseQuoteTag(event.tags);
+  const tools: MessageTools = {
+    isTouch,
+    isSelecting,
+    startSelectText: selectText.start,
+    askToDelete: () => setIsDeleting(true),
+  };
+
+  const hasGestures = isTouch && !selectText.active;
+  const replyByGesture = hasGestures && canWrite && onReply && (() => onReply(event));
+  const gestures = {
+    onSwipeReply: (SWIPE_MODES.includes(config.replyGestures) && replyByGesture) || undefined,
+    onDoubleTapReply: (DOUBLE_TAP_MODES.includes(config.replyGestures) && !isEditing && replyByGesture) || undefined,
+    onLongPress: hasGestures && !isEditing ? () => openSheet() : undefined,
+  };
+
+  return (
+    <ChatImageMenuContext value={{ isTouch, openSheet, stage }}>
+      <div {...(!isTouch && mouseHandlers)}>
+        <MessageRow
+          pubkey={event.pubkey}
+          identityOverride={props.identityOverride}
+          createdAt={event.created_at}
+          expiresAt={expirationOf(event.tags)}
+          pending={sendStatus === 'pending'}
+          edited={!isEditing && event.tags.some(([name]) => name === 'edited')}
+          proxy={bridgedLabelOf(event.tags)}
+          nameBadge={props.nameBadge}
+          continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
+          {...gestures}
+          actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
+          leading={isSelecting && <SelectionCheckbox label={selection.label} isSelected={isSelected} />}
+          beforeBody={quote ? <QuoteContext value={quote}>{replyContext}</QuoteContext> : replyContext}
+          containerProps={{
+            [EVENT_ID]: event.id,
+            ...(isSelecting && { [SELECTABLE_MESSAGE]: '' }),
+            ...(opened?.surface === 'sheet' && { 'data-active': '' }),
+          }}
+          className={cn(
+            isSelecting && 'touch-none select-none',
+            isFailed && 'hatch',
+            mentionsMe && 'shadow-[inset_2px_0_hsl(var(--primary))]',
+            groundOf(isSelected || selectText.active, mentionsMe, isPinned || !!opened?.surface),
+          )}
+          afterBody={<MessageFooter {...props} />}
+        >
+          {heading}
+          <QuoteSelectionArea
+            event={event}
+            onReply={canWrite && !isEditing && !isSelecting ? onReply : undefined}
+            selectable={!isTouch || selectText.active}
+            touch={isTouch}
+            onQuoted={selectText.stop}
+            bodyRef={selectText.bodyRef}
+          >
+            <div className={cn('max-w-176 wrap-anywhere', isFailed && 'text-muted-foreground')}>
+              {isEditing ? (
+                <Suspense fallback={<MessageBody {...props} />}>
+                  <MessageEditBox
+                    content={event.content}
+                    initialText={props.editText}
+                    tags={event.tags}
+                    sendOnEnter={sendOnEnterFor(config.sendOnEnter, isTouch)}
+                    onSubmit={(text) => props.onEditSubmit?.(event, text)}
+                    onCancel={() => props.onEditCancel?.()}
+                  />
+                </Suspense>
+              ) : (
+                <MessageBody {...props} />
+              )}
+            </div>
+          </QuoteSelectionArea>
+        </MessageRow>
+      </div>
+      <Suspense>
+        {opened && <MessageMenus message={props} tools={tools} opened={opened} onShow={show} />}
+        {isDeleting && (
+          <DeleteDialog
+            onCancel={() => setIsDeleting(false)}
+            onConfirm={() => {
+              setIsDeleting(false);
+              onDelete?.(event);
+            }}
+          />
+        )}
+      </Suspense>
+    </ChatImageMenuContext>
+  );
+}
+
+/** A row can be several things at once; the strongest shows. */
+function groundOf(isChosen: boolean, mentionsMe: boolean, isMarked: boolean): string | false {
+  if (isChosen) return 'bg-primary/14';
+  return mentionsMe ? 'bg-primary/7' : isMarked && 'bg-wash';
+}
+
+function mentionsUser(
+  { event, mentionHighlight = true, everyoneMention = false }: ChatMessageProps,
+  pubkey: string | undefined,
+): boolean {
+  if (!mentionHighlight || !pubkey || event.pubkey === pubkey) return false;
+  return everyoneMention || event.tags.some(([name, person]) => name === 'p' && person === pubkey);
+}

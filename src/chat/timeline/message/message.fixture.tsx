@@ -2,6 +2,7 @@
 import { onlineManager, QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { useState, type ReactNode } from 'react';
 import { render } from 'vitest-browser-react';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
 import { DEFAULT_APP_CONFIG, type AppConfig } from '#src/core/config/app-config.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
@@ -62,6 +63,7 @@ const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays
 /** Draws it among the people of this file. `update` replaces what is drawn. */
 export async function renderMessages(children: ReactNode, { user = ADA, config, profiles }: StageOptions = {}) {
   onlineManager.setOnline(false);
+  setActivePubkey(user);
   const queryClient = new QueryClient();
   for (const [pubkey, name] of NAMES) {
     const profile: AuthorProfile = { metadata: { name, ...profiles?.get(pubkey) } };

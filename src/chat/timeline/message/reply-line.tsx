@@ -10,9 +10,9 @@ import { EmojiTextContext, type EventTags } from '#src/shell/ui/people/people-co
 import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
 import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { MathRender } from '#src/chat/render/content/math/math-render.tsx';
 import { splitMath } from '#src/chat/render/text/markdown/math.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
-import { MATH_SOURCE } from '../dom-attributes.ts';
 import { rememberCopiedQuote } from '../list/quotes/remembered-quote.ts';
 import { BannedUserTombstone } from './banned-user-tombstone.tsx';
 import { PersonFace } from './person-face.tsx';
@@ -163,9 +163,7 @@ export function QuoteText({ text, oneLine = false }: QuoteTextProps) {
         piece.type === 'text' ? (
           piece.value
         ) : (
-          <span key={index} {...{ [MATH_SOURCE]: piece.raw }}>
-            {piece.raw}
-          </span>
+          <MathRender key={index} latex={piece.latex} raw={piece.raw} display={false} />
         ),
       )}
     </span>

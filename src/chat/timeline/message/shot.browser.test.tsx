@@ -2,7 +2,7 @@ import '#src/styles/styles.css';
 import '@fontsource-variable/ibm-plex-sans/wght.css';
 import '@fontsource/ibm-plex-mono/400.css';
 import { test } from 'vitest';
-import { cdp, page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { ChatMessage, type ChatMessageProps } from './chat-message.tsx';
 import { ReplyContextLine, ReplyPreviewText, MissingParentLine } from './reply-line.tsx';
@@ -24,6 +24,20 @@ const profiles = new Map(
   ]),
 );
 
+function beTouched() {
+  const visit = (rules: CSSRuleList) => {
+    for (const rule of rules) {
+      if (rule instanceof CSSMediaRule) {
+        if (/pointer: ?coarse/.test(rule.media.mediaText)) rule.media.mediaText = rule.media.mediaText.replace(/\(pointer: ?coarse\)/, '(min-width: 1px)');
+        if (/hover: ?hover/.test(rule.media.mediaText)) rule.media.mediaText = '(max-width: 1px)';
+      }
+      if ('cssRules' in rule) visit((rule as CSSGroupingRule).cssRules);
+    }
+  };
+  for (const sheet of document.styleSheets) visit(sheet.cssRules);
+  const real = window.matchMedia.bind(window);
+  window.matchMedia = (q) => real(q === '(pointer: coarse)' ? 'all' : q);
+}
 const react = () => {};
 const rows: ChatMessageProps[] = [
   { event: messageBy(MIRA, 'Tonight’s pass is at 21:40, 68° over the ridge. If the clouds hold off we should get the whole coast.') },
@@ -69,7 +83,7 @@ test.each([
   } else document.documentElement.removeAttribute('style');
   await page.viewport(width, height);
   const touch = width < 500;
-  await cdp().send('Emulation.setEmulatedMedia', { features: touch ? [{ name: 'pointer', value: 'coarse' }, { name: 'hover', value: 'none' }] : [] });
+  if (touch) beTouched();
   await renderMessages(
     <StaffTierContext value={(key) => (key === MIRA ? 'owner' : key === LENA ? 'moderator' : undefined)}>
       <section className="bg-background py-4" style={{ minHeight: '100vh' }}>
@@ -85,4 +99,25 @@ test.each([
   await document.fonts.ready;
   await new Promise((r) => setTimeout(r, 400));
   await page.screenshot({ path: `/work/main/.local/msg-shots/${width}-${theme}.png` });
+});
+
+test.each([['dark'], ['light']])('menus %s', async (theme) => {
+  document.documentElement.removeAttribute('style'); document.documentElement.classList.toggle('dark', theme === 'dark');
+  await page.viewport(1000, 800);
+  const react = () => {};
+  const message = { event: messageBy(LENA, 'The swirl west of the cape is the low that gave us Sunday’s hail.'), reactions: { react, tallies: [{ key: '👏', count: 4, pubkeys: [MIRA, JONAH, INES, ADA], mine: true, mineEventId: 'x' }] } };
+  const { screen, update } = await renderMessages(<section className="bg-background pt-40" style={{ minHeight: '100vh' }}><ChatMessage {...all} canModerate onTogglePin={react} {...message} /></section>, { profiles });
+  const shoot = async (name: string) => { await new Promise((r) => setTimeout(r, 500)); await page.screenshot({ path: `/work/main/.local/msg-shots/${name}-${theme}.png` }); };
+  await screen.getByText('The swirl').hover();
+  await shoot('hover');
+  await screen.getByText('The swirl').click({ button: 'right' });
+  await shoot('menu');
+  await screen.getByRole('menuitem', { name: 'Add reaction' }).click();
+  await new Promise((r) => setTimeout(r, 1500));
+  await shoot('picker');
+  await userEvent.keyboard('{Escape}');
+  await screen.getByRole('button', { name: '👏, 4 reactions' }).hover();
+  await shoot('card');
+  update(<section className="bg-background pt-40" style={{ minHeight: '100vh' }}><ChatMessage {...all} {...message} isEditing /></section>);
+  await shoot('edit');
 });

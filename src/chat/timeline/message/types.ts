@@ -60,6 +60,8 @@ export interface ChatMessageProps {
   /** The conversation; the message's own link is made of it. */
   readonly permalink?: AppRoute | undefined;
   readonly isEditing?: boolean;
+  /** `editText` of `useChatEditing`, for the message being edited. */
+  readonly editText?: string | undefined;
   /** The one message of the chat view that is being acted on. */
   readonly active?: boolean;
 

@@ -1,8 +1,8 @@
-import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isEncryptedImageRef } from '../editions/community-metadata.ts';
 import { firstDistinct } from '../editions/first-distinct.ts';
 import { verifyCommunityId } from '../keys/entity-ids.ts';
 import { isAbsent, isRecord } from '../roster/content-values.ts';
+import { clipToBytes } from './clip-to-bytes.ts';
 import { InviteError } from './invite-error.ts';
 import type { InviteBundle, InviteChannel } from './types.ts';
 
@@ -53,14 +53,7 @@ export function validateInviteBundle(value: unknown): InviteBundle {
   };
 }
 
-/** Cut to what a bundle has room for, never within a character. */
-export function clipBundleDescription(text: string): string {
-  const bytes = utf8ToBytes(text);
-  if (bytes.length <= MAX_DESCRIPTION_BYTES) return text;
-  let end = MAX_DESCRIPTION_BYTES;
-  while ((bytes[end]! & 0b1100_0000) === 0b1000_0000) end--;
-  return new TextDecoder().decode(bytes.subarray(0, end));
-}
+export const clipBundleDescription = (text: string): string => clipToBytes(text, MAX_DESCRIPTION_BYTES);
 
 export const isInviteBundleExpired = ({ expires_at }: Pick<InviteBundle, 'expires_at'>, nowMs: number): boolean =>
   expires_at !== undefined && nowMs > expires_at;

@@ -1,6 +1,6 @@
 // Edits of the shown text, carried over to the text that is sent.
 import { BECH32_CHAR, MENTION_REFERENCE, decodeMentionPubkey } from './mentions.ts';
-import { displayToCanonical } from './rich-text-model.ts';
+import { atomAt, displayToCanonical } from './rich-text-model.ts';
 import type { RichTextAtom, RichTextModel } from './types.ts';
 
 export interface TextDiff {
@@ -61,6 +61,15 @@ export function applyDisplayEdit(
   const cEnd = displayToCanonical(model, dEnd, 'end');
   const replaced = keepLabels ? model.atoms.filter((atom) => cStart <= atom.cStart && atom.cEnd <= cEnd) : [];
   return spliceCanonical(model, cStart, cEnd, withReferences(model, replaced, inserted));
+}
+
+/** The same for a text that the browser brought back: what it shows of a mention without the rest of it is mere text. */
+export function applyRestoredText(model: RichTextModel, display: string, caret: number): EditedText {
+  const { start, end, inserted } = diffEdit(model.display, display, caret);
+  const from = atomAt(model, start)?.dStart ?? start;
+  const to = atomAt(model, end)?.dEnd ?? end;
+  const restored = model.display.slice(from, start) + inserted + model.display.slice(end, to);
+  return applyDisplayEdit(model, from, to, restored);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { nprofileEncode, npubEncode } from 'nostr-tools/nip19';
 import { expect, test } from 'vitest';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
-import { applyDisplayEdit, applyTextChange, diffEdit, type EditOptions } from './apply-edit.ts';
+import { applyDisplayEdit, applyRestoredText, applyTextChange, diffEdit, type EditOptions } from './apply-edit.ts';
 import { mentionLabel, mentionedPubkeys } from './mentions.ts';
 import { buildRichTextModel, canonicalToDisplay, displayToCanonical } from './rich-text-model.ts';
 
@@ -48,6 +48,10 @@ test.each<[change: string, canonical: string, typed: string, result: string, opt
   const caret = typed.indexOf('|');
   const edited = applyTextChange(build(canonical), typed.replace('|', ''), caret, options);
   expect(`${edited.canonical.slice(0, edited.caret)}|${edited.canonical.slice(edited.caret)}`).toBe(result);
+});
+
+test('what undoing leaves of a label is text', () => {
+  expect(applyRestoredText(build(`hi ${ann} `), 'hi @an', 6).canonical).toBe('hi @an');
 });
 
 test('a range that cuts into atoms replaces them whole', () => {

@@ -64,7 +64,7 @@ export function highlightRichText(
   }
   let isCode = false;
   let isQuote = false;
-  for (let start = 0; start <= to; ) {
+  for (let start = 0; start <= to;) {
     const newline = display.indexOf('\n', start);
     const end = newline < 0 ? display.length : newline;
     const line = display.slice(start, end);
@@ -163,7 +163,7 @@ function mask(text: string, ranges: readonly TextRange[]): string {
 
 function toRuns(display: string, flags: Uint16Array, from: number): RichRun[] {
   const runs: RichRun[] = [];
-  for (let start = 0; start < flags.length; ) {
+  for (let start = 0; start < flags.length;) {
     const flag = flags[start] ?? 0;
     let end = start + 1;
     while (end < flags.length && flags[end] === flag) end++;

@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, type RefObject } from 'react';
-import { EmojiImage } from '../../complete/emoji-image.tsx';
+import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { alignPaintPieces, type PaintPiece } from './paint-pieces.ts';
 
 export interface PaintLayerProps {
@@ -41,7 +41,14 @@ function PaintedPiece({ piece: { at, text, className, x, rtl, top, height, emoji
       style={{ [rtl ? 'right' : 'left']: x, top, lineHeight: `${height}px` }}
     >
       {emoji ? <span className="rt-placeholder">{text}</span> : text}
-      {emoji && <EmojiImage name={emoji.shortcode} url={emoji.url} className="rt-emoji-img" />}
+      {emoji && (
+        <CustomEmojiImage
+          name={emoji.shortcode}
+          url={emoji.url}
+          className="rt-emoji-img"
+          fallback={<span className="rt-emoji-img">{text}</span>}
+        />
+      )}
     </span>
   );
 }

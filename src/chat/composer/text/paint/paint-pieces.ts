@@ -1,7 +1,7 @@
 import type { EmojiAtom, RichTextModel } from '../model/types.ts';
 import { RichFlag, highlightRichText } from './highlight-rich-text.ts';
 import { richPieceClass } from './piece-look.ts';
-import type { MirrorLine } from './text-mirror.ts';
+import { createRuler, type MirrorLine, type RectsOf } from './text-mirror.ts';
 
 /** A stretch of text with one look, in one direction and on one line of the screen. */
 export interface PaintPiece {
@@ -16,7 +16,7 @@ export interface PaintPiece {
   readonly height: number;
   /** The middle of its letters, which fonts put at different heights of a line. */
   readonly middle: number;
-  readonly emoji?: EmojiAtom;
+  readonly emoji?: EmojiAtom | undefined;
 }
 
 /** A part of the text by its height in pixels, from the top of the paint layer. */
@@ -25,18 +25,21 @@ export interface PaintWindow {
   readonly bottom: number;
 }
 
+/** What has been measured of lines that are whole in the window. It holds until the text area changes its measures. */
+export type MeasuredLines = WeakMap<MirrorLine, { readonly looks: string; readonly pieces: readonly PaintPiece[] }>;
+
 /** A line of the text, which can break into many on the screen. */
-interface LineLayout extends Pick<MirrorLine, 'node' | 'text'> {
+interface LineLayout {
+  readonly line: MirrorLine;
   /** Where it begins in the display text. */
   readonly at: number;
-  readonly mayRunLeft: boolean;
-  /** The first character that is not above the window. */
-  readonly visibleFrom: number;
+  readonly top: number;
+  readonly isWhole: boolean;
+  readonly stretches: Stretch[];
 }
 
 /** A part of one line with one look. */
 interface Stretch {
-  readonly line: LineLayout;
   readonly start: number;
   readonly end: number;
   readonly flags: number;
@@ -54,129 +57,161 @@ const SOFT_HYPHEN = '\u00AD';
 /** Where the search for the end of the first fragment begins. */
 const USUAL_LINE_CHARS = 80;
 
-/** Finds where the mirror has the pieces of a text. Measuring is what costs, so nothing outside the window is measured. */
+/**
+ * Finds where the mirror has the pieces of a text. Measuring is what costs, so nothing outside the window is measured and
+ * no line twice.
+ */
 export function computePaintPieces(
   model: RichTextModel,
-  mirrorLines: readonly MirrorLine[],
+  lines: readonly MirrorLine[],
   layer: HTMLElement,
   window: PaintWindow,
+  measured: MeasuredLines,
 ): PaintPiece[] {
   const origin = layer.getBoundingClientRect();
   const style = getComputedStyle(layer);
-  const lineHeight = Number.parseFloat(style.lineHeight) || undefined;
-  const lines = linesWithin(mirrorLines, origin.top + window.top, origin.top + window.bottom, style.direction);
-  const emoji = new Map(model.atoms.map((atom) => [atom.dStart, atom.emoji]));
+  const layouts = linesWithin(lines, origin.top, window);
+  addLooks(model, layouts);
+  const emojiAt = new Map(model.atoms.map(({ dStart, emoji }) => [dStart, emoji]));
+  return layouts.flatMap(({ line, at, top, isWhole, stretches }) => {
+    const looks = stretches.map(({ end, flags }) => `${end} ${flags}`).join();
+    const known = measured.get(line);
+    let pieces = known?.looks === looks ? known.pieces : undefined;
+    if (!pieces) {
+      pieces = measureLine(line, stretches, { origin, top, style, window });
+      if (isWhole) measured.set(line, { looks, pieces });
+    }
+    return pieces.map((piece) => ({
+      ...piece,
+      at: at + piece.at,
+      top: top + piece.top,
+      middle: top + piece.middle,
+      emoji: emojiAt.get(at + piece.at),
+    }));
+  });
+}
+
+/** The lines in the window, still without their looks. */
+function linesWithin(lines: readonly MirrorLine[], originTop: number, window: PaintWindow): LineLayout[] {
+  const layouts: LineLayout[] = [];
+  const boxOf = (line: MirrorLine | undefined) => line?.element.getBoundingClientRect() ?? new DOMRect();
+  const first = findFirst(lines.length, (index) => boxOf(lines[index]).bottom - originTop > window.top);
+  let at = lines.slice(0, first).reduce((length, { text }) => length + text.length + 1, 0);
+  for (const line of lines.slice(first)) {
+    const box = boxOf(line);
+    const top = box.top - originTop;
+    if (top > window.bottom) break;
+    const isWhole = top >= window.top && top + box.height <= window.bottom;
+    layouts.push({ line, at, top, isWhole, stretches: [] });
+    at += line.text.length + 1;
+  }
+  return layouts;
+}
+
+function addLooks({ display, atoms }: RichTextModel, layouts: readonly LineLayout[]): void {
+  const [first] = layouts;
+  const last = layouts.at(-1);
+  if (!first || !last) return;
+  let at = first.at;
+  let index = 0;
+  for (const { text, flags } of highlightRichText(display, atoms, first.at, last.at + last.line.text.length)) {
+    for (const { 0: stretch, index: offset } of text.matchAll(/[^\n\t]+/g)) {
+      while (at + offset >= (layouts[index + 1]?.at ?? Infinity)) index++;
+      const start = at + offset - (layouts[index]?.at ?? 0);
+      layouts[index]?.stretches.push({ start, end: start + stretch.length, flags });
+    }
+    at += text.length;
+  }
+}
+
+interface Surroundings {
+  readonly origin: DOMRect;
+  /** Of the line, from that of the paint layer. */
+  readonly top: number;
+  readonly style: CSSStyleDeclaration;
+  readonly window: PaintWindow;
+}
+
+/** The pieces of a line by their place in it; those in the window when it is longer. */
+function measureLine(
+  line: MirrorLine,
+  stretches: readonly Stretch[],
+  { origin, top, style, window }: Surroundings,
+): PaintPiece[] {
   const pieces: PaintPiece[] = [];
-  for (const { line, start, end, flags } of stretchesOf(model, lines)) {
-    const isEmoji = (flags & RichFlag.EMOJI) !== 0;
+  const { text } = line;
+  const rectsOf = createRuler(line);
+  const lineHeight = Number.parseFloat(style.lineHeight) || undefined;
+  const mayRunLeft = style.direction === 'rtl' || RTL_CHAR_PATTERN.test(text);
+  const isInWindow = (index: number) => (rectsOf(index, index + 1).at(-1)?.bottom ?? 0) - origin.top > window.top;
+  const visibleFrom = top < window.top ? findFirst(text.length, isInWindow) : 0;
+  for (const { start, end, flags } of stretches) {
+    if (end <= visibleFrom) continue;
     const className = richPieceClass(flags);
-    for (const fragment of isEmoji ? charactersOf(line, start, end) : fragmentsOf(line, start, end)) {
+    const longest = flags & RichFlag.EMOJI ? 1 : Infinity;
+    for (const fragment of fragmentsOf(rectsOf, Math.max(start, visibleFrom), end, longest)) {
       const { rect } = fragment;
-      if (rect.top > origin.top + window.bottom) return pieces;
-      const text = shownText(line, fragment);
-      if (!className && !text.trim()) continue;
-      const rtl = line.mayRunLeft && runsLeft(line, fragment);
-      const middle = (rect.top + rect.bottom) / 2 - origin.top;
+      if (rect.top - origin.top > window.bottom) return pieces;
+      const shown = shownText(text, rectsOf, fragment);
+      if (!className && !shown.trim()) continue;
+      const rtl = mayRunLeft && runsLeft(text, rectsOf, fragment);
+      const middle = (rect.top + rect.bottom) / 2 - origin.top - top;
       pieces.push({
-        at: line.at + fragment.start,
-        text,
+        at: fragment.start,
+        text: shown,
         className,
         x: rtl ? origin.right - rect.right : rect.left - origin.left,
         rtl,
-        top: lineHeight ? middle - lineHeight / 2 : rect.top - origin.top,
+        top: middle - (lineHeight ?? rect.height) / 2,
         height: lineHeight ?? rect.height,
         middle,
-        emoji: isEmoji ? emoji.get(line.at + fragment.start) : undefined,
       });
     }
   }
   return pieces;
 }
 
-function linesWithin(lines: readonly MirrorLine[], top: number, bottom: number, direction: string): LineLayout[] {
-  const within: LineLayout[] = [];
-  const first = findFirst(lines.length, (index) => (lines[index]?.element.getBoundingClientRect().bottom ?? 0) > top);
-  let at = lines.slice(0, first).reduce((length, { text }) => length + text.length + 1, 0);
-  for (const { element, node, text } of lines.slice(first)) {
-    const box = element.getBoundingClientRect();
-    if (box.top > bottom) break;
-    const isBelow = (index: number) => (rectsOf(node, index, index + 1).at(-1)?.bottom ?? 0) > top;
-    const visibleFrom = box.top < top ? findFirst(text.length, isBelow) : 0;
-    within.push({ node, text, at, visibleFrom, mayRunLeft: direction === 'rtl' || RTL_CHAR_PATTERN.test(text) });
-    at += text.length + 1;
-  }
-  return within;
-}
-
-function stretchesOf({ display, atoms }: RichTextModel, lines: readonly LineLayout[]): Stretch[] {
-  const [first] = lines;
-  const last = lines.at(-1);
-  if (!first || !last) return [];
-  const stretches: Stretch[] = [];
-  const rest = lines.values();
-  let line = rest.next().value ?? first;
-  let at = first.at;
-  for (const { text, flags } of highlightRichText(display, atoms, first.at, last.at + last.text.length)) {
-    for (const { 0: stretch, index } of text.matchAll(/[^\n\t]+/g)) {
-      while (at + index >= line.at + line.text.length) line = rest.next().value ?? last;
-      const start = at + index - line.at;
-      const end = start + stretch.length;
-      if (end > line.visibleFrom) stretches.push({ line, start: Math.max(start, line.visibleFrom), end, flags });
-    }
-    at += text.length;
-  }
-  return stretches;
-}
-
-/** Lines break and directions change between fragments; the longest text with one rectangle is one. */
-function* fragmentsOf({ node, text }: LineLayout, start: number, end: number): Generator<Fragment> {
+/**
+ * Lines break and directions change between fragments: the longest text with one rectangle is one. Its end is looked for
+ * around where the last one ended, then by halves.
+ */
+function* fragmentsOf(rectsOf: RectsOf, start: number, end: number, longest: number): Generator<Fragment> {
   let guess = USUAL_LINE_CHARS;
   for (let from = start; from < end;) {
-    const isWhole = (to: number) => rectsOf(node, from, to).length < 2;
+    const limit = Math.min(end, from + longest);
     let whole = from;
-    let step = guess;
-    while (whole < end && isWhole(Math.min(end, whole + step))) {
-      whole = Math.min(end, whole + step);
-      step *= 2;
+    let broken = limit + 1;
+    let rect: DOMRect | undefined;
+    let step = 2;
+    while (whole + 1 < broken) {
+      let to = (whole + broken) >> 1;
+      if (broken > limit) to = Math.min(limit, whole === from ? from + guess : whole + (step *= 2));
+      else if (whole === from) to = Math.max(from + 1, broken - (step *= 2));
+      const rects = rectsOf(from, to);
+      if (rects.length > 1 && to > from + 1) broken = to;
+      else {
+        whole = to;
+        rect = rects[0];
+      }
     }
-    const beyond = Math.min(end, whole + step);
-    let to = whole === end ? end : whole + findFirst(beyond - whole, (more) => !isWhole(whole + more + 1));
-    // A character of two units is never cut in half, whatever its halves measure.
-    if (to < end && /[\uDC00-\uDFFF]/.test(text.charAt(to))) to--;
-    to = Math.max(to, from + 1);
-    const [rect] = rectsOf(node, from, to);
-    if (rect) yield { start: from, end: to, rect };
-    guess = to - from;
-    from = to;
-  }
-}
-
-function* charactersOf({ node }: LineLayout, start: number, end: number): Generator<Fragment> {
-  for (let at = start; at < end; at++) {
-    const [rect] = rectsOf(node, at, at + 1);
-    if (rect) yield { start: at, end: at + 1, rect };
+    if (rect) yield { start: from, end: whole, rect };
+    guess = whole - from;
+    from = whole;
   }
 }
 
 /** A soft hyphen shows where a line breaks at it. */
-function shownText({ node, text }: LineLayout, { start, end, rect }: Fragment): string {
+function shownText(text: string, rectsOf: RectsOf, { start, end, rect }: Fragment): string {
   const shown = text.slice(start, end);
   if (!shown.endsWith(SOFT_HYPHEN)) return shown;
-  const next = rectsOf(node, end, end + 1)[0];
+  const [next] = rectsOf(end, end + 1);
   return next && next.top > rect.top + 1 ? `${shown.slice(0, -1)}-` : shown;
 }
 
-function runsLeft({ node, text }: LineLayout, { start, end, rect }: Fragment): boolean {
+function runsLeft(text: string, rectsOf: RectsOf, { start, end, rect }: Fragment): boolean {
   const firstEnd = start + ((text.codePointAt(start) ?? 0) > 0xffff ? 2 : 1);
-  const first = firstEnd < end ? rectsOf(node, start, firstEnd)[0] : undefined;
+  const [first] = firstEnd < end ? rectsOf(start, firstEnd) : [];
   return first !== undefined && first.left > rect.left + 0.5;
-}
-
-function rectsOf(node: Text, start: number, end: number): DOMRect[] {
-  const range = document.createRange();
-  range.setStart(node, Math.min(start, node.length));
-  range.setEnd(node, Math.min(end, node.length));
-  return Array.from(range.getClientRects()).filter(({ height }) => height > 0);
 }
 
 /** The first of `count` positions where a test holds that holds for all behind it; `count` when there is none. */
@@ -191,18 +226,17 @@ function findFirst(count: number, holds: (index: number) => boolean): number {
   return low;
 }
 
-/** Moves each piece so that its letters stand where the mirror has them: bold or another script can sit differently. */
+/**
+ * Moves the pieces so that their letters stand where the mirror has them. A line puts them at a height that only the browser
+ * knows, but the same one for all pieces: no look changes the font.
+ */
 export function alignPaintPieces(layer: HTMLElement, pieces: readonly PaintPiece[]): void {
-  const { top } = layer.getBoundingClientRect();
-  const shifts = Array.from(layer.children, (element, index) => {
-    const letter = element.firstChild?.firstChild ?? element.firstChild;
-    const [rect] = letter instanceof Text ? rectsOf(letter, 0, letter.length) : [];
-    const piece = pieces[index];
-    return rect && piece ? piece.middle - ((rect.top + rect.bottom) / 2 - top) : 0;
-  });
-  shifts.forEach((shift, index) => {
-    const element = layer.children[index];
-    if (!(element instanceof HTMLElement) || Math.abs(shift) < 0.01) return;
-    element.style.marginTop = `${(Number.parseFloat(element.style.marginTop) || 0) + shift}px`;
-  });
+  const [piece] = pieces;
+  const painted = layer.firstElementChild;
+  const letters = painted?.querySelector('.rt-placeholder') ?? painted;
+  const [rect] = letters instanceof HTMLElement ? createRuler({ element: letters })(0, 1) : [];
+  if (!piece || !rect) return;
+  const shift = piece.middle - ((rect.top + rect.bottom) / 2 - layer.getBoundingClientRect().top);
+  const before = Number.parseFloat(layer.style.getPropertyValue('--rt-shift')) || 0;
+  if (Math.abs(shift) > 0.01) layer.style.setProperty('--rt-shift', `${before + shift}px`);
 }

@@ -33,9 +33,16 @@ const SCALED_METRIC_PROPS = ['font-size', 'line-height', 'letter-spacing', 'word
 /** Gives an empty line its height. */
 const EMPTY_LINE = '\u200B';
 
+/**
+ * Measuring takes as long as the text node has lines on the screen, so a long line gets several nodes. They meet before a
+ * blank, where letters don't touch.
+ */
+const NODE_CHARS = 1_000;
+const NODE_TEXTS = new RegExp(`.{1,${NODE_CHARS}}(?=\\s|$)|.{1,${NODE_CHARS}}`, 'gsu');
+
+/** A line of the text in the mirror. Another text makes another object. */
 export interface MirrorLine {
   readonly element: HTMLElement;
-  readonly node: Text;
   readonly text: string;
 }
 
@@ -82,13 +89,45 @@ export function writeMirrorLines(parent: HTMLElement, lines: readonly MirrorLine
 
 function createLine(text: string): MirrorLine {
   const element = document.createElement('div');
-  const node = document.createTextNode(text || EMPTY_LINE);
-  element.append(node);
-  return { element, node, text };
+  element.append(...(text.match(NODE_TEXTS) ?? [EMPTY_LINE]));
+  return { element, text };
 }
 
-function rewriteLine({ element, node }: MirrorLine, text: string): MirrorLine {
-  const { start, end, inserted } = diffEdit(node.data, text || EMPTY_LINE);
-  node.replaceData(start, end - start, inserted);
-  return { element, node, text };
+function rewriteLine({ element, text: before }: MirrorLine, text: string): MirrorLine {
+  const { start, end, inserted } = diffEdit(before, text);
+  let nodeStart = 0;
+  for (const node of element.childNodes) {
+    if (!(node instanceof Text) || before === '' || text === '') break;
+    const nodeEnd = nodeStart + node.length;
+    if (end <= nodeEnd) {
+      if (start < nodeStart || node.length + inserted.length > 2 * NODE_CHARS) break;
+      node.replaceData(start - nodeStart, end - start, inserted);
+      return { element, text };
+    }
+    nodeStart = nodeEnd;
+  }
+  element.replaceChildren(...(text.match(NODE_TEXTS) ?? [EMPTY_LINE]));
+  return { element, text };
+}
+
+/** The rectangles of a part of a line, one for each line of the screen and each direction. */
+export type RectsOf = (start: number, end: number) => DOMRect[];
+
+/** Measures with one range, since the browser keeps every range up to date when the text changes. */
+export function createRuler({ element }: Pick<MirrorLine, 'element'>): RectsOf {
+  const range = document.createRange();
+  const nodes = Array.from(element.childNodes).filter((node) => node instanceof Text);
+  const locate = (position: number): [node: Node, offset: number] => {
+    let rest = position;
+    for (const node of nodes) {
+      if (rest <= node.length) return [node, rest];
+      rest -= node.length;
+    }
+    return [element, element.childNodes.length];
+  };
+  return (start, end) => {
+    range.setStart(...locate(start));
+    range.setEnd(...locate(end));
+    return Array.from(range.getClientRects()).filter(({ height }) => height > 0);
+  };
 }

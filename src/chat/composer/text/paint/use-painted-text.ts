@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefO
 import { flushSync } from 'react-dom';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { RichText } from '../use-rich-text.ts';
-import { computePaintPieces, type PaintPiece } from './paint-pieces.ts';
+import { computePaintPieces, type MeasuredLines, type PaintPiece } from './paint-pieces.ts';
 import { copyFieldGeometry, writeMirrorLines, type MirrorLine } from './text-mirror.ts';
 
 export interface PaintedText {
@@ -15,13 +15,14 @@ export interface PaintedText {
   readonly pieces: readonly PaintPiece[] | undefined;
 }
 
-/** Paints what the text area shows, as far as it can be seen, and a screen more above and below. */
+/** Paints what the text area shows, as far as it can be seen, and half as much above and below. */
 export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
   const overlayRef = useRef<HTMLDivElement>(null);
   const mirrorRef = useRef<HTMLDivElement>(null);
   const linesRef = useRef<HTMLDivElement>(null);
   const layerRef = useRef<HTMLDivElement>(null);
   const mirrored = useRef<readonly MirrorLine[]>([]);
+  const measured = useRef<MeasuredLines>(new WeakMap());
   const paintedTo = useRef({ top: 0, bottom: 0 });
   const [pieces, setPieces] = useState<readonly PaintPiece[]>();
 
@@ -31,15 +32,18 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
     mirrored.current = writeMirrorLines(linesRef.current, mirrored.current, model.display);
     // Only with a scroll bar of its own does the mirror break its lines where the text area does.
     mirrorRef.current.style.overflowY = field.scrollHeight > field.clientHeight ? 'scroll' : 'hidden';
+    // The first letters decide it, and with it on which side the scroll bar is.
+    mirrorRef.current.style.direction = getComputedStyle(field).direction;
     mirrorRef.current.scrollTop = field.scrollTop;
-    const top = field.scrollTop - field.clientHeight;
-    paintedTo.current = { top, bottom: top + 3 * field.clientHeight };
-    setPieces(computePaintPieces(model, mirrored.current, layerRef.current, paintedTo.current));
+    const { scrollTop, clientHeight } = field;
+    paintedTo.current = { top: scrollTop - clientHeight / 2, bottom: scrollTop + clientHeight * 1.5 };
+    setPieces(computePaintPieces(model, mirrored.current, layerRef.current, paintedTo.current, measured.current));
   });
 
   const measure = useEffectEvent(() => {
     if (!textareaRef.current || !overlayRef.current || !mirrorRef.current) return;
     copyFieldGeometry(textareaRef.current, overlayRef.current, mirrorRef.current);
+    measured.current = new WeakMap();
     paint();
   });
 

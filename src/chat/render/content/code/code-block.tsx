@@ -1,17 +1,15 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
-import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useHighlightedCode } from '#src/media/code/use-highlighted-code.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { useCopied } from '../use-copied.ts';
 import './highlight.css';
 import { renderHighlightNodes } from './render-highlight-nodes.tsx';
 
 const COPY_CODE = messageDescriptor({ id: 'markdown.copyCode', defaultMessage: 'Copy code' });
-const COPIED_MS = 1_500;
 
 export interface CodeBlockProps {
   readonly code: string;
@@ -37,15 +35,7 @@ export function CodeBlock({ code, lang }: CodeBlockProps) {
 
 function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine: boolean }) {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setIsCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const copy = async () => {
-    await copyText(code);
-    clearTimeout(timer.current);
-    setIsCopied(true);
-    timer.current = setTimeout(() => setIsCopied(false), COPIED_MS);
-  };
+  const { isCopied, copy } = useCopied(code);
   return (
     <IconButton
       label={formatMessage(isCopied ? COMMON_MESSAGES.copied : COPY_CODE)}
@@ -53,8 +43,7 @@ function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine
         'absolute! inset-e-0.75 top-0.75 size-6! touch:size-8!',
         !hasLine && 'bg-background opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 touch:opacity-100',
       )}
-      // A refusing clipboard changes nothing, and the button goes on saying what it would do.
-      onClick={() => void copy().catch(() => {})}
+      onClick={copy}
     >
       {isCopied ? <Check className="size-3.5 stroke-2" /> : <Copy className="size-3.5 stroke-2" />}
     </IconButton>

@@ -26,7 +26,7 @@ export function Spoiler({ children }: { readonly children: ReactNode }) {
       role="button"
       tabIndex={0}
       aria-label={formatMessage(REVEAL)}
-      className="cursor-pointer rounded-xs bg-muted-foreground select-none box-decoration-clone"
+      className="cursor-pointer rounded-xs bg-wash-3 select-none hover:bg-wash-2 box-decoration-clone"
       onClickCapture={reveal}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && reveal(event)}
     >

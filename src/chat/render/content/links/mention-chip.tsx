@@ -1,3 +1,4 @@
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -20,3 +21,12 @@ export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
     </bdi>
   );
 }
+
+const SHOWN_CHARS = 12;
+
+/** A person whom nobody looks up. */
+export const UnknownMention = ({ pubkey }: Pick<MentionChipProps, 'pubkey'>) => (
+  <span title={pubkey} className="text-muted-foreground">
+    @{safeNpubEncode(pubkey)?.slice(0, SHOWN_CHARS)}…
+  </span>
+);

@@ -82,7 +82,7 @@ function QuoteButton({ selection, touch, onQuote }: QuoteButtonProps) {
       <Button
         size="small"
         icon={<Quote aria-hidden className="size-4" />}
-        className="frame bg-popover"
+        className="frame bg-popover touch:h-11"
         {...{ [QUOTE_BUTTON]: '' }}
         onPointerDown={(event) => {
           keepQuoteSelection();

@@ -69,14 +69,12 @@ function Row({ id }: { readonly id: string }) {
 }
 
 test('messages are chosen by pressing, by dragging across them and by keyboard', async () => {
-  let chosen = '';
   function List() {
     const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-    chosen = [...selected].sort().join('');
     return (
       <div style={{ height: 200, overflow: 'auto' }}>
         <MultiSelectArea active selected={selected} onChange={setSelected} label="Select">
-          {[...'abcdefghijklmnop'].map((id) => (
+          {'abcdefghijklmnop'.split('').map((id) => (
             <Row key={id} id={id} />
           ))}
         </MultiSelectArea>
@@ -84,14 +82,20 @@ test('messages are chosen by pressing, by dragging across them and by keyboard',
     );
   }
   await render(<List />);
+  const chosen = () =>
+    page
+      .getByRole('checkbox', { checked: true })
+      .elements()
+      .map((box) => box.getAttribute('aria-label')?.at(-1))
+      .join('');
   const row = (id: string) => page.getByText(id, { exact: true });
   await row('b').click();
-  expect(chosen).toBe('b');
+  await expect.poll(chosen).toBe('b');
   await userEvent.dragAndDrop(row('a'), row('c'));
-  expect(chosen).toBe('abc');
+  await expect.poll(chosen).toBe('abc');
   await userEvent.dragAndDrop(row('c'), row('b'));
-  expect(chosen).toBe('a');
+  await expect.poll(chosen).toBe('a');
   page.getByRole('checkbox', { name: 'Select b' }).element().focus();
   await userEvent.keyboard('{Enter}');
-  expect(chosen).toBe('ab');
+  await expect.poll(chosen).toBe('ab');
 });

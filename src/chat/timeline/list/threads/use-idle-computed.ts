@@ -22,7 +22,10 @@ export function useIdleComputed<Value>(
   });
   useEffect(() => {
     if (due.current?.key !== key) due.current = { key, atMs: deviceMs() + maxDelayMs };
-    return whenIdle(() => run(), due.current.atMs - deviceMs());
+    const leftMs = due.current.atMs - deviceMs();
+    if (leftMs > 0) return whenIdle(() => run(), leftMs);
+    run();
+    return undefined;
     // oxlint-disable-next-line react/exhaustive-deps -- the caller names what the value depends on
   }, [key, maxDelayMs, ...dependencies]);
   return result?.key === key ? result.value : undefined;
@@ -33,6 +36,6 @@ function whenIdle(action: () => void, withinMs: number): Release {
     const timer = setTimeout(action);
     return () => clearTimeout(timer);
   }
-  const handle = requestIdleCallback(action, { timeout: Math.max(1, withinMs) });
+  const handle = requestIdleCallback(action, { timeout: withinMs });
   return () => cancelIdleCallback(handle);
 }

@@ -47,8 +47,14 @@ test('dividers stand before their message and begin a new group', () => {
   const entries = ['ann 10:00', 'ann 10:01', 'ann 10:02', 'ann 00:01+'].map(chat);
   const marks = { newDividerId: 'ann 00:01+', rotationDividerIds: new Set(['ann 10:02', 'ann 00:01+']) };
   expect(rowsOf(entries, marks)).toEqual([
-    ...['ann 10:00', '… ann 10:01', 'rotation', 'ann 10:02'],
-    ...['date', 'rotation', 'unread', 'ann 00:01+'],
+    'ann 10:00',
+    '… ann 10:01',
+    'rotation',
+    'ann 10:02',
+    'date',
+    'rotation',
+    'unread',
+    'ann 00:01+',
   ]);
 });
 

@@ -11,13 +11,21 @@ import {
 
 /** Each letter is an entry; a "q" is a quarantined one. */
 function listOf(letters: string): TimelineList {
-  const entries = [...letters].map((letter, index): TimelineEntry => ({
+  const entries = letters.split('').map((letter, index): TimelineEntry => ({
     type: 'chat',
     id: `e${index}`,
     createdAt: index,
     message: { id: `${letter}${index}`, pubkey: 'p', created_at: index, kind: 9, tags: [], content: '' },
   }));
-  return { entries, quarantinedIds: new Set([...letters].map((letter, index) => `${letter}${index}`).filter(isQ)) };
+  return {
+    entries,
+    quarantinedIds: new Set(
+      letters
+        .split('')
+        .map((letter, index) => `${letter}${index}`)
+        .filter(isQ),
+    ),
+  };
 }
 const isQ = (id: string) => id.startsWith('q');
 

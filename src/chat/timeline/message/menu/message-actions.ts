@@ -104,9 +104,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
       copyQuietly(buildShareUrl({ ...permalink, messageId: event.id })),
     );
   }
-  if (!identityOverride) {
-    offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey), { groupStart: true });
-  }
+  if (!identityOverride) offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey));
 
   if (hide && !isEditing && !isOwn) {
     offer('hide', translate(LABELS.hide), EyeOff, () => hide(event.id), { moderation: true });

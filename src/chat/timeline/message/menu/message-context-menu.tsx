@@ -1,12 +1,12 @@
 import { useRef } from 'react';
-import { PointMenu, type PointMenuProps, type PointMenuState } from '#src/shell/ui/point-menu.tsx';
+import { PointMenu, type PointMenuProps } from '#src/shell/ui/point-menu.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import type { MessageAction } from '../types.ts';
 import { ActionMenuItems } from './action-menu-items.tsx';
 import { MenuReactions } from './menu-reactions.tsx';
 
 export interface MessageContextMenuProps {
-  readonly menu: PointMenuState;
+  readonly menu: PointMenuProps['menu'];
   readonly collisionPadding: PointMenuProps['collisionPadding'];
   readonly actions: readonly MessageAction[];
   /** Missing where nobody may react. */

@@ -1,31 +1,26 @@
-import { useState } from 'react';
-import { mergeStagedActions, type MenuAction } from '#src/media/menu/chat-image-menu.ts';
-import type { PointMenuProps, PointMenuState } from '#src/shell/ui/point-menu.tsx';
+import { mergeStagedActions } from '#src/media/menu/chat-image-menu.ts';
 import type { MessageMenuProps } from './hover-bar.tsx';
 import { MessageActionSheet } from './message-action-sheet.tsx';
 import { MessageContextMenu } from './message-context-menu.tsx';
 import { ReactionPickerAtPoint } from './reaction-picker-at-point.tsx';
 import { useMessageActions } from './use-message-actions.ts';
+import type { MenuSurface, OpenedMenus } from './use-message-menus.ts';
 
 export interface MessageMenusProps extends MessageMenuProps {
-  readonly menu: PointMenuState;
-  readonly collisionPadding: PointMenuProps['collisionPadding'];
-  readonly isSheetOpen: boolean;
-  readonly onSheetOpenChange: (open: boolean) => void;
-  /** What the content of the message puts on top. */
-  readonly staged: readonly MenuAction[] | undefined;
+  readonly opened: OpenedMenus;
+  readonly onShow: (surface: MenuSurface | undefined) => void;
 }
 
-/** The context menu of a mouse and the sheet of a finger. Mounted from their first opening on, so that they can fade. */
-export function MessageMenus({ message, tools, menu, collisionPadding, staged, ...sheet }: MessageMenusProps) {
-  const [isPicking, setIsPicking] = useState(false);
+/** Mounted from the first opening on, so that what closes can fade. */
+export function MessageMenus({ message, tools, opened, onShow }: MessageMenusProps) {
+  const { surface, point, collisionPadding, staged } = opened;
   const actions = mergeStagedActions(staged, useMessageActions(message, tools));
   const reactions = message.canWrite && !message.isEditing ? message.reactions : undefined;
   if (tools.isTouch) {
     return (
       <MessageActionSheet
-        open={sheet.isSheetOpen}
-        onOpenChange={sheet.onSheetOpenChange}
+        open={surface === 'sheet'}
+        onOpenChange={(open) => onShow(open ? 'sheet' : undefined)}
         actions={actions}
         reactions={reactions}
       />
@@ -34,14 +29,14 @@ export function MessageMenus({ message, tools, menu, collisionPadding, staged, .
   return (
     <>
       <MessageContextMenu
-        menu={menu}
+        menu={{ open: surface === 'menu', point, setOpen: (open) => onShow(open ? 'menu' : undefined) }}
         collisionPadding={collisionPadding}
         actions={actions}
         reactions={reactions}
-        onOpenPicker={() => setIsPicking(true)}
+        onOpenPicker={() => onShow('picker')}
       />
-      {isPicking && menu.point && reactions && (
-        <ReactionPickerAtPoint point={menu.point} reactions={reactions} onClose={() => setIsPicking(false)} />
+      {surface === 'picker' && point && reactions && (
+        <ReactionPickerAtPoint point={point} reactions={reactions} onClose={() => onShow(undefined)} />
       )}
     </>
   );

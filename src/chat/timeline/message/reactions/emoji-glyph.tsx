@@ -1,4 +1,5 @@
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { isShortcode } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 
 const MAX_CODE_POINTS = 8;
@@ -15,8 +16,10 @@ export interface EmojiGlyphProps {
 }
 
 export function EmojiGlyph({ emojiKey, url, className }: EmojiGlyphProps) {
-  const text = isShortcode(emojiKey) || isAcceptableReaction(emojiKey) ? emojiKey : '❓';
-  if (!url) return <span className={className}>{text}</span>;
-  const name = isShortcode(emojiKey) ? emojiKey.slice(1, -1) : emojiKey;
+  const isName = isShortcode(emojiKey);
+  const text = isName || isAcceptableReaction(emojiKey) ? emojiKey : '❓';
+  // Some text fonts have black and white emoji of their own.
+  if (!url) return <span className={cn(!isName && '[font-variant-emoji:emoji]', className)}>{text}</span>;
+  const name = isName ? emojiKey.slice(1, -1) : emojiKey;
   return <CustomEmojiImage name={name} url={url} className={className} fallback={text} />;
 }

@@ -1,10 +1,29 @@
+import { Suspense } from 'react';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+
+const EmojiPicker = lazyPart(async () => (await import('#src/personal/emoji/picker/emoji-picker.tsx')).EmojiPicker);
+
+/** For the popover around it. */
 export const PICKER_BOX =
-  'w-[min(20rem,90vw)] max-w-(--available-width) h-[min(360px,55dvh)] max-h-(--available-height) overflow-hidden p-0';
+  'h-[min(360px,55dvh)] max-h-(--available-height) w-[min(20rem,90vw)] max-w-(--available-width) overflow-hidden p-0';
 
 export interface ReactionPickerProps {
   /** A custom emoji comes as its shortcode between colons, with its image. */
   readonly onPick: (key: string, url?: string) => void;
 }
 
-/** Any emoji there is. */
-export const ReactionPicker = (_props: ReactionPickerProps) => null;
+/** Any emoji there is. What is picked is counted already. */
+export function ReactionPicker({ onPick }: ReactionPickerProps) {
+  const { emojis } = useCustomEmojis();
+  return (
+    <Suspense>
+      <EmojiPicker
+        customEmojis={emojis}
+        onSelect={(picked) =>
+          picked.type === 'custom' ? onPick(`:${picked.shortcode}:`, picked.url) : onPick(picked.emoji)
+        }
+      />
+    </Suspense>
+  );
+}

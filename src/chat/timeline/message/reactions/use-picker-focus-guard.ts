@@ -8,7 +8,7 @@ export function usePickerFocusGuard() {
       onPointerDown: () => void (byPointer.current = true),
       onKeyDown: () => void (byPointer.current = false),
     },
-    onCloseAutoFocus(event: Event): void {
+    onCloseAutoFocus: (event: Event): void => {
       if (byPointer.current) event.preventDefault();
     },
   };

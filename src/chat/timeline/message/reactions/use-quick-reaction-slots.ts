@@ -1,4 +1,5 @@
-import { buildQuickReactions, useFrequentReactions } from './personal-seam.ts';
+import { useFrequentReactions } from '#src/personal/reactions/frequent-reactions.ts';
+import { buildQuickReactions } from '#src/personal/reactions/quick-reactions.ts';
 import { useQuickReactionList } from './use-quick-reaction-list.ts';
 
 /** The reactions to offer: those the person has chosen, then those used most. */

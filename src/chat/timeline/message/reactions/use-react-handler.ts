@@ -1,7 +1,7 @@
 import { useContext } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { countReactionUse } from '#src/personal/reactions/frequent-reactions.ts';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
-import { countReactionUse } from './personal-seam.ts';
 import { reactionIntent } from './reaction-intent.ts';
 
 /** Adds a reaction, or takes back the own one. What is used often comes first next time; the picker counts by itself. */

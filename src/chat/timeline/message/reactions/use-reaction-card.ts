@@ -54,12 +54,12 @@ export function useReactionCard() {
     card,
     close,
     /** Whether the click ends a long press; asked once for each click. */
-    takeLongPress(): boolean {
+    takeLongPress: (): boolean => {
       const was = wasLongPress.current;
       wasLongPress.current = false;
       return was;
     },
-    onEscape(event: globalThis.KeyboardEvent): void {
+    onEscape: (event: globalThis.KeyboardEvent): void => {
       event.preventDefault();
       const hadFocus = [pill, card].some(({ current }) => current?.contains(document.activeElement));
       close();

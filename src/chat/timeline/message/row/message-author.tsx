@@ -5,6 +5,7 @@ import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import type { DisplayIdentity } from '../types.ts';
@@ -31,16 +32,26 @@ export function MessageAuthor({ id, pubkey, badges, children }: AuthorLineProps 
   const { displayName, color, label } = useAuthorDisplay(pubkey, data?.metadata);
   return (
     <>
-      <Avatar aria-hidden shape={getAvatarShape(data?.metadata)} className={FACE}>
-        <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
-        <AvatarFallback>
-          <AvatarInitial name={displayName} pubkey={pubkey} />
-        </AvatarFallback>
-      </Avatar>
+      <ProfilePreviewCard pubkey={pubkey}>
+        <button type="button" tabIndex={-1} aria-hidden className={FACE}>
+          <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
+            <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
+            <AvatarFallback>
+              <AvatarInitial name={displayName} pubkey={pubkey} />
+            </AvatarFallback>
+          </Avatar>
+        </button>
+      </ProfilePreviewCard>
       <div id={id} className={AUTHOR_LINE}>
-        <span className={cn('name min-w-0 truncate', color && 'tinted')} style={tintOf(color)}>
-          <UserName pubkey={pubkey} name={displayName} tags={data?.event?.tags} />
-        </span>
+        <ProfilePreviewCard pubkey={pubkey}>
+          <button
+            type="button"
+            className={cn('name min-w-0 truncate underline-offset-3 hover:underline', color && 'tinted')}
+            style={tintOf(color)}
+          >
+            <UserName pubkey={pubkey} name={displayName} tags={data?.event?.tags} />
+          </button>
+        </ProfilePreviewCard>
         <StaffPill pubkey={pubkey} />
         <BotPill metadata={data?.metadata} />
         {badges}

@@ -1,5 +1,5 @@
 import { Reply } from 'lucide-react';
-import { memo, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
+import { memo, Suspense, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
 import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -10,6 +10,7 @@ import { DisappearsInBadge } from './disappears-in.tsx';
 import { EditedMark } from './edited-mark.tsx';
 import type { MeshActions } from './mesh-profile-preview.tsx';
 import { MessageAuthor, MessagePeer } from './message-author.tsx';
+import './message-row.css';
 import { ProxyPill } from './proxy-pill.tsx';
 import { joinTabOrder, noteRowFocus, onRowKeyDown } from './row-focus.ts';
 import { useDoubleTap } from './use-double-tap.ts';
@@ -34,7 +35,7 @@ export interface MessageRowProps {
   readonly edited?: boolean;
   readonly proxy?: BridgedLabel | undefined;
   readonly nameBadge?: ReactNode;
-  /** Buttons that show while the pointer or the focus is here. They are created when it first comes. */
+  /** Buttons that show while the pointer or the focus is here. They are created, and may be loaded, when it first comes. */
   readonly actions?: ReactNode;
   readonly leading?: ReactNode;
   readonly beforeBody?: ReactNode;
@@ -68,6 +69,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     },
   };
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- what they do has a button as well
     <article
       tabIndex={-1}
       aria-labelledby={`${id}by ${id}text`}
@@ -87,7 +89,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         containerProps?.onFocusCapture?.(event);
       }}
       className={cn(
-        'group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] touch:max-sidebar:px-3',
+        'message-row group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] touch:max-sidebar:px-3',
         !continuation && 'mt-3',
         pending && 'animate-[ostrel-pulse_1.6s_var(--ease-draw)_infinite]',
         onLongPress && 'select-none [-webkit-touch-callout:none]',
@@ -107,7 +109,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       <div
         className={cn(
           'grid min-w-0 flex-1 grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3',
-          !swipe.dragging && 'transition-transform duration-250 ease-out',
+          onSwipeReply && !swipe.dragging && 'transition-transform duration-250 ease-out',
         )}
         style={swipe.offset > 0 ? { transform: `translateX(${-swipe.offset}px)` } : undefined}
       >
@@ -115,17 +117,14 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         {continuation ? <GutterTime {...props} id={`${id}by`} /> : <AuthorLine {...props} id={`${id}by`} />}
         <div className="col-start-2 min-w-0">
           {props.actions && wasEntered && (
-            <div
-              {...{ [MESSAGE_ACTIONS]: '' }}
-              className={cn(
-                'lift pointer-events-none absolute right-5 z-2 opacity-0',
-                'group-hover/message:pointer-events-auto group-hover/message:opacity-100',
-                'has-[:focus-visible,[aria-expanded=true]]:pointer-events-auto has-[:focus-visible,[aria-expanded=true]]:opacity-100',
-                continuation ? '-top-4' : '-top-5',
-              )}
-            >
-              <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
-            </div>
+            <Suspense>
+              <div
+                {...{ [MESSAGE_ACTIONS]: '' }}
+                className={cn('message-actions lift', continuation ? '-top-4' : '-top-5')}
+              >
+                <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
+              </div>
+            </Suspense>
           )}
           <div id={`${id}text`}>{props.children}</div>
           {continuation && edited && <EditedMark />}

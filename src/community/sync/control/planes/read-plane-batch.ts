@@ -5,8 +5,10 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
+import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -81,6 +83,7 @@ export async function readPlaneBatch(
     }
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
+  announceWireScopes(reads.filter(({ fresh }) => fresh.size > 0).map(({ scope }) => changedScopeOf(scope)));
   return new Map(
     reads.map(({ fresh, isReached, isTruncated, scope }) => [
       scope.scope,
@@ -88,6 +91,9 @@ export async function readPlaneBatch(
     ]),
   );
 }
+
+const changedScopeOf = ({ communityIdHex, plane }: PlaneScope): string =>
+  (plane === 'control' ? communityControlScope : communityGuestbookScope)(communityIdHex);
 
 async function planRead(scope: PlaneScope): Promise<ScopeRead> {
   const isEmpty = await holdsNothing(scope);

@@ -13,7 +13,7 @@ import type {
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
 import { calendarEventOf, calendarEventRemoval, rsvpTo } from './channel-writes.ts';
-import { StableResults } from './stable-results.ts';
+import { StableResults } from '../stable-results.ts';
 import type { SendInChannel } from './use-message-details.ts';
 
 interface CalendarSource {

@@ -25,7 +25,7 @@ import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { removeChannelRow } from '../../send/channel-rows.ts';
 import { reactionTo, type ReactionTarget, reactionWithdrawal, voteIn } from './channel-writes.ts';
 import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
-import { StableResults } from './stable-results.ts';
+import { StableResults } from '../stable-results.ts';
 
 export type SendInChannel = (input: ChannelSendInput) => Promise<void>;
 

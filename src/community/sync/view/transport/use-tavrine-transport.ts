@@ -20,7 +20,7 @@ import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { messagesWithin, rotationDividers, splitThreads, withCalendarEvents } from './channel-list.ts';
 import { editOf, onchainZapOf, pollOf, threadReplyTo, zapOf } from './channel-writes.ts';
 import { DisplayEvents } from './display-events.ts';
-import { StableResults } from './stable-results.ts';
+import { StableResults } from '../stable-results.ts';
 import { useChannelCalendar } from './use-channel-calendar.ts';
 import { useMessageDetails } from './use-message-details.ts';
 

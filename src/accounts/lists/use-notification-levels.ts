@@ -1,0 +1,27 @@
+import type { NotifLevel } from '#src/core/config/app-config.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { dmReadKey, groupReadKey } from '#src/core/names/room-keys.ts';
+import { communityLevelKey, effectiveNotifLevels, groupLevelKey, withNotifLevel } from './notification-levels.ts';
+
+/** What each room of the account may notify of, and the way to change it. */
+export function useNotificationLevels() {
+  const { config, updateConfig } = useAppContext();
+  const levels = effectiveNotifLevels(config);
+  const { allGroupMessages, directMessages, mentions } = config.pushPrefs;
+  const ofRooms: NotifLevel = allGroupMessages ? 'all' : mentions ? 'mentions' : 'nothing';
+  return {
+    /** What was chosen for exactly this room. */
+    getLevel: (key: string): NotifLevel | undefined => levels.get(key),
+    setLevel: (key: string, level: NotifLevel | undefined): void =>
+      updateConfig((current) => withNotifLevel(current, key, level)),
+    communityLevel: (key: string): NotifLevel => levels.get(communityLevelKey(key)) ?? ofRooms,
+    channelLevel: (relay: string, group: string): NotifLevel =>
+      levels.get(groupLevelKey(relay, group)) ?? levels.get(communityLevelKey(relay)) ?? ofRooms,
+    tavrineChannelLevel: (prefix: string, communityId: string, channelId: string): NotifLevel =>
+      levels.get(groupReadKey(`${prefix}:${communityId}`, channelId)) ??
+      levels.get(`${prefix}:${communityId}`) ??
+      ofRooms,
+    dmLevel: (conversation: string): NotifLevel =>
+      levels.get(dmReadKey(conversation)) ?? (directMessages ? 'all' : 'nothing'),
+  };
+}

@@ -1,0 +1,122 @@
+import {
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { pressHandlers } from './press-handlers.ts';
+import type { TypedQueryState } from './use-typed-query.ts';
+
+const COUNT = {
+  id: 'completionList.count',
+  defaultMessage: '{count, plural, one {# suggestion} other {# suggestions}}',
+};
+
+export interface Completion {
+  readonly key: string;
+  readonly row: ReactNode;
+  readonly choose: () => void;
+}
+
+export interface CompletionListProps {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  readonly state: TypedQueryState;
+  readonly label: string;
+  readonly completions: readonly Completion[];
+  /** Marks the rows, as in `data-emoji-item`. */
+  readonly marker: `data-${string}-item`;
+  readonly className?: string;
+}
+
+/**
+ * Suggestions above a text area, which keeps the focus. While there are some, the keys that move and choose belong to the
+ * list; a screen reader follows it through the text area.
+ */
+export function CompletionList({ textareaRef, state, label, completions, marker, className }: CompletionListProps) {
+  const { formatMessage } = useAppIntl();
+  const { open, close, renderPortal } = state;
+  const id = useId();
+  const listRef = useRef<HTMLDivElement>(null);
+  const [moved, setMoved] = useState<{ readonly query: string; readonly index: number }>();
+  const isShown = open !== undefined && completions.length > 0;
+  // Each new letter begins with the best match again.
+  const highlighted = open && moved?.query === open.query ? Math.min(moved.index, completions.length - 1) : 0;
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    const move = (step: number) =>
+      setMoved({ query: open?.query ?? '', index: (highlighted + step + completions.length) % completions.length });
+    if (event.key === 'ArrowDown') move(1);
+    else if (event.key === 'ArrowUp') move(-1);
+    else if (event.key === 'Enter' || event.key === 'Tab') completions[highlighted]?.choose();
+    else if (event.key === 'Escape') close();
+    else return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  });
+  useEffect(() => {
+    if (!isShown) return undefined;
+    // Ahead of everybody: a dialog around the composer listens for Escape on the way down.
+    const listen = (event: KeyboardEvent) => event.target === textareaRef.current && press(event);
+    window.addEventListener('keydown', listen, { capture: true });
+    return () => window.removeEventListener('keydown', listen, { capture: true });
+  }, [textareaRef, isShown]);
+
+  useLayoutEffect(() => {
+    if (isShown) listRef.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' });
+  }, [isShown, highlighted]);
+  useEffect(() => {
+    const field = textareaRef.current;
+    if (!field || !isShown) return undefined;
+    const attributes = {
+      'aria-autocomplete': 'list',
+      'aria-controls': id,
+      'aria-activedescendant': `${id}-${highlighted}`,
+    };
+    for (const [name, value] of Object.entries(attributes)) field.setAttribute(name, value);
+    return () => {
+      for (const name of Object.keys(attributes)) field.removeAttribute(name);
+    };
+  }, [textareaRef, isShown, id, highlighted]);
+
+  return (
+    <>
+      <span role="status" className="sr-only">
+        {isShown && formatMessage(COUNT, { count: completions.length })}
+      </span>
+      {isShown &&
+        renderPortal(
+          <div data-autocomplete-dropdown="" className="lift pointer-events-auto fixed z-300" style={open.place}>
+            <div
+              ref={listRef}
+              id={id}
+              role="listbox"
+              aria-label={label}
+              className={cn('menu cut frame w-70 overscroll-contain', className)}
+            >
+              {completions.map(({ key, row, choose }, index) => (
+                <div
+                  key={key}
+                  id={`${id}-${index}`}
+                  role="option"
+                  aria-selected={index === highlighted}
+                  {...{ [marker]: '' }}
+                  data-highlighted={index === highlighted ? '' : undefined}
+                  className="menu-row cut"
+                  {...pressHandlers(choose)}
+                >
+                  {row}
+                </div>
+              ))}
+            </div>
+          </div>,
+        )}
+    </>
+  );
+}

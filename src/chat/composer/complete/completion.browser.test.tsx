@@ -1,0 +1,128 @@
+import { npubEncode } from 'nostr-tools/nip19';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { CustomEmojisContext } from '#src/personal/emoji/custom-emojis.ts';
+import { renderComposer, type TestComposerOptions } from '../text/composer.fixture.tsx';
+import { loadEmojiData } from './emoji-data.ts';
+import { EmojiShortcodeAutocomplete } from './emoji-shortcode-autocomplete.tsx';
+import { MentionAutocomplete, type MentionAutocompleteProps } from './mention-autocomplete.tsx';
+
+const [ANN, BEA, ZOE] = ['a1', 'b2', 'c3'].map((digits) => digits.repeat(32) as Pubkey) as [Pubkey, Pubkey, Pubkey];
+const names = { [ANN]: 'Ann', [BEA]: 'Bea Ann', [ZOE]: 'Zoe' };
+const PARTY = { shortcode: 'party', url: 'https://emoji.example/party.png' };
+
+const renderMentions = (props: Partial<MentionAutocompleteProps> = {}, options: TestComposerOptions = {}) =>
+  renderComposer({
+    names,
+    ...options,
+    lists: (rich) => (
+      <MentionAutocomplete
+        textareaRef={rich.textareaRef}
+        content={rich.display}
+        onInsertMention={({ start, end, replacement }) => rich.handle.replaceRange(start, end, replacement)}
+        isMentionStart={rich.handle.isMentionStart}
+        restrictToPubkeys={[ZOE, BEA, ANN]}
+        {...props}
+      />
+    ),
+  });
+
+/** What stands first in each row. */
+const options = () =>
+  page
+    .getByRole('option')
+    .elements()
+    .map((row) => row.querySelector('.truncate')?.textContent);
+const highlighted = () => page.getByRole('option', { selected: true });
+
+test('a name behind "@" finds people; keys choose one and do not reach the composer', async () => {
+  const onKeyDown = vi.fn<(event: { key: string }) => void>();
+  const { box, field, canonical } = await renderMentions({}, { onKeyDown: ({ key }) => onKeyDown({ key }) });
+  await box.click();
+  await userEvent.keyboard('hi @an');
+  await expect.element(highlighted()).toHaveTextContent('Ann');
+  expect(options()).toHaveLength(2);
+  expect(field.getAttribute('aria-activedescendant')).toBe(highlighted().element().id);
+  onKeyDown.mockClear();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(highlighted()).toHaveTextContent('Bea Ann');
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(onKeyDown).not.toHaveBeenCalled();
+  expect([field.value, canonical()]).toEqual(['hi @Ann ', `hi nostr:${npubEncode(ANN)} `]);
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+  expect(field.hasAttribute('aria-activedescendant')).toBe(false);
+  await userEvent.keyboard('{Enter}');
+  expect(onKeyDown).toHaveBeenCalledWith({ key: 'Enter' });
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}z{/Control}');
+  expect(canonical()).toBe('hi @an');
+});
+
+test('an empty query lists people by name, then roles, then everyone; the mouse chooses without taking the focus', async () => {
+  const onPickRole = vi.fn<(id: string) => void>();
+  const roles = [
+    { id: 'r1', name: 'Cooks' },
+    { id: 'r2', name: '' },
+  ];
+  const { box, canonical } = await renderMentions({ roles, allowEveryone: true, onPickRole });
+  await box.click();
+  await userEvent.keyboard('@');
+  await expect.poll(options).toHaveLength(5);
+  expect(options()).toEqual(['Ann', 'Bea Ann', 'Zoe', '@Cooks', '@everyone']);
+  await page.getByRole('option', { name: '@Cooks' }).click();
+  await expect.element(box).toHaveFocus();
+  expect([canonical(), onPickRole.mock.calls]).toEqual(['@Cooks ', [['r1']]]);
+});
+
+test.each([
+  ['a mail address', 'ann@e'],
+  ['a label that is there', '{Home}{ArrowRight}'],
+  ['a blank behind the name', '@ann '],
+])('%s opens no list', async (_, keys) => {
+  const { field } = await renderMentions({}, { text: keys.startsWith('{') ? `nostr:${npubEncode(ANN)}` : '' });
+  field.focus();
+  await userEvent.keyboard(keys);
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+});
+
+test('Escape closes the list only, scrolling the page too, scrolling the list does not', async () => {
+  const { box, field } = await renderMentions();
+  await box.click();
+  await userEvent.keyboard('@');
+  const list = page.getByRole('listbox');
+  await expect.element(list).toBeVisible();
+  list.element().dispatchEvent(new Event('scroll'));
+  await expect.element(list).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(list).not.toBeInTheDocument();
+  expect(field.value).toBe('@');
+  await userEvent.keyboard('a');
+  await expect.element(list).toBeVisible();
+  document.dispatchEvent(new Event('scroll'));
+  await expect.element(list).not.toBeInTheDocument();
+});
+
+test('emoji are offered by name, custom ones first and with their picture as one character', async () => {
+  await loadEmojiData();
+  const { box, field, canonical } = await renderComposer({
+    emojiUrl: (shortcode) => (shortcode === PARTY.shortcode ? PARTY.url : undefined),
+    lists: (rich) => (
+      <CustomEmojisContext value={{ emojis: [PARTY], isLoading: false }}>
+        <EmojiShortcodeAutocomplete
+          textareaRef={rich.textareaRef}
+          content={rich.display}
+          onInsertEmoji={({ start, end, replacement }) => rich.handle.replaceRange(start, end, replacement)}
+        />
+      </CustomEmojisContext>
+    ),
+  });
+  await box.click();
+  await userEvent.keyboard(':par');
+  await expect.element(highlighted()).toHaveTextContent(':party:');
+  await userEvent.keyboard('{Tab}:tada');
+  await expect.element(highlighted()).toHaveTextContent('🎉:tada:');
+  await userEvent.keyboard('{Enter}');
+  expect([canonical(), field.value]).toEqual([':party: 🎉', '⬜ 🎉']);
+  await userEvent.keyboard(' :qqqq{Enter}');
+  expect(canonical()).toBe(':party: 🎉 :qqqq\n');
+});

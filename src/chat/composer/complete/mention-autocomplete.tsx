@@ -1,0 +1,164 @@
+import { AtSign, Users } from 'lucide-react';
+import type { ReactNode, RefObject } from 'react';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PersonFace } from '../../timeline/message/person-face.tsx';
+import { BotPill } from '../../timeline/message/row/bot-pill.tsx';
+import type { Edit } from '../text/model/types.ts';
+import { CompletionList, type Completion } from './completion-list.tsx';
+import type { ProfileCandidate } from './profile-match.ts';
+import { useProfileSearch, useRestrictedMentionCandidates } from './use-profile-search.ts';
+import { useTypedQuery, type TypedQuery } from './use-typed-query.ts';
+
+const LABEL = { id: 'mentionAutocomplete.label', defaultMessage: 'People and roles' };
+const ANONYMOUS = { id: 'mentionAutocomplete.anonymous', defaultMessage: 'Anonymous' };
+const ROLE_DESCRIPTION = {
+  id: 'mentionAutocomplete.roleDescription',
+  defaultMessage: 'Notify everyone with this role',
+};
+const EVERYONE_DESCRIPTION = {
+  id: 'mentionAutocomplete.everyoneDescription',
+  defaultMessage: 'Notify everyone in this channel',
+};
+
+const EVERYONE = 'everyone';
+const MENTION_QUERY_MAX = 50;
+const MAX_ROLES = 8;
+const NOBODY: readonly string[] = [];
+
+export interface MentionableRole {
+  readonly id: string;
+  readonly name: string;
+}
+
+export interface MentionAutocompleteProps {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  /** What the text area shows. */
+  readonly content: string;
+  readonly onInsertMention: (edit: Edit) => void;
+  /** Only these people are offered. */
+  readonly restrictToPubkeys?: readonly string[] | undefined;
+  readonly allowEveryone?: boolean | undefined;
+  /** Whether the "@" at a position belongs to a mention that is there already. */
+  readonly isMentionStart?: ((position: number) => boolean) | undefined;
+  readonly roles?: readonly MentionableRole[] | undefined;
+  readonly onPickRole?: ((roleId: string) => void) | undefined;
+}
+
+/** Offers people, roles and everyone while a name is typed behind an "@". */
+export function MentionAutocomplete({
+  textareaRef,
+  content,
+  onInsertMention,
+  restrictToPubkeys,
+  allowEveryone = false,
+  isMentionStart,
+  roles = [],
+  onPickRole,
+}: MentionAutocompleteProps) {
+  const { formatMessage } = useAppIntl();
+  const find = (text: string, caret: number) => {
+    const typed = findTypedMention(text, caret);
+    return typed && !isMentionStart?.(typed.start) ? typed : undefined;
+  };
+  const state = useTypedQuery({ textareaRef, content, find });
+  const { open, close } = state;
+  const query = open?.query.toLowerCase() ?? '';
+  // A closed list searches for nobody.
+  const restricted = useRestrictedMentionCandidates(open && restrictToPubkeys ? restrictToPubkeys : NOBODY, query);
+  const { data: found = [] } = useProfileSearch(restrictToPubkeys ? '' : query);
+
+  const completion = (key: string, row: ReactNode, replacement: string, onChosen?: () => void): Completion => ({
+    key,
+    row,
+    choose: () => {
+      if (!open) return;
+      const end = textareaRef.current?.selectionStart ?? open.start + open.query.length + 1;
+      onInsertMention({ start: open.start, end, replacement: `${replacement} ` });
+      onChosen?.();
+      close();
+    },
+  });
+  const people = (restrictToPubkeys ? restricted : found).map((profile) =>
+    completion(
+      profile.pubkey,
+      <MentionProfileRow profile={profile} />,
+      `nostr:${safeNpubEncode(profile.pubkey) ?? profile.pubkey}`,
+    ),
+  );
+  const matchingRoles = roles
+    .filter(({ name }) => name && name.toLowerCase().startsWith(query))
+    .slice(0, MAX_ROLES)
+    .map((role) =>
+      completion(`role:${role.id}`, <MentionRoleRow name={role.name} />, `@${role.name}`, () => onPickRole?.(role.id)),
+    );
+  const everyone =
+    allowEveryone && EVERYONE.startsWith(query) ? [completion(EVERYONE, <MentionEveryoneRow />, `@${EVERYONE}`)] : [];
+  return (
+    <CompletionList
+      textareaRef={textareaRef}
+      state={state}
+      label={formatMessage(LABEL)}
+      marker="data-mention-item"
+      className="max-h-60"
+      completions={[...people, ...matchingRoles, ...everyone]}
+    />
+  );
+}
+
+/** An "@" at the beginning of a word, with what follows it up to the caret. */
+function findTypedMention(text: string, caret: number): TypedQuery | undefined {
+  const start = text.lastIndexOf('@', caret - 1);
+  const query = text.slice(start + 1, caret);
+  const isMention = start >= 0 && caret > 0 && query.length <= MENTION_QUERY_MAX && !/[ \n\t]/.test(query);
+  return isMention && /^\s?$/.test(text.charAt(start - 1)) ? { start, query } : undefined;
+}
+
+function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly profile: ProfileCandidate }) {
+  const { formatMessage } = useAppIntl();
+  const name = metadata.name || metadata.display_name || formatMessage(ANONYMOUS);
+  return (
+    <>
+      <PersonFace pubkey={pubkey} className="size-7" />
+      <span className="grid min-w-0 flex-1 grid-cols-1">
+        <span className="flex items-center gap-1.5">
+          <span className="name truncate">
+            <UserName pubkey={pubkey} name={name} tags={event.tags} />
+          </span>
+          <BotPill metadata={metadata} />
+        </span>
+        <span className="truncate font-mono text-2xs text-muted-foreground">
+          {metadata.nip05 || safeNpubEncode(pubkey)}
+        </span>
+      </span>
+    </>
+  );
+}
+
+const MentionRoleRow = ({ name }: { readonly name: string }) => (
+  <NoticeRow icon={<Users />} name={`@${name}`} description={ROLE_DESCRIPTION} />
+);
+
+const MentionEveryoneRow = () => (
+  <NoticeRow icon={<AtSign />} name={`@${EVERYONE}`} description={EVERYONE_DESCRIPTION} />
+);
+
+interface NoticeRowProps {
+  readonly icon: ReactNode;
+  readonly name: string;
+  readonly description: { readonly id: string; readonly defaultMessage: string };
+}
+
+function NoticeRow({ icon, name, description }: NoticeRowProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <>
+      <span className="grid size-7 flex-none place-items-center text-muted-foreground">{icon}</span>
+      <span className="grid min-w-0 flex-1 grid-cols-1">
+        <span className="truncate font-semibold">{name}</span>
+        <span className="truncate text-2xs text-muted-foreground">{formatMessage(description)}</span>
+      </span>
+    </>
+  );
+}

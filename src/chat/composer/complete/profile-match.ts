@@ -1,0 +1,84 @@
+// One order for everywhere that a person is found by a few typed letters.
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
+
+/** A person on offer. */
+export interface ProfileCandidate {
+  readonly pubkey: string;
+  readonly metadata: ProfileMetadata;
+  /** Of kind 0; empty for somebody whose profile is not known. */
+  readonly event: Rumor;
+}
+
+type NamedPerson = Pick<ProfileCandidate, 'pubkey' | 'metadata'>;
+
+/** Whether every word of the query occurs in the person's names or address. */
+export function profileMatchesQuery({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): boolean {
+  const words = wordsOf(query);
+  const haystack = haystackOf(metadata);
+  return words.length > 0 && words.every((word) => haystack.includes(word));
+}
+
+/** How far a person is from the query; lower is better. */
+export function profileMatchScore({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): number {
+  return wordsOf(query).reduce((score, word) => score + wordMatchScore(metadata, word), 0);
+}
+
+export function wordMatchScore(metadata: ProfileMetadata, word: string): number {
+  const names = namesOf(metadata);
+  if (names.some((name) => name.startsWith(word))) return 0;
+  if (names.some((name) => name.split(/[^\p{L}\p{N}]+/u).some((part) => part.startsWith(word)))) return 1;
+  const address = metadata.nip05?.toLowerCase() ?? '';
+  const localPart = address.includes('@') && !address.startsWith('_@') ? address.slice(0, address.indexOf('@')) : '';
+  if (localPart.startsWith(word)) return 2;
+  if (names.some((name) => name.includes(word))) return 3;
+  return haystackOf(metadata).includes(word) ? 4 : 5;
+}
+
+export const profileSortName = ({ metadata, pubkey }: NamedPerson): string =>
+  (metadata.name || metadata.display_name || pubkey).toLowerCase();
+
+/** The best match first; equal ones by name. */
+export const rankProfiles = <Person extends NamedPerson>(
+  profiles: readonly Person[],
+  query: string,
+  limit = Infinity,
+): Person[] => sortBy(profiles, (profile) => [profileMatchScore(profile, query), profileSortName(profile)], limit);
+
+type SortKeys = readonly (number | string)[];
+
+/** Sorts by numbers and texts, each looked up once. Of equal items the first stays first. */
+export function sortBy<Item>(items: readonly Item[], keysOf: (item: Item) => SortKeys, limit = Infinity): Item[] {
+  const { compare } = new Intl.Collator();
+  const order = (first: { readonly keys: SortKeys }, second: { readonly keys: SortKeys }): number => {
+    for (const [index, key] of first.keys.entries()) {
+      const other = second.keys[index] ?? '';
+      const difference = typeof key === 'number' ? key - Number(other) : compare(key, String(other));
+      if (difference !== 0) return difference;
+    }
+    return 0;
+  };
+  const keyed = items.map((item) => ({ item, keys: keysOf(item) }));
+  const sorted = limit < items.length ? firstOf(keyed, order, limit) : keyed.toSorted(order);
+  return sorted.map(({ item }) => item);
+}
+
+/** A list shows ten of thousands, anew at each letter: only those are put in order. */
+function firstOf<Item>(items: readonly Item[], order: (first: Item, second: Item) => number, limit: number): Item[] {
+  const best: Item[] = [];
+  for (const item of items) {
+    let at = best.length;
+    for (let other = best[at - 1]; other !== undefined && order(item, other) < 0; other = best[at - 1]) at--;
+    if (at < limit) best.splice(at, 0, item);
+    if (best.length > limit) best.pop();
+  }
+  return best;
+}
+
+const wordsOf = (query: string): string[] => query.toLowerCase().split(/\s+/).filter(Boolean);
+
+const namesOf = ({ name, display_name: displayName }: ProfileMetadata): string[] =>
+  [name, displayName].flatMap((text) => (text ? [text.toLowerCase()] : []));
+
+const haystackOf = (metadata: ProfileMetadata): string =>
+  [...namesOf(metadata), metadata.nip05?.toLowerCase() ?? ''].join(' ');

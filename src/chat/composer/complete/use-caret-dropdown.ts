@@ -1,0 +1,60 @@
+import { useEffect, useEffectEvent, type ReactNode, type ReactPortal, type RefObject } from 'react';
+import { createPortal } from 'react-dom';
+import type { CaretPoint } from './caret-coordinates.ts';
+
+const GAP_PX = 6;
+const WINDOW_EDGE_PX = 8;
+
+export interface CaretDropdownOptions {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  readonly isOpen: boolean;
+  /** The dropdown would no longer stand where it belongs. */
+  readonly onClose: () => void;
+  readonly dropdownWidth?: number;
+}
+
+/** From the edges of the window, for `position: fixed`. */
+export interface DropdownPlace {
+  readonly bottom: number;
+  readonly left: number;
+}
+
+export interface CaretDropdown {
+  /** Above the text area, beginning at the caret as far as there is room. */
+  readonly computeBottomPosition: (caret: CaretPoint) => DropdownPlace;
+  /** Draws a dropdown, marked `data-autocomplete-dropdown`, over everything else. */
+  readonly renderPortal: (dropdown: ReactNode) => ReactPortal;
+}
+
+export function useCaretDropdown({
+  textareaRef,
+  isOpen,
+  onClose,
+  dropdownWidth = 280,
+}: CaretDropdownOptions): CaretDropdown {
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const stop = new AbortController();
+    const closeUnlessInside = ({ target }: Event) => {
+      const isInside = target instanceof Element && target.closest('[data-autocomplete-dropdown]');
+      if (!isInside) close();
+    };
+    window.addEventListener('scroll', closeUnlessInside, { capture: true, signal: stop.signal });
+    window.addEventListener('resize', () => close(), { signal: stop.signal });
+    return () => stop.abort();
+  }, [isOpen]);
+
+  const computeBottomPosition = (caret: CaretPoint): DropdownPlace => {
+    const field = textareaRef.current;
+    if (!field) return { bottom: 0, left: 0 };
+    const box = field.getBoundingClientRect();
+    const left = box.left + Math.max(0, Math.min(caret.left, field.clientWidth - dropdownWidth));
+    const rightmost = window.innerWidth - dropdownWidth - WINDOW_EDGE_PX;
+    return {
+      bottom: window.innerHeight - box.top + GAP_PX,
+      left: Math.max(WINDOW_EDGE_PX, Math.min(left, rightmost)),
+    };
+  };
+  return { computeBottomPosition, renderPortal: (dropdown) => createPortal(dropdown, document.body) };
+}

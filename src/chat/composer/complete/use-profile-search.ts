@@ -1,0 +1,186 @@
+import { keepPreviousData, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query';
+import { useContext } from 'react';
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { AUTHORS_KEY, authorQueryKey, followProfilesKey, searchProfilesKey } from '#src/core/names/query-keys.ts';
+import { parseAuthorEvent, type AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { FollowedPeopleContext } from './followed-people.ts';
+import {
+  profileMatchScore,
+  profileMatchesQuery,
+  profileSortName,
+  rankProfiles,
+  sortBy,
+  type ProfileCandidate,
+} from './profile-match.ts';
+import { useDebouncedValue } from './use-debounced-value.ts';
+
+const SEARCH_TIMEOUT_MS = 5_000;
+const SEARCH_FRESH_MS = 30_000;
+const PROFILES_TIMEOUT_MS = 6_000;
+const PROFILES_FRESH_MS = 300_000;
+const SHOWN_CANDIDATES = 10;
+const SHOWN_FOLLOWED = 20;
+
+/** People found by typed letters: those whom the account follows, then whom search relays know. */
+export function useProfileSearch(text: string) {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const followedPeople = useContext(FollowedPeopleContext);
+  const typed = useDebouncedValue(text).trim();
+  const { data: followedProfiles = [] } = useFollowProfiles(followedPeople, text.trim() !== '');
+  const search = useQuery({
+    queryKey: searchProfilesKey(typed),
+    queryFn: async ({ signal }) => {
+      const events = await searchRelays(nostr, typed, signal);
+      // Whoever is chosen has a name at once.
+      for (const event of events) seedAuthorProfile(queryClient, event.pubkey, event);
+      return toCandidates(events);
+    },
+    enabled: typed !== '',
+    staleTime: SEARCH_FRESH_MS,
+    placeholderData: keepPreviousData,
+  });
+
+  const followedPubkeys = new Set(followedPeople);
+  const query = typed.toLowerCase();
+  const found = mergeFound(queryClient, { query, found: search.data, followedProfiles, followedPubkeys });
+  return { ...search, data: found?.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)), followedPubkeys };
+}
+
+interface Sources {
+  readonly query: string;
+  readonly found: readonly ProfileCandidate[] | undefined;
+  readonly followedProfiles: readonly ProfileCandidate[];
+  readonly followedPubkeys: ReadonlySet<string>;
+}
+
+function mergeFound(
+  queryClient: QueryClient,
+  { query, found, followedProfiles, followedPubkeys }: Sources,
+): readonly ProfileCandidate[] | undefined {
+  if (!query) return found;
+  const followed = rankProfiles(matching(followedProfiles, query), query);
+  if (followed.length === 0 && !found?.length) return searchCachedAuthors(queryClient, query, followedPubkeys);
+  const known = new Set(followed.map(({ pubkey }) => pubkey));
+  const others = (found ?? []).filter(({ pubkey }) => !known.has(pubkey));
+  return sortBy([...followed, ...others], (profile) => [profileMatchScore(profile, query)]);
+}
+
+const matching = (profiles: readonly ProfileCandidate[], query: string): ProfileCandidate[] =>
+  profiles.filter((profile) => profileMatchesQuery(profile, query));
+
+/** Those of the people whom the account follows who match. */
+export function useFollowedProfileMatches(query: string, enabled = true, limit = SHOWN_FOLLOWED): ProfileCandidate[] {
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const { data = [] } = useFollowProfiles(useContext(FollowedPeopleContext), enabled);
+  const shown = enabled ? matching(data, query).filter(({ pubkey }) => !mutedPubkeys.has(pubkey)) : [];
+  return rankProfiles(shown, query, limit);
+}
+
+/** The best matches of a fixed list of people; without a query the first by name. */
+export function useRestrictedMentionCandidates(pubkeys: readonly string[], query: string): ProfileCandidate[] {
+  const queryClient = useQueryClient();
+  const { mutedPubkeys } = useContext(MuteListContext);
+  // Somebody who has not written lately is in no cache yet, and must be found by name all the same.
+  const { data: loaded = [] } = useFollowProfiles(pubkeys);
+  const profiles = new Map(loaded.map((profile) => [profile.pubkey, profile]));
+  const candidates = pubkeys.flatMap((pubkey) => {
+    if (mutedPubkeys.has(pubkey)) return [];
+    const cached = queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey));
+    return toCandidate(cached) ?? profiles.get(pubkey) ?? strangerOf(pubkey);
+  });
+  const wanted = query.trim().toLowerCase();
+  const isWanted = (profile: ProfileCandidate) =>
+    profileMatchesQuery(profile, wanted) || profile.pubkey.startsWith(wanted);
+  return rankProfiles(wanted ? candidates.filter(isWanted) : candidates, wanted, SHOWN_CANDIDATES);
+}
+
+/** The profiles of many people, from the device and, for those whom it lacks, from the relays. */
+export function useFollowProfiles(pubkeys: readonly string[], enabled = true) {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  return useQuery({
+    queryKey: followProfilesKey(pubkeys),
+    queryFn: async ({ signal }) => {
+      const events = await loadProfileEvents(pubkeys, { nostr, eventStore: await eventStore, signal });
+      for (const event of events) seedAuthorProfile(queryClient, event.pubkey, event);
+      return toCandidates(events);
+    },
+    enabled: enabled && pubkeys.length > 0,
+    staleTime: PROFILES_FRESH_MS,
+    // The device answers without a network too.
+    networkMode: 'always',
+  });
+}
+
+interface ProfileSources {
+  readonly nostr: RelayPool;
+  readonly eventStore: EventStore;
+  readonly signal: AbortSignal;
+}
+
+async function loadProfileEvents(
+  authors: readonly string[],
+  { nostr, eventStore, signal }: ProfileSources,
+): Promise<Rumor[]> {
+  const filter: NostrFilter = { kinds: [0], authors };
+  const stored = await eventStore.query([filter], { signal });
+  const known = new Set(stored.map(({ pubkey }) => pubkey));
+  const missing = authors.filter((pubkey) => !known.has(pubkey));
+  if (missing.length === 0) return stored;
+  const stop = AbortSignal.any([signal, AbortSignal.timeout(PROFILES_TIMEOUT_MS)]);
+  // The pool keeps on the device what it finds.
+  const fetched = await nostr.query([{ ...filter, authors: missing }], { signal: stop }).catch(() => []);
+  return [...stored, ...fetched];
+}
+
+async function searchRelays(nostr: RelayPool, query: string, signal: AbortSignal): Promise<Rumor[]> {
+  const filter = { kinds: [0], search: `${query} autocomplete:true sort:top`, limit: 10 };
+  const stop = AbortSignal.any([signal, AbortSignal.timeout(SEARCH_TIMEOUT_MS)]);
+  return nostr.query([filter], { signal: stop }).catch(() => []);
+}
+
+/** People whose profile this page has met, whom the account follows first among equals. */
+export function searchCachedAuthors(
+  queryClient: QueryClient,
+  query: string,
+  followedPubkeys: ReadonlySet<string>,
+  limit = SHOWN_CANDIDATES,
+): ProfileCandidate[] {
+  const cached = queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY });
+  const profiles = cached.flatMap(([, profile]) => toCandidate(profile) ?? []);
+  const keysOf = (profile: ProfileCandidate) => [
+    profileMatchScore(profile, query),
+    followedPubkeys.has(profile.pubkey) ? 0 : 1,
+    profileSortName(profile),
+  ];
+  return sortBy(matching(profiles, query), keysOf, limit);
+}
+
+/** The newest profile of each person that can be read. */
+function toCandidates(events: readonly Rumor[]): ProfileCandidate[] {
+  const newest = new Map<string, ProfileCandidate>();
+  for (const event of events) {
+    const known = newest.get(event.pubkey);
+    const candidate = toCandidate(parseAuthorEvent(event));
+    if (candidate && (!known || known.event.created_at < event.created_at)) newest.set(event.pubkey, candidate);
+  }
+  return [...newest.values()];
+}
+
+const toCandidate = ({ metadata, event }: AuthorProfile = {}): ProfileCandidate | undefined =>
+  metadata && event && { pubkey: event.pubkey, metadata, event };
+
+const strangerOf = (pubkey: string): ProfileCandidate => ({
+  pubkey,
+  metadata: {},
+  event: { id: '', pubkey, kind: 0, created_at: 0, tags: [], content: '' },
+});

@@ -1,0 +1,58 @@
+import { useEffect, useEffectEvent, useState, type RefObject } from 'react';
+import { caretCoordinates } from './caret-coordinates.ts';
+import { useCaretDropdown, type CaretDropdown, type DropdownPlace } from './use-caret-dropdown.ts';
+
+/** A word that asks for a list: where its first character, "@" or ":", stands and what follows it up to the caret. */
+export interface TypedQuery {
+  readonly start: number;
+  readonly query: string;
+}
+
+export interface TypedQueryOptions {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  /** What the text area shows. */
+  readonly content: string;
+  readonly find: (text: string, caret: number) => TypedQuery | undefined;
+}
+
+export interface OpenQuery extends TypedQuery {
+  readonly place: DropdownPlace;
+}
+
+export interface TypedQueryState {
+  /** Undefined while no list is asked for. */
+  readonly open: OpenQuery | undefined;
+  readonly close: () => void;
+  readonly renderPortal: CaretDropdown['renderPortal'];
+}
+
+const CARET_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
+
+/** Follows the word at the caret while a person types or moves. */
+export function useTypedQuery({ textareaRef, content, find }: TypedQueryOptions): TypedQueryState {
+  const [open, setOpen] = useState<OpenQuery>();
+  const close = () => setOpen(undefined);
+  const { computeBottomPosition, renderPortal } = useCaretDropdown({
+    textareaRef,
+    isOpen: open !== undefined,
+    onClose: close,
+  });
+
+  const check = useEffectEvent(() => {
+    const field = textareaRef.current;
+    const typed = field && document.activeElement === field ? find(field.value, field.selectionStart) : undefined;
+    setOpen(
+      typed && field ? { ...typed, place: computeBottomPosition(caretCoordinates(field, typed.start)) } : undefined,
+    );
+  });
+  useEffect(() => check(), [content]);
+  useEffect(() => {
+    const field = textareaRef.current;
+    if (!field) return undefined;
+    const stop = new AbortController();
+    field.addEventListener('click', () => check(), { signal: stop.signal });
+    field.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && check(), { signal: stop.signal });
+    return () => stop.abort();
+  }, [textareaRef]);
+  return { open, close, renderPortal };
+}

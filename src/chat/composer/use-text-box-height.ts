@@ -1,0 +1,63 @@
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
+import { useMediaQuery } from '#src/shell/gestures/use-media-query.ts';
+
+const BAR_MAX_PX = 160;
+const DOCUMENT_MIN_PX = 120;
+
+/** Heights of empty text boxes, so that opening a chat measures nothing. */
+const emptyHeights = new Map<string, number>();
+
+/** Lets a text box grow with its text. While someone types on, it never shrinks. */
+export function useTextBoxHeight(
+  field: RefObject<HTMLTextAreaElement | null>,
+  display: string,
+  layout: 'bar' | 'document',
+): void {
+  const before = useRef('');
+  const isWide = useMediaQuery('(min-width: 768px)');
+  const key = `${layout}:${isWide}`;
+
+  useLayoutEffect(() => {
+    const box = field.current;
+    if (!box) return;
+    const isTypedOn = display !== '' && before.current !== '' && display.startsWith(before.current);
+    before.current = display;
+    if (isTypedOn) growTo(box, clampHeight(box.scrollHeight, layout));
+    else if (display) measure(box, layout);
+    else showEmpty(box, layout, key);
+  }, [display, field, key, layout]);
+
+  useEffect(() => {
+    const onResize = () => {
+      if (field.current) measure(field.current, layout);
+    };
+    window.addEventListener('resize', onResize);
+    return () => window.removeEventListener('resize', onResize);
+  }, [field, layout]);
+}
+
+function showEmpty(box: HTMLTextAreaElement, layout: 'bar' | 'document', key: string): void {
+  const known = emptyHeights.get(key);
+  if (known === undefined) emptyHeights.set(key, measure(box, layout));
+  else box.style.height = `${known}px`;
+}
+
+function growTo(box: HTMLElement, height: number): void {
+  if (!(height <= Number.parseFloat(box.style.height))) box.style.height = `${height}px`;
+}
+
+function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): number {
+  const parent = box.parentElement;
+  // The page must not jump while the box has no height of its own.
+  if (parent) parent.style.height = `${parent.offsetHeight}px`;
+  box.style.height = 'auto';
+  const height = clampHeight(box.scrollHeight, layout);
+  box.style.height = `${height}px`;
+  if (parent) parent.style.height = '';
+  return height;
+}
+
+function clampHeight(height: number, layout: 'bar' | 'document'): number {
+  if (layout === 'bar') return Math.min(height, BAR_MAX_PX);
+  return Math.min(Math.max(height, DOCUMENT_MIN_PX), Math.max(240, Math.round(window.innerHeight * 0.5)));
+}

@@ -1,0 +1,198 @@
+import '#src/styles/styles.css';
+import type { ReactNode } from 'react';
+import { MemoryRouter } from 'react-router';
+import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
+import { clearRevealedMedia } from '#src/media/hold/revealed-media.ts';
+import { watchBack } from '#src/shell/boot/watch-back.ts';
+import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../timeline/message/message.fixture.tsx';
+import { ChatContent } from './chat-content.tsx';
+
+const SITE = 'https://pictures.example';
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><path d="M0 0h40v20H0z"/></svg>';
+const pictures = ['a', 'b', 'c'].map((name) => `${SITE}/${name}.svg`);
+for (const url of pictures) rememberAttachmentBlob(url, undefined, new Blob([PICTURE], { type: 'image/svg+xml' }));
+
+const inRouter = (children: ReactNode) => <MemoryRouter>{children}</MemoryRouter>;
+const show = (content: string, tags: string[][] = [], options = {}) =>
+  renderMessages(inRouter(<ChatContent event={messageBy(JONAH, content, { tags })} />), options);
+
+afterEach(clearRevealedMedia);
+
+test('nothing that somebody writes runs or leads where a link may not', async () => {
+  const attack = '"><img src=x onerror="hacked=1"><script>hacked=1</script><a href="javascript:hacked=1">x</a>';
+  const profiles = new Map([[MIRA, { name: attack, display_name: attack }]]);
+  const content = [
+    attack,
+    `**${attack}** \`${attack}\` ||${attack}|| # ${attack}`,
+    `[click](javascript:hacked=1) [click](https://ostrel.example/"onclick="hacked=1) <javascript:hacked=1>`,
+    `nostr:${safeNpubEncode(MIRA)} :evil: javascript:hacked=1 data:text/html,${attack}`,
+    `$\\href{javascript:hacked=1}{x}$ and $\\htmlData{onclick=hacked=1}{x}$`,
+    `\`\`\`html"onclick="hacked=1\n${attack}\n\`\`\``,
+    `${SITE}/a.svg`,
+  ].join('\n\n');
+  const { screen } = await show(
+    content,
+    [
+      ['imeta', `url ${SITE}/a.svg`, `alt ${attack}`, 'dim 40x20', `blurhash ${attack}`],
+      ['emoji', 'evil', 'javascript:hacked=1'],
+    ],
+    { profiles },
+  );
+  await screen.getByRole('button', { name: 'Read more' }).click();
+  await vi.waitFor(() => expect(screen.container.querySelectorAll('img')).toHaveLength(1));
+  const { container } = screen;
+  expect(container.querySelectorAll('script, iframe, object, embed, form')).toHaveLength(0);
+  const elements = [...container.querySelectorAll('*')];
+  expect(elements.flatMap(({ attributes }) => [...attributes]).filter(({ name }) => name.startsWith('on'))).toEqual([]);
+  for (const link of container.querySelectorAll('a')) {
+    expect([link.protocol, link.target, link.rel]).toEqual(['https:', '_blank', 'noopener noreferrer']);
+  }
+  expect('hacked' in globalThis).toBe(false);
+});
+
+test.each([
+  ['names another host', '[bank.example](https://evil.example/)', '[bank.example](https://evil.example/)'],
+  ['borrows letters that look alike', 'https://b\u0430nk.example/ now', 'https://xn--bnk-6cd.example/ now'],
+  ['turns its letters around', 'https://a.example/\u202Egpj.exe now', 'https://a.example/gpj.exe now'],
+])('a link that %s shows where it leads', async (_, content, shown) => {
+  const { screen } = await show(content);
+  expect(screen.container.textContent).toBe(shown);
+});
+
+test('a name cannot turn the words around it', async () => {
+  const profiles = new Map([[MIRA, { name: 'Mira \u202Ednes' }]]);
+  const { screen } = await show(`nostr:${safeNpubEncode(MIRA)} owes nostr:${safeNpubEncode(ADA)} much`, [], {
+    profiles,
+  });
+  const place = (text: string) => {
+    const range = document.createRange();
+    const walker = document.createTreeWalker(screen.container, NodeFilter.SHOW_TEXT);
+    while (!walker.currentNode.nodeValue?.includes(text)) if (!walker.nextNode()) throw new Error(`no ${text}`);
+    range.selectNodeContents(walker.currentNode);
+    return range.getBoundingClientRect().left;
+  };
+  const places = ['Mira', 'owes', 'Ada', 'much'].map(place);
+  expect(places).toEqual(places.toSorted((a, b) => a - b));
+});
+
+test('a spoiler opens by keyboard, and its link answers only then', async () => {
+  const { screen } = await show('It was ||the gardener, see https://ostrel.example/end||');
+  const followed = vi.fn<(event: Event) => void>((event) => event.preventDefault());
+  screen.container.addEventListener('click', followed);
+  const cover = screen.getByRole('button', { name: 'Reveal spoiler' });
+  await userEvent.tab();
+  await expect.element(cover).toHaveFocus();
+  await expect.element(screen.getByRole('link')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  expect(followed).not.toHaveBeenCalled();
+  await expect.element(cover).not.toBeInTheDocument();
+  await userEvent.tab();
+  await expect.element(screen.getByRole('link')).toHaveFocus();
+});
+
+test('pictures open over the page, are looked through by key, and Back closes them', async () => {
+  const release = watchBack();
+  const { screen } = await show(`look\n${pictures[0]}\nand\n${pictures.slice(1).join('\n')}`);
+  const images = screen.getByRole('button', { name: 'Open image' });
+  await images.nth(1).click();
+  const viewer = screen.getByRole('dialog', { name: 'Pictures' });
+  await expect.element(viewer).toHaveTextContent('2 / 3');
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}');
+  await expect.element(viewer).toHaveTextContent('3 / 3');
+  await userEvent.keyboard('{ArrowLeft}');
+  await expect.element(viewer).toHaveTextContent('2 / 3');
+  const address = location.href;
+  await vi.waitFor(() => expect(history.state).toHaveProperty('sarvikBackGuard'));
+  history.back();
+  await expect.element(viewer).not.toBeInTheDocument();
+  expect(location.href).toBe(address);
+
+  await images.nth(0).click();
+  await expect.element(viewer).toHaveTextContent('1 / 3');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(viewer).not.toBeInTheDocument();
+  await expect.element(images.nth(0)).toHaveFocus();
+  release();
+});
+
+test('a picture has its place before it loads', async () => {
+  const url = `${SITE}/never.png`;
+  const { screen } = await show(url, [['imeta', `url ${url}`, 'dim 1000x500']]);
+  const { width, height } = screen.getByRole('button', { name: 'Open image' }).element().getBoundingClientRect();
+  expect([width, height]).toEqual([384, 192]);
+});
+
+test('media that is held back loads when the reader asks, also by its further addresses', async () => {
+  const hold = {
+    media: (pubkey: string) => pubkey === INES,
+    host: (_: string, host: string) => host === 'unknown.example',
+    mode: 'trusted' as const,
+  };
+  const unknown = 'https://unknown.example/d.svg';
+  const { screen } = await renderMessages(
+    <MediaHoldContext value={hold}>
+      <ChatContent event={messageBy(INES, `${pictures[0]} :wave:`, { tags: [['emoji', 'wave', unknown]] })} />
+      <ChatContent event={messageBy(LENA, `${pictures[1]}\n${unknown}`)} />
+      <ChatContent event={messageBy(LENA, ':wave:', { tags: [['emoji', 'wave', unknown]] })} />
+    </MediaHoldContext>,
+  );
+  await expect.element(screen.getByText('Image from a new member')).toBeVisible();
+  await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();
+  expect(screen.container.querySelectorAll('img')).toHaveLength(0);
+  await screen.getByRole('button', { name: 'Load', exact: true }).first().click();
+  await vi.waitFor(() => expect(screen.container.querySelectorAll(`img[src^="blob:"]`)).toHaveLength(1));
+  await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();
+});
+
+const npub = `nostr:${safeNpubEncode(ADA)}`;
+
+test.each([
+  ['letters', 'hello '.repeat(6_700)],
+  ['mentions', `${npub} `.repeat(900)],
+  ['emphasis', '**a** _b_ ||c|| '.repeat(2_500)],
+  ['levels', `${'> '.repeat(5_000)}${'- '.repeat(5_000)}${'**'.repeat(5_000)}`],
+  ['table cells', `|a|b|\n|-|-|\n${'|a|b|\n'.repeat(6_000)}`],
+])('a message made of %s costs the page little until it is opened', async (_, content) => {
+  const { screen } = await show(content);
+  await expect.element(screen.getByRole('button', { name: 'Read more' })).toBeVisible();
+  expect(screen.container.querySelectorAll('*').length).toBeLessThan(600);
+  expect(screen.container.textContent.length).toBeLessThan(4_000);
+});
+
+test('texts that keep their libraries busy for ever stay as they are, and the next ones are drawn', async () => {
+  const bomb = `\\def\\a{${'x'.repeat(900)}}${'\\a'.repeat(500)}`;
+  const { screen } = await show(
+    `$$${bomb}$$\n$a^2$\n\`\`\`md\n${'[a]('.repeat(4_900)}\n\`\`\`\n\`\`\`js\nlet a\n\`\`\``,
+  );
+  await screen.getByRole('button', { name: 'Read more' }).click();
+  await vi.waitFor(
+    () => {
+      expect(screen.container.querySelectorAll('.katex')).toHaveLength(1);
+      expect(screen.container.querySelector('.hljs-keyword')?.textContent).toBe('let');
+    },
+    { timeout: 10_000 },
+  );
+  expect(screen.container.textContent).toContain(bomb);
+});
+
+test('a message is drawn again only when it has changed', async () => {
+  const reads = [0, 0];
+  const messages = ['one', 'two'].map((text, index) => {
+    const read = () => {
+      reads[index] = (reads[index] ?? 0) + 1;
+      return text;
+    };
+    return Object.defineProperty(messageBy(JONAH, text), 'content', { get: read, enumerable: true });
+  });
+  const draw = (list: typeof messages) => list.map((event, index) => <ChatContent key={index} event={event} />);
+  const { screen, update } = await renderMessages(draw(messages));
+  await expect.element(screen.getByText('two')).toBeVisible();
+  const [before] = reads;
+  update(draw(messages.map((message, index) => (index === 1 ? { ...message, content: 'three' } : message))));
+  await expect.element(screen.getByText('three')).toBeVisible();
+  expect(reads[0]).toBe(before);
+});

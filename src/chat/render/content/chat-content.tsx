@@ -1,0 +1,200 @@
+// The one view of what a message says.
+import {
+  memo,
+  Suspense,
+  useContext,
+  useDeferredValue,
+  useState,
+  useSyncExternalStore,
+  type MouseEvent,
+  type ReactNode,
+} from 'react';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { urlHostname } from '#src/core/media/media-urls.ts';
+import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/media-hold.ts';
+import { revealMedia } from '#src/media/hold/revealed-media.ts';
+import { emojiTagMap, useCustomEmojis, type EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
+import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
+import { applyTextMentions, taggedPeople } from '#src/chat/render/text/text-mentions.ts';
+import { tokenizeContent } from '#src/chat/render/text/tokenize-content.ts';
+import type { ContentEvent, ContentImageRef, MessageToken } from '#src/chat/render/text/types.ts';
+import { CollapsibleContent } from './collapsible-content.tsx';
+import { countLoneEmoji } from './inline/emoji-only.ts';
+import { formGalleries, headOf, imagesOf, isLongContent } from './plan-content.ts';
+import { renderTokenRun } from './render-tokens.tsx';
+import type { MediaView, TokenView } from './token-view.ts';
+import { useTextMentions } from './use-text-mentions.ts';
+
+const Lightbox = lazyPart(async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
+
+/** Each is an element with a picture; a text of thousands stays text. */
+const MAX_CUSTOM_EMOJI = 300;
+/** Each is a profile to fetch. */
+const MAX_MENTIONS = 100;
+
+export interface ChatContentProps {
+  readonly event: ContentEvent;
+  readonly className?: string;
+  /** Quoted events and chats are only named, and nothing is clipped. */
+  readonly disableNoteEmbeds?: boolean;
+  /** A word that was searched for. */
+  readonly highlight?: string | undefined;
+  /** Shown in place of the event's own text. */
+  readonly contentOverride?: string | undefined;
+  readonly noMentionAtPrefix?: boolean;
+  /** Ends plain text after so many lines, 6 at most. */
+  readonly clampLines?: number;
+  /** For longer texts, which know more headings. */
+  readonly documentMarkdown?: boolean;
+  /** The author may mention everyone. */
+  readonly everyoneMention?: boolean;
+}
+
+/** Draws again only when its message or its settings have changed. */
+export const ChatContent = memo(function ChatContent(props: ChatContentProps) {
+  const { event, contentOverride, documentMarkdown = false, everyoneMention = false } = props;
+  const { stripTrackingParams } = useContext(AppContext)?.config ?? DEFAULT_APP_CONFIG;
+  // The list stays the same until the text changes, or until the public suffixes tell that it was read wrongly.
+  const found = useSyncExternalStore(subscribePublicSuffixes, () =>
+    tokenizeContent(event, contentOverride, documentMarkdown, stripTrackingParams),
+  );
+  const tokens = everyoneMention ? settleEveryoneMentions(found) : found;
+  const people = taggedPeople(event);
+  if (people.length === 0) return <ContentBox {...props} tokens={tokens} />;
+  return <ContentWithMentions {...props} tokens={tokens} people={people} />;
+});
+
+interface ContentBoxProps extends ChatContentProps {
+  readonly tokens: readonly MessageToken[];
+}
+
+function ContentWithMentions({ people, tokens, ...props }: ContentBoxProps & { readonly people: readonly string[] }) {
+  return <ContentBox {...props} tokens={applyTextMentions(tokens, useTextMentions(people))} />;
+}
+
+function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
+  const shown = formGalleries(tokens);
+  const { media, lightbox } = useMessageMedia(event, shown);
+  const emojis = useMessageEmojis(event, media.holdReason);
+  const loneEmoji = countEmoji(shown, emojis);
+  const view: TokenView = {
+    emojis,
+    emojiClass: EMOJI_CLASSES[Math.min(2, loneEmoji)],
+    highlight: props.highlight,
+    noMentionAtPrefix: props.noMentionAtPrefix ?? false,
+    isRollCall: event.content.split(/npub1|nprofile1/, MAX_MENTIONS + 2).length > MAX_MENTIONS + 1,
+    media,
+  };
+  const clamp = loneEmoji === 0 && shown.every(isClampable) ? props.clampLines : undefined;
+  const draw = (isWhole: boolean): ReactNode => (
+    // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
+    <div
+      dir="auto"
+      className={cn(
+        'max-w-176 overflow-clip wrap-anywhere whitespace-pre-wrap [overflow-clip-margin:0.25rem]',
+        TEXT_CLASSES[Math.min(2, loneEmoji)],
+        clamp === undefined ? undefined : (CLAMP_CLASSES[clamp - 1] ?? CLAMP_CLASSES[5]),
+        className,
+      )}
+      onClick={keepPieceClicks}
+    >
+      {renderTokenRun(isWhole ? shown : headOf(shown), view)}
+    </div>
+  );
+  const isCut = headOf(shown) !== shown;
+  const mayCollapse = !props.disableNoteEmbeds && props.contentOverride === undefined && isLongContent(event.content);
+  return (
+    <>
+      {mayCollapse ? (
+        <CollapsibleContent draw={draw} isCut={isCut} />
+      ) : isCut && clamp === undefined ? (
+        <SteppedContent draw={draw} />
+      ) : (
+        draw(true)
+      )}
+      {lightbox}
+    </>
+  );
+}
+
+/** Much that may not be clipped: the beginning is there at once, the rest when the browser has time. */
+const SteppedContent = ({ draw }: { readonly draw: (isWhole: boolean) => ReactNode }) =>
+  draw(useDeferredValue(true, false));
+
+// By the number of emoji that a message consists of: none, one, several.
+const TEXT_CLASSES = [undefined, 'text-[3rem]/tight', 'text-[2.25rem]/tight'];
+const EMOJI_CLASSES = [undefined, 'inline-block size-12 object-contain', 'inline-block size-10 object-contain'];
+
+const CLAMP_CLASSES = ['line-clamp-1', 'line-clamp-2', 'line-clamp-3', 'line-clamp-4', 'line-clamp-5', 'line-clamp-6'];
+const CLAMPABLE: ReadonlySet<MessageToken['type']> = new Set([
+  'text',
+  'inline-code',
+  'quote',
+  'text-mention',
+  'everyone-mention',
+  'nevent-embed',
+  'naddr-embed',
+]);
+const isClampable = ({ type }: MessageToken): boolean => CLAMPABLE.has(type);
+
+function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMap): number {
+  return token?.type === 'text' && others.length === 0 ? countLoneEmoji(token.value, emojis) : 0;
+}
+
+/** The message's own emoji, which are media like any other, and those of the reader. */
+function useMessageEmojis({ tags, content }: ContentEvent, holdReason: MediaView['holdReason']): EmojiMap {
+  const own = useCustomEmojis().emojis;
+  if (!hasFewShortcodes(content)) return NO_EMOJIS;
+  const emojis = emojiTagMap(tags);
+  for (const [shortcode, url] of emojis) if (holdReason(url) !== undefined) emojis.delete(shortcode);
+  for (const { shortcode, url } of own) if (!emojis.has(shortcode)) emojis.set(shortcode, url);
+  return emojis;
+}
+
+const NO_EMOJIS: EmojiMap = new Map();
+
+const hasFewShortcodes = (content: string): boolean => {
+  const colons = content.split(':', 2 * MAX_CUSTOM_EMOJI + 2).length - 1;
+  return colons >= 2 && colons <= 2 * MAX_CUSTOM_EMOJI;
+};
+
+/** What may load, and the viewer for the pictures that do. */
+function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageToken[]) {
+  const [opened, setOpened] = useState<ContentImageRef>();
+  const isAuthorHeld = useIsMediaHeld(pubkey);
+  const isAuthorBlocked = useIsMuted(pubkey);
+  const isHostHeld = useMediaHostHold(pubkey, id);
+  const holdReason = (url: string) => {
+    const host = urlHostname(url) ?? url;
+    if (!isHostHeld(host)) return undefined;
+    return isAuthorHeld ? '' : host;
+  };
+  const media = { holdReason, isAuthorBlocked, reveal: () => revealMedia(id), openImage: setOpened };
+  if (!opened) return { media, lightbox: null };
+
+  // The viewer loads the neighbours of a picture, so what waits is not among them.
+  const images = imagesOf(tokens).filter(({ url }) => holdReason(url) === undefined);
+  const index = images.findIndex(({ url }) => url === opened.url);
+  const step = (by: number) => () => setOpened(images[(index + by + images.length) % images.length]);
+  const lightbox = index >= 0 && (
+    <Suspense>
+      <Lightbox
+        media={images}
+        currentIndex={index}
+        onClose={() => setOpened(undefined)}
+        onNext={step(1)}
+        onPrev={step(-1)}
+      />
+    </Suspense>
+  );
+  return { media, lightbox };
+}
+
+/** Links, buttons and pictures answer for themselves; the message around them has clicks of its own. */
+function keepPieceClicks(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('a, button, [role="button"]')) event.stopPropagation();
+}

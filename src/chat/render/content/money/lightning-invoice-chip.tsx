@@ -1,0 +1,38 @@
+import { Check, Copy, Zap } from 'lucide-react';
+import { parseBolt11 } from '#src/chat/timeline/fold/zaps/parse-bolt11.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useCopied } from '../use-copied.ts';
+
+const MESSAGES = messageDescriptorMap({
+  copyInvoice: { id: 'chatContent.copyInvoice', defaultMessage: 'Copy lightning invoice' },
+  sats: { id: 'chatContent.sats', defaultMessage: '{amount} sats' },
+});
+
+const SHOWN_CHARS = 24;
+
+/** A request for a payment, to be copied into a wallet. */
+export function LightningInvoiceChip({ invoice }: { readonly invoice: string }) {
+  const { formatMessage, formatNumber } = useAppIntl();
+  const { isCopied, copy } = useCopied(invoice);
+  const { amountMsats = 0 } = parseBolt11(invoice);
+  const sats = Math.floor(amountMsats / 1000);
+  return (
+    <button
+      type="button"
+      data-tip={formatMessage(MESSAGES.copyInvoice)}
+      className="my-0.5 inline-flex max-w-full items-center gap-1.5 rounded-full bg-wash-2 px-2.5 py-1 text-sm hover:bg-wash-3"
+      onClick={copy}
+    >
+      <Zap aria-hidden className="size-3.5 stroke-2" />
+      <span className="num truncate font-medium">
+        {sats > 0 ? formatMessage(MESSAGES.sats, { amount: formatNumber(sats) }) : `${invoice.slice(0, SHOWN_CHARS)}…`}
+      </span>
+      <span className="inline-flex items-center gap-1 text-muted-foreground">
+        {isCopied ? <Check className="size-3.5 stroke-2" /> : <Copy className="size-3.5 stroke-2" />}
+        {formatMessage(isCopied ? COMMON_MESSAGES.copied : COMMON_MESSAGES.copy)}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,83 @@
+import { useState, type SyntheticEvent } from 'react';
+import { prefetchMediaToCache } from '#src/core/media/media-cache.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { BlurhashCanvas } from '#src/media/pictures/blurhash-canvas.tsx';
+import { getEmbedSize, rememberEmbedSize } from '#src/media/pictures/picture-sizes.ts';
+import { SpoilerCover } from '#src/media/pictures/spoiler-cover.tsx';
+import { StillAwareImage } from '#src/media/pictures/still-aware-image.tsx';
+import { MediaFallback } from '#src/media/sources/media-fallback.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import type { ContentImageRef } from '#src/chat/render/text/types.ts';
+import { DEFAULT_IMAGE_BOX, imageBoxFor } from './image-box.ts';
+import { useContentImageSource } from './use-content-image-source.ts';
+import { IMAGE_MESSAGES, useImageActions } from './use-image-actions.ts';
+
+export interface ContentImageProps {
+  readonly image: ContentImageRef;
+  readonly onOpen: () => void;
+  /** One of several: a square that the picture fills. */
+  readonly isTile?: boolean;
+  /** How many further pictures the tile stands for. */
+  readonly overflow?: number;
+}
+
+/** A picture of a message. Its place is there before it is. */
+export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: ContentImageProps) {
+  const { formatMessage } = useAppIntl();
+  const { url, alt, spoiler, dim, blurhash } = image;
+  const { resolved, failed, onError, fallbackProps, getSrc } = useContentImageSource(image);
+  const press = useImageActions(getSrc, onOpen);
+  const [isLoaded, setIsLoaded] = useState(false);
+  const [isRevealed, setIsRevealed] = useState(false);
+  const [knownSize, setKnownSize] = useState(() => getEmbedSize(url));
+  const knownBox = imageBoxFor(dim) ?? imageBoxFor(knownSize);
+  if (failed) return <MediaFallback kind="image" {...fallbackProps} compact={isTile} />;
+
+  const isHidden = !!spoiler && !isRevealed;
+  const src = resolved.status === 'ready' ? resolved.src : undefined;
+  const onLoad = ({ currentTarget: { naturalWidth, naturalHeight } }: SyntheticEvent<HTMLImageElement>) => {
+    setIsLoaded(true);
+    if (src) prefetchMediaToCache(src);
+    if (isTile) return;
+    rememberEmbedSize(url, naturalWidth, naturalHeight);
+    if (!knownBox) setKnownSize(getEmbedSize(url));
+  };
+  return (
+    <span
+      className={cn('relative block max-w-full overflow-hidden bg-muted', isTile ? 'aspect-square' : 'my-1 rounded-lg')}
+      style={isTile ? undefined : (knownBox ?? DEFAULT_IMAGE_BOX)}
+    >
+      <button
+        type="button"
+        aria-label={(!isHidden && alt) || formatMessage(IMAGE_MESSAGES.open)}
+        tabIndex={isHidden ? -1 : undefined}
+        className="absolute inset-0 -outline-offset-2"
+        {...(!isHidden && press)}
+      >
+        {!isLoaded && <BlurhashCanvas hash={blurhash} className="absolute inset-0" />}
+        {src && (
+          <StillAwareImage
+            src={src}
+            alt={isHidden ? '' : (alt ?? '')}
+            title={isHidden ? undefined : alt}
+            aria-hidden={isHidden || undefined}
+            loading="lazy"
+            draggable={false}
+            className={cn(
+              'absolute inset-0 size-full',
+              isTile || knownBox ? 'object-cover' : 'object-contain object-left',
+            )}
+            onLoad={onLoad}
+            onError={onError}
+          />
+        )}
+        {overflow > 0 && (
+          <span className="num absolute inset-0 grid place-items-center bg-black/60 text-xl font-semibold text-white">
+            +{overflow}
+          </span>
+        )}
+      </button>
+      {isHidden && <SpoilerCover compact={isTile} onReveal={() => setIsRevealed(true)} />}
+    </span>
+  );
+}

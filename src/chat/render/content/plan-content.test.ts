@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { MessageToken } from '#src/chat/render/text/types.ts';
+import { formGalleries, headOf, imagesOf, isLongContent } from './plan-content.ts';
+
+const image = (name: string): MessageToken => ({ type: 'image-embed', url: `https://pictures.example/${name}` });
+const text = (value: string): MessageToken => ({ type: 'text', value });
+
+test('neighbouring pictures are shown together, and all can be looked through', () => {
+  const tokens = formGalleries([image('a'), image('b'), image('c'), text('and'), image('d')]);
+  expect(tokens.map(({ type }) => type)).toEqual(['image-gallery', 'text', 'image-embed']);
+  expect(imagesOf(tokens).map(({ url }) => url.at(-1))).toEqual(['a', 'b', 'c', 'd']);
+});
+
+test.each([
+  ['600 letters', 'a'.repeat(600), false],
+  ['601 letters', 'a'.repeat(601), true],
+  ['9 lines', 'a\n'.repeat(8), false],
+  ['10 lines', 'a\n'.repeat(9), true],
+])('a message of %s', (_, content, isLong) => expect(isLongContent(content)).toBe(isLong));
+
+test('a short message is its own beginning', () => {
+  const tokens = [text('hello'), image('a')];
+  expect(headOf(tokens)).toBe(tokens);
+});
+
+const mention: MessageToken = { type: 'mention', pubkey: 'a'.repeat(64) };
+const many = <Item>(item: Item): Item[] => Array.from({ length: 1_000 }, () => item);
+
+test.each<[string, MessageToken[]]>([
+  ['letters', [text('a'.repeat(40_000))]],
+  ['mentions', many(mention)],
+  ['code', [{ type: 'code-block', code: 'a'.repeat(40_000) }]],
+  ['a quote', [{ type: 'quote', tokens: [{ type: 'quote', tokens: many(mention) }] }]],
+  ['a list', [{ type: 'list', ordered: false, start: 1, items: many([mention]) }]],
+  ['a table', [{ type: 'table', align: [], header: [[mention], [mention]], rows: many([[mention], [mention]]) }]],
+])('the beginning of a message full of %s is small', (_, tokens) => {
+  expect(JSON.stringify(headOf(tokens)).length).toBeLessThan(22_000);
+});

@@ -1,0 +1,254 @@
+// Draws the tokens of a message. Cards that the program doesn't have yet are links.
+import { Fragment, type ReactNode } from 'react';
+import { Link } from 'react-router';
+import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
+import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
+import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { isInlineToken } from '#src/chat/render/text/is-inline-token.ts';
+import { groupRoutePath } from '#src/chat/render/text/links/group-address.ts';
+import { parseInlineMarkdown } from '#src/chat/render/text/markdown/parse-inline-markdown.ts';
+import type {
+  BlockToken,
+  ContentImageRef,
+  InlineToken,
+  ListToken,
+  MessageToken,
+  TableToken,
+} from '#src/chat/render/text/types.ts';
+import { renderCustomEmojis } from '#src/personal/emoji/render-custom-emojis.tsx';
+import { CodeBlock } from './code/code-block.tsx';
+import { InlineCode } from './code/inline-code.tsx';
+import { highlightText } from './inline/highlight-text.tsx';
+import { renderInlineMarkdown, renderInlineNodes } from './inline/render-inline-nodes.tsx';
+import { Hashtag } from './links/hashtag.tsx';
+import { MentionChip, UnknownMention } from './links/mention-chip.tsx';
+import { LINK_CLASS, MarkdownLink, OutsideLink, PlainLink } from './links/plain-link.tsx';
+import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
+import { shownAddress } from './links/shown-address.ts';
+import { ShortEventLink } from './links/short-event-link.tsx';
+import { MathRender } from './math/math-render.tsx';
+import { CashuToken } from './money/cashu-token.tsx';
+import { LightningInvoiceChip } from './money/lightning-invoice-chip.tsx';
+import { ContentImage } from './pictures/content-image.tsx';
+import { HeldMediaPlaceholder } from './pictures/held-media-placeholder.tsx';
+import { ImageGallery } from './pictures/image-gallery.tsx';
+import type { TokenView } from './token-view.ts';
+
+/** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
+export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
+  const drawn: ReactNode[] = [];
+  let at = 0;
+  while (at < tokens.length) {
+    const start = at;
+    const run: InlineToken[] = [];
+    for (let token = tokens[at]; token && isInlineToken(token); token = tokens[++at]) run.push(token);
+    if (run.length > 0) drawn.push(<Fragment key={start}>{renderInlineRun(run, view)}</Fragment>);
+    const block = tokens[at];
+    if (block && !isInlineToken(block))
+      drawn.push(<Fragment key={at++}>{renderBlock(block, view, isNested)}</Fragment>);
+  }
+  return drawn;
+}
+
+/** Emphasis reaches across links, mentions and code. */
+function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNode {
+  const renderText = (text: string) =>
+    highlightText(text, view.highlight, (piece) => renderCustomEmojis(piece, view.emojis, view.emojiClass));
+  const [first] = run;
+  if (run.length === 1 && first?.type === 'text') return renderInlineMarkdown(first.value, renderText);
+  const parts = run.map((token) => (token.type === 'text' ? token.value : { atom: token }));
+  return renderInlineNodes(parseInlineMarkdown(parts), renderText, (atom, key) => (
+    <Fragment key={key}>{renderAtom(atom, view)}</Fragment>
+  ));
+}
+
+function renderAtom(token: InlineToken, view: TokenView): ReactNode {
+  switch (token.type) {
+    case 'text':
+      return token.value;
+    case 'inline-code':
+      return <InlineCode code={token.code} />;
+    case 'math':
+      return <MathRender latex={token.latex} raw={token.raw} display={false} />;
+    case 'md-link': {
+      const href = sanitizeUrl(token.url);
+      return href ? <MarkdownLink text={token.text} href={href} /> : token.text;
+    }
+    case 'mention':
+    case 'text-mention':
+      return view.isRollCall ? (
+        <UnknownMention pubkey={token.pubkey} />
+      ) : (
+        <MentionChip pubkey={token.pubkey} noAtPrefix={view.noMentionAtPrefix} />
+      );
+    case 'everyone-mention':
+      return <span className={CHIP_CLASS}>{token.raw}</span>;
+    case 'hashtag':
+      return <Hashtag tag={token.tag} raw={token.raw} />;
+    case 'nostr-link':
+      return <ShortEventLink id={token.raw} />;
+    case 'relay-link':
+      return (
+        <Link to={`/s/${encodeRelayForRoute(token.url)}`} className={LINK_CLASS}>
+          {shownAddress(token.url)}
+        </Link>
+      );
+    case 'inline-link':
+      return <PlainLink url={token.url} />;
+    case 'magnet-link':
+    case 'nsite-link':
+    case 'payment-link':
+      return <OutsideLink href={token.url}>{shownAddress(token.url)}</OutsideLink>;
+    case 'self-link':
+      return <SelfLinkChip url={token.url} path={token.path} />;
+  }
+}
+
+function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): ReactNode {
+  switch (token.type) {
+    case 'code-block':
+      return <CodeBlock code={token.code} lang={token.lang} />;
+    case 'quote':
+      return (
+        <blockquote className="my-0.5 border-s-3 border-input/50 ps-3">
+          {renderTokenRun(token.tokens, view, true)}
+        </blockquote>
+      );
+    case 'heading':
+      return (
+        <div
+          role="heading"
+          aria-level={token.level}
+          className={cn('mt-1 font-bold', HEADINGS[token.level] ?? 'text-ui')}
+        >
+          {renderTokenRun(token.tokens, view, true)}
+        </div>
+      );
+    case 'subtext':
+      return <div className="text-xs text-muted-foreground">{renderTokenRun(token.tokens, view, true)}</div>;
+    case 'list':
+      return renderListToken(token, view);
+    case 'table':
+      return renderTable(token, view);
+    case 'rule':
+      return <hr className="my-2 border-line" />;
+    case 'image-embed':
+      return isNested ? <PlainLink url={token.url} /> : renderImages([token], view);
+    case 'image-gallery':
+      return renderImages(token.urls, view);
+    case 'self-chat-embed':
+      return <SelfLinkChip url={token.url} path={token.path} />;
+    case 'group-invite-embed':
+      return <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
+    case 'nevent-embed': {
+      const { eventId: id, author, relays, sourceUrl } = token;
+      return <ShortEventLink id={safeNeventEncode({ id, author, relays })} url={sourceUrl} />;
+    }
+    case 'naddr-embed':
+      return <ShortEventLink id={safeNaddrEncode(token.addr)} url={token.url} />;
+    case 'lightning-invoice':
+      return <LightningInvoiceChip invoice={token.invoice} />;
+    case 'cashu-token':
+      return <CashuToken raw={token.raw} />;
+    case 'media-embed':
+    case 'file-embed':
+    case 'link-embed':
+    case 'invite-embed':
+    case 'velk-invite-embed':
+    case 'gift-embed':
+      return <PlainLink url={token.url} />;
+    case 'math':
+      return <MathRender latex={token.latex} raw={token.raw} display />;
+  }
+}
+
+const HEADINGS: Readonly<Record<number, string>> = { 1: 'text-lg', 2: 'text-[1rem]/6' };
+
+function renderImages(images: readonly ContentImageRef[], { media }: TokenView): ReactNode {
+  const { holdReason, isAuthorBlocked, reveal, openImage } = media;
+  const reason = images
+    .flatMap(({ url, thumb }) => [holdReason(url), thumb && holdReason(thumb)])
+    .find((each) => each !== undefined);
+  if (reason !== undefined) {
+    return (
+      <HeldMediaPlaceholder
+        kind="image"
+        count={images.length}
+        host={reason}
+        blocked={isAuthorBlocked}
+        onLoad={reveal}
+      />
+    );
+  }
+  // What the sender names as further places of the picture may lie anywhere.
+  const allowed = images.map((image) =>
+    image.fallbacks?.some((url) => holdReason(url) !== undefined)
+      ? { ...image, fallbacks: image.fallbacks.filter((url) => holdReason(url) === undefined) }
+      : image,
+  );
+  const open = (index: number) => {
+    const image = images[index];
+    if (image) openImage(image);
+  };
+  const [first] = allowed;
+  if (!first) return null;
+  if (allowed.length > 1) return <ImageGallery images={allowed} onOpen={open} />;
+  return <ContentImage image={first} onOpen={() => open(0)} />;
+}
+
+export function renderListToken(list: ListToken, view: TokenView, depth = 0): ReactNode {
+  const { ordered, start, items, children } = list;
+  const List = ordered ? 'ol' : 'ul';
+  return (
+    <List
+      start={ordered ? start : undefined}
+      className={cn(
+        'ps-6 whitespace-normal',
+        ordered ? 'list-decimal' : depth % 2 === 0 ? 'list-disc' : 'list-[circle]',
+      )}
+    >
+      {items.map((item, index) => {
+        const nested = children?.[index];
+        return (
+          <li key={index} className="whitespace-pre-wrap">
+            {renderTokenRun(item, view, true)}
+            {nested && renderListToken(nested, view, depth + 1)}
+          </li>
+        );
+      })}
+    </List>
+  );
+}
+
+const ALIGN = { left: 'text-left', center: 'text-center', right: 'text-right' } as const;
+
+function renderTable({ align, header, rows }: TableToken, view: TokenView): ReactNode {
+  const cellClass = (column: number) => cn('border border-line px-2 py-1 align-top', ALIGN[align[column] ?? 'left']);
+  return (
+    <div className="my-1 max-w-full overflow-x-auto">
+      <table className="border-collapse text-ui">
+        <thead className="bg-wash">
+          <tr>
+            {header.map((cell, column) => (
+              <th key={column} className={cn(cellClass(column), 'font-semibold')}>
+                {renderTokenRun(cell, view, true)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>
+              {row.map((cell, column) => (
+                <td key={column} className={cellClass(column)}>
+                  {renderTokenRun(cell, view, true)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}

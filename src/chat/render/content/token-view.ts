@@ -1,0 +1,24 @@
+import type { EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
+import type { ContentImageRef } from '#src/chat/render/text/types.ts';
+
+/** What the tokens of one message are drawn with. */
+export interface TokenView {
+  readonly emojis: EmojiMap;
+  /** The size of custom emoji where a message is nothing else. */
+  readonly emojiClass: string | undefined;
+  /** The words that were searched for. */
+  readonly highlight: string | undefined;
+  readonly noMentionAtPrefix: boolean;
+  /** It names so many people that looking them all up would do harm. */
+  readonly isRollCall: boolean;
+  readonly media: MediaView;
+}
+
+export interface MediaView {
+  /** Why a file waits: the host on which it lies, or an empty text when all media of its sender does. */
+  readonly holdReason: (url: string) => string | undefined;
+  readonly isAuthorBlocked: boolean;
+  /** Loads all that waits in this message. */
+  readonly reveal: () => void;
+  readonly openImage: (image: ContentImageRef) => void;
+}

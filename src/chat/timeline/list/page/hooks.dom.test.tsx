@@ -1,0 +1,52 @@
+import { act, type ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { ReadStateContext } from '#src/accounts/settings/read-state-context.ts';
+import { useIdleComputed } from '../threads/use-idle-computed.ts';
+import { useUnreadDividerId } from './use-unread-divider-id.ts';
+
+/** Draws one thing after another in the same place and returns the text that each shows. */
+function stage(): (element: ReactNode) => string {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  return (element) => {
+    act(() => root.render(element));
+    return place.textContent;
+  };
+}
+
+const rows = [10, 20].map((createdAt) => ({ id: `m${createdAt}`, createdAt, author: 'ann' }));
+const Room = ({ name }: { readonly name: string }) => useUnreadDividerId(name, rows, 'me') ?? 'none';
+
+test('the unread divider stays where the visit began, and another room has its own', () => {
+  const draw = stage();
+  const visit = (name: string, readState: Record<string, number>) => {
+    const getLastRead = (key: string) => readState[key] ?? 0;
+    return draw(
+      <ReadStateContext value={{ readState, getLastRead, markRead: () => {}, hydrate: () => {} }}>
+        <Room name={name} />
+      </ReadStateContext>,
+    );
+  };
+  expect(visit('a', { a: 10 })).toBe('m20');
+  expect(visit('a', { a: 20 })).toBe('m20');
+  expect(visit('never read', { a: 20 })).toBe('none');
+  expect(visit('a', { a: 20 })).toBe('none');
+});
+
+const Costly = ({ name, value }: { readonly name: string; readonly value: number }) =>
+  useIdleComputed(name, () => value * 2, [value]) ?? 'not yet';
+
+test('a costly value is computed later, though changes that keep coming put it off only for so long', () => {
+  vi.useFakeTimers();
+  const draw = stage();
+  expect(draw(<Costly name="a" value={1} />)).toBe('not yet');
+  vi.setSystemTime(Date.now() + 200);
+  expect(draw(<Costly name="a" value={2} />)).toBe('not yet');
+  vi.setSystemTime(Date.now() + 50);
+  expect(draw(<Costly name="a" value={3} />)).toBe('6');
+  expect(draw(<Costly name="b" value={3} />)).toBe('not yet');
+  act(() => void vi.runAllTimers());
+  expect(draw(<Costly name="b" value={3} />)).toBe('6');
+  vi.useRealTimers();
+});

@@ -1,0 +1,165 @@
+import '#src/styles/styles.css';
+import { run as runAxe } from 'axe-core';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { ChatMessage } from './chat-message.tsx';
+import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
+import type { ChatMessageProps } from './types.ts';
+
+const rowOf = ({ event }: ChatMessageProps) =>
+  document.querySelector<HTMLElement>(`[data-event-id="${event.id}"]`) as HTMLElement;
+
+const draw = (...messages: ChatMessageProps[]) => (
+  <section className="py-8">
+    {messages.map((props) => (
+      <ChatMessage key={props.event.id} {...props} />
+    ))}
+  </section>
+);
+
+/** The styles stay those of a mouse, which no test here looks at. */
+function useFinger() {
+  const real = window.matchMedia.bind(window);
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
+}
+
+beforeEach(() => page.viewport(900, 700));
+afterEach(() => vi.restoreAllMocks());
+
+test('a reaction on one message draws that one again', async () => {
+  const draws = new Map<string, number>();
+  /** Whoever draws a message reads its tags. */
+  const counted = (content: string): ChatMessageProps => {
+    const event = messageBy(MIRA, content);
+    const { tags } = event;
+    Object.defineProperty(event, 'tags', {
+      get: () => {
+        draws.set(content, (draws.get(content) ?? 0) + 1);
+        return tags;
+      },
+    });
+    return { event, canWrite: true };
+  };
+  const [first, second] = [counted('first'), counted('second')];
+  const reactions = { react: () => {}, tallies: [{ key: '👏', count: 1, pubkeys: [JONAH], mine: false }] };
+  const { update, screen } = await renderMessages(draw(first, second));
+  await expect.element(screen.getByText('second')).toBeVisible();
+  draws.clear();
+  update(draw(first, { ...second, reactions }));
+  await expect.element(screen.getByRole('button', { name: '👏, 1 reaction' })).toBeVisible();
+  expect([...draws.keys()]).toEqual(['second']);
+});
+
+test('a mouse finds the actions over the message and all of them in its menu', async () => {
+  const [onReply, onDelete] = [vi.fn(), vi.fn()];
+  const message: ChatMessageProps = { event: messageBy(ADA, 'Bring the long cable'), canWrite: true, onReply, onDelete };
+  const { screen } = await renderMessages(draw(message));
+  await screen.getByText('Bring the long cable').hover();
+  await screen.getByRole('button', { name: 'Reply' }).click();
+  expect(onReply).toHaveBeenCalledWith(message.event);
+
+  await screen.getByRole('button', { name: 'More actions' }).click();
+  await expect.element(screen.getByRole('menuitem', { name: 'Copy text' })).toBeVisible();
+  expect(screen.getByRole('menuitem', { name: 'Reply' }).query()).toBeNull();
+  await userEvent.keyboard('{Escape}');
+
+  getSelection()?.selectAllChildren(screen.getByText('Bring the long cable').element());
+  await screen.getByText('Bring the long cable').click({ button: 'right' });
+  const items = screen.getByRole('menuitem');
+  await expect.element(items.first()).toHaveTextContent('Copy selection');
+  await screen.getByRole('menuitem', { name: 'Delete message' }).click();
+  await screen.getByRole('button', { name: 'Delete' }).click();
+  expect(onDelete).toHaveBeenCalledWith(message.event);
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
+  expect(getComputedStyle(document.body).pointerEvents).toBe('auto');
+});
+
+test('the keyboard reaches every message and its actions, and a reader hears who, when and what', async () => {
+  const onReply = vi.fn();
+  const first = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
+  const second = { event: messageBy(MIRA, 'On the roof'), continuation: true, canWrite: true, onReply };
+  const { screen } = await renderMessages(draw(first, second));
+  await userEvent.keyboard('{Tab}');
+  await expect.element(screen.getByRole('article', { name: /^Mira 9:20 AM On the roof$/ })).toHaveFocus();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(screen.getByRole('article', { name: /^Mira May 20, 2026, 9:20 AM Tonight at 21:40$/ })).toHaveFocus();
+  await expect.element(screen.getByRole('button', { name: 'Reply' })).toBeVisible();
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(onReply).toHaveBeenCalledWith(first.event);
+  expect((await runAxe(document.body, { runOnly: ['wcag2a', 'wcag2aa'] })).violations).toEqual([]);
+});
+
+/** One finger that comes down and moves in steps from a point of the element, as the platform reports it. */
+function touch(element: Element, ...path: readonly (readonly [x: number, y: number])[]) {
+  const report = (type: string, [clientX, clientY]: readonly [number, number]) => {
+    const touches = type === 'touchend' ? [] : [new Touch({ identifier: 1, target: element, clientX, clientY })];
+    element.dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable: true, touches }));
+  };
+  path.forEach((point, index) => report(index === 0 ? 'touchstart' : 'touchmove', point));
+  report('touchend', path.at(-1) ?? [0, 0]);
+}
+
+const press = (type: string, element: Element, clientX = 0, clientY = 0) =>
+  element.dispatchEvent(
+    new PointerEvent(type, { bubbles: true, cancelable: true, pointerType: 'touch', pointerId: 5, clientX, clientY }),
+  );
+const tap = (element: Element, x = 0) => {
+  press('pointerdown', element, x);
+  press('pointerup', element, x);
+};
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+test.each([
+  ['of 60 px to the left replies once', [[200, 50], [180, 50], [140, 52]], 1],
+  ['of 59 px springs back', [[200, 50], [180, 50], [141, 52]], 0],
+  ['that begins upwards belongs to the list', [[200, 50], [195, 40], [100, 40]], 0],
+  ['to the right is none', [[100, 50], [200, 50]], 0],
+] satisfies [string, [number, number][], number][])('a swipe %s', async (_, path, replies) => {
+  useFinger();
+  const onReply = vi.fn();
+  const message = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
+  await renderMessages(draw(message));
+  touch(rowOf(message), ...path);
+  expect(onReply).toHaveBeenCalledTimes(replies);
+});
+
+test('two quick taps reply where the person wants it so, but not on a link', async () => {
+  useFinger();
+  const onReply = vi.fn();
+  const message = { event: messageBy(MIRA, 'See https://example.com for more'), canWrite: true, onReply };
+  const { screen } = await renderMessages(draw(message), { config: { replyGestures: 'doubleTap' } });
+  const link = screen.getByRole('link').element();
+  tap(link);
+  tap(link);
+  tap(rowOf(message));
+  await pause(320);
+  tap(rowOf(message));
+  expect(onReply).not.toHaveBeenCalled();
+  tap(rowOf(message), 20);
+  expect(onReply).toHaveBeenCalledOnce();
+});
+
+test('a long press opens the sheet, and the same finger does not close it', async () => {
+  useFinger();
+  const react = vi.fn();
+  const onToggleActive = vi.fn();
+  const message: ChatMessageProps = {
+    event: messageBy(MIRA, 'Tonight at 21:40'),
+    canWrite: true,
+    reactions: { react, tallies: [] },
+    onToggleActive,
+  };
+  const { screen } = await renderMessages(draw(message));
+  press('pointerdown', rowOf(message));
+  const sheet = screen.getByRole('dialog', { name: 'Message actions' });
+  await expect.element(sheet).toBeInTheDocument();
+  expect(onToggleActive).toHaveBeenCalledWith(message.event.id);
+  tap(document.querySelector('.overlay') as Element);
+  await pause(100);
+  await expect.element(sheet).toBeInTheDocument();
+  await screen.getByRole('button', { name: 'Moderation' }).click();
+  await expect.element(screen.getByRole('button', { name: 'Hide message' })).toBeVisible();
+  await screen.getByRole('button', { name: 'React with 👍' }).click();
+  expect(react).toHaveBeenCalledWith({ content: '+' });
+  await expect.element(sheet).not.toBeInTheDocument();
+});

@@ -1,0 +1,90 @@
+import '#src/styles/styles.css';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { toast } from '#src/shell/ui/toast.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { ChatMessage } from '../chat-message.tsx';
+import { ADA, messageBy, MIRA, renderMessages } from '../message.fixture.tsx';
+import { useChatEditing } from './use-chat-editing.ts';
+
+vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+
+const own = messageBy(ADA, 'Bring the cable');
+const others = [messageBy(ADA, 'Still on its way'), messageBy(ADA, 'A poll', { kind: 1068 }), messageBy(MIRA, 'I will')];
+
+interface ChatProps {
+  readonly message?: TimelineMessage;
+  readonly edit: (message: TimelineMessage, text: string) => Promise<void>;
+}
+
+/** A chat whose button stands for the arrow key in the composer. */
+function Chat({ message = own, edit }: ChatProps) {
+  const messages = [message, ...others];
+  const editing = useChatEditing({ edit, messages, self: ADA, isPending: (id) => id === others[0]?.id });
+  return (
+    <>
+      {messages.map((event) => (
+        <ChatMessage
+          key={event.id}
+          event={event}
+          isEditing={editing.editingId === event.id}
+          editText={editing.editText}
+          onEditSubmit={(edited, text) => void editing.handleEditSubmit(edited, text)}
+          onEditCancel={editing.cancelEditing}
+        />
+      ))}
+      <button type="button" onClick={() => editing.editLast()}>
+        Edit last
+      </button>
+    </>
+  );
+}
+
+async function openEditor(edit: ChatProps['edit'] = async () => {}, sendOnEnter = {}) {
+  const { screen, update } = await renderMessages(<Chat edit={edit} />, { config: { sendOnEnter } });
+  const open = () => screen.getByRole('button', { name: 'Edit last' }).click();
+  await open();
+  const editor = screen.getByRole('textbox', { name: 'Edit message' });
+  await expect.element(editor).toHaveFocus();
+  return { screen, update, editor, open };
+}
+
+beforeEach(() => page.viewport(900, 700));
+
+test.each([
+  ['Enter saves', {}, ' tonight{Enter}', ['Bring the cable tonight']],
+  ['Escape leaves all as it was', {}, ' tonight{Escape}', []],
+  ['blanks alone are no edit', {}, '  {Enter}', []],
+  ['an emptied text is none either', {}, '{Control>}a{/Control}{Backspace}{Enter}', []],
+  ['Enter can break the line', { desktop: false }, '{Enter}tonight{Control>}{Enter}{/Control}', ['Bring the cable\ntonight']],
+] satisfies [string, object, string, string[]][])(
+  'the newest message that can be edited opens: %s',
+  async (_, sendOnEnter, keys, texts) => {
+    const edit = vi.fn(async () => {});
+    const { editor } = await openEditor(edit, sendOnEnter);
+    await userEvent.keyboard(keys);
+    await expect.element(editor).not.toBeInTheDocument();
+    expect(edit.mock.calls).toEqual(texts.map((text) => [own, text]));
+  },
+);
+
+test('an edit that fails comes back with what was typed', async () => {
+  const edit = vi.fn().mockRejectedValueOnce(new Error('no relay')).mockResolvedValue(undefined);
+  const { editor, open } = await openEditor(edit);
+  await userEvent.keyboard(' tonight{Enter}');
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Edit failed' })));
+  await expect.element(editor).toHaveValue('Bring the cable tonight');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(editor).not.toBeInTheDocument();
+  expect(edit).toHaveBeenCalledTimes(2);
+  await open();
+  await expect.element(editor).toHaveValue('Bring the cable');
+});
+
+test('an edit from elsewhere takes the place of the text in the editor', async () => {
+  const edit = async () => {};
+  const { editor, update } = await openEditor(edit);
+  await userEvent.keyboard(' tonight');
+  update(<Chat edit={edit} message={{ ...own, content: 'Bring both cables' }} />);
+  await expect.element(editor).toHaveValue('Bring both cables');
+});

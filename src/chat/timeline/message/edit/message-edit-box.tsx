@@ -1,0 +1,85 @@
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { emojiTagMap, useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { RichTextArea } from '#src/chat/composer/text/rich-text-area.tsx';
+import { useRichText } from '#src/chat/composer/text/use-rich-text.ts';
+
+const MESSAGES = messageDescriptorMap({
+  edit: { id: 'chatMessage.edit', defaultMessage: 'Edit message' },
+  hint: { id: 'messageEditBox.hint', defaultMessage: 'escape to cancel · enter to save' },
+});
+
+export interface MessageEditBoxProps {
+  /** What the message says now. When that changes, it takes the place of what has been typed. */
+  readonly content: string;
+  /** Goes on with this instead, after an edit that failed. */
+  readonly initialText?: string | undefined;
+  readonly tags: readonly (readonly string[])[];
+  readonly sendOnEnter: boolean;
+  readonly onSubmit: (text: string) => void;
+  readonly onCancel: () => void;
+}
+
+/** Stands in place of the text of an own message. */
+export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubmit, onCancel }: MessageEditBoxProps) {
+  const { formatMessage } = useAppIntl();
+  const { emojis } = useCustomEmojis();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [edited, setEdited] = useState({ content, text: initialText ?? content });
+  if (edited.content !== content) setEdited({ content, text: content });
+  const { text } = edited;
+  const rich = useRichText({
+    value: text,
+    onValueChange: (next) => setEdited({ content, text: next }),
+    textareaRef: field,
+    emojiUrl: (shortcode) =>
+      emojiTagMap(tags).get(shortcode) ?? emojis.find((emoji) => emoji.shortcode === shortcode)?.url,
+  });
+
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
+  }, []);
+  useLayoutEffect(() => {
+    if (!field.current) return;
+    field.current.style.height = 'auto';
+    field.current.style.height = `${field.current.scrollHeight}px`;
+  }, [rich.display]);
+
+  const press = (event: KeyboardEvent) => {
+    const isSave =
+      event.key === 'Enter' &&
+      !event.nativeEvent.isComposing &&
+      (sendOnEnter ? !event.shiftKey : event.ctrlKey || event.metaKey);
+    if (!isSave && event.key !== 'Escape') return;
+    event.preventDefault();
+    if (isSave) onSubmit(text);
+    else onCancel();
+  };
+  return (
+    <div className="my-1 grid gap-1.5">
+      <div className="flex rounded-lg bg-secondary shadow-[inset_0_0_0_1px_var(--line)] focus-within:shadow-[inset_0_0_0_1px_var(--line-field)]">
+        <RichTextArea
+          rich={rich}
+          rows={1}
+          dir="auto"
+          aria-label={formatMessage(MESSAGES.edit)}
+          className="max-h-40 overflow-y-auto px-3 py-2"
+          onKeyDown={press}
+        />
+      </div>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button variant="primary" size="small" onClick={() => onSubmit(text)}>
+          {formatMessage(COMMON_MESSAGES.save)}
+        </Button>
+        <Button variant="ghost" size="small" onClick={onCancel}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
+        <span className="text-xs text-muted-foreground">{formatMessage(MESSAGES.hint)}</span>
+      </div>
+    </div>
+  );
+}

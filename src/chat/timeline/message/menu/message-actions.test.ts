@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import type { ChatMessageProps } from '../types.ts';
+import { listMessageActions, type ActionSurroundings } from './message-actions.ts';
+
+const event = { id: 'a', pubkey: 'b', created_at: 1, kind: 9, tags: [], content: 'Hello' };
+const act = () => {};
+/** A community channel whose reader may do everything. */
+const channel: ChatMessageProps = {
+  event,
+  canWrite: true,
+  canModerate: true,
+  permalink: { kind: 'dm', peer: 'c' },
+  onReply: act,
+  onOpenThread: act,
+  onEdit: act,
+  onDelete: act,
+  onTogglePin: act,
+};
+const member = { ...channel, canModerate: false };
+
+/** Moderation stands in brackets. */
+const menu = (props: ChatMessageProps, around: Partial<ActionSurroundings> = {}) =>
+  listMessageActions(props, {
+    isOwn: false,
+    isTouch: false,
+    isSelecting: false,
+    extraActions: [],
+    hide: act,
+    startSelectText: act,
+    askToDelete: act,
+    ...around,
+  })
+    .map(({ id, moderation, groupStart }) => (moderation ? `[${id}]` : groupStart ? `| ${id}` : id))
+    .join(' ');
+
+const own = { isOwn: true };
+test.each([
+  ['own', member, own, 'reply thread edit | copy-text copy-id copy-link copy-npub | delete'],
+  ["someone's", member, {}, 'reply thread | copy-text copy-id copy-link copy-npub [hide]'],
+  ["someone's, for a moderator", channel, {}, 'reply thread pin | copy-text copy-id copy-link copy-npub [hide] [delete]'],
+  ['own, still being sent', { ...member, sendStatus: 'pending' }, own, 'reply thread | copy-text copy-id copy-npub'],
+  ['own and failed, for a moderator', { ...channel, sendStatus: 'failed' }, own, 'reply thread | copy-text copy-id copy-npub | delete'],
+  ['own, being edited', { ...member, isEditing: true }, own, '| copy-text copy-id copy-link copy-npub'],
+  ['own of a kind that stays', { ...member, event: { ...event, kind: 1068 } }, own, 'reply thread | copy-text copy-id copy-link copy-npub | delete'],
+  ['read-only', { event, onJump: act }, { hide: undefined }, 'jump | copy-text copy-id copy-npub'],
+  ['encrypted', { event, rumor: event }, {}, '| copy-text copy-npub [hide]'],
+  ['by a peer without a profile', { event, identityOverride: { name: 'Ada' } }, {}, '| copy-text [hide]'],
+  ['on a touch screen', { event, canWrite: true, onReply: act }, { isTouch: true }, 'reply | copy-text select-text copy-id copy-npub [hide]'],
+  ['on a touch screen, chosen', { event, canWrite: true, onReply: act }, { isTouch: true, isSelecting: true }, 'reply | copy-text copy-id copy-npub [hide]'],
+  ['with nothing to forward', { event: { ...event, content: ' ' }, onForward: act }, own, '| copy-text copy-id copy-npub'],
+] satisfies [string, ChatMessageProps, Partial<ActionSurroundings>, string][])(
+  'a message that is %s offers its actions in order',
+  (_, props, around, actions) => expect(menu(props, around)).toBe(actions),
+);

@@ -1,0 +1,82 @@
+import '#src/styles/styles.css';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { getFrequentReactions } from '#src/personal/reactions/frequent-reactions.ts';
+import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import { ADA, JONAH, LENA, MIRA, renderMessages } from '../message.fixture.tsx';
+import { ReactionBar } from './reaction-bar.tsx';
+
+const THUMBS: ReactionTally = { key: '👍', count: 2, pubkeys: [MIRA, JONAH], mine: false };
+const CLAPS: ReactionTally = { key: '👏', count: 1, pubkeys: [LENA], mine: true, mineEventId: 'a1' };
+
+async function showBar(canReact = true) {
+  const onReact = vi.fn();
+  const { screen } = await renderMessages(
+    <div className="p-40">
+      <button type="button">Before</button>
+      <ReactionBar tallies={[THUMBS, CLAPS]} canReact={canReact} onReact={onReact} />
+      <button type="button">After</button>
+    </div>,
+  );
+  const thumbs = screen.getByRole('button', { name: '👍, 2 reactions' });
+  return { screen, onReact, thumbs, card: screen.getByRole('dialog', { name: '👍, 2 reactions' }) };
+}
+
+const press = (type: string, target: Element, clientX = 0) =>
+  target.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType: 'touch', clientX }));
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+beforeEach(() => page.viewport(900, 700));
+
+test('a pill adds a reaction and takes the own one back', async () => {
+  const { screen, onReact, thumbs } = await showBar();
+  await thumbs.click();
+  await screen.getByRole('button', { name: '👏, 1 reaction' }).click();
+  expect(onReact.mock.calls).toEqual([[{ content: '+' }], [{ content: '👏', mineEventId: 'a1' }]]);
+  expect(getFrequentReactions(ADA).map(({ key }) => key)).toEqual(['👍']);
+});
+
+test('who reacted shows under a resting pointer, also to those who may not react', async () => {
+  const { screen, onReact, thumbs, card } = await showBar(false);
+  await thumbs.hover();
+  await pause(200);
+  expect(card.query()).toBeNull();
+  await expect.element(card).toHaveTextContent('MMiraJJonah');
+  await thumbs.click();
+  await expect.element(card).toBeVisible();
+  expect(onReact).not.toHaveBeenCalled();
+  await screen.getByRole('button', { name: 'After' }).hover();
+  await expect.element(card).not.toBeInTheDocument();
+});
+
+test('a finger that stays sees who reacted and reacts with nothing; one that moves is a tap like any other', async () => {
+  const { onReact, thumbs, card } = await showBar();
+  const pill = thumbs.element() as HTMLElement;
+  press('pointerdown', pill);
+  press('pointermove', pill, 11);
+  await pause(500);
+  expect(card.query()).toBeNull();
+  press('pointerdown', pill);
+  await expect.element(card).toBeVisible();
+  press('pointerup', pill);
+  pill.click();
+  expect(onReact).not.toHaveBeenCalled();
+  pill.click();
+  expect(onReact).toHaveBeenCalledOnce();
+});
+
+test('the keyboard opens the card on its way, and Escape closes nothing else', async () => {
+  const { screen, thumbs, card } = await showBar();
+  const onEscape = vi.fn<(event: KeyboardEvent) => void>();
+  document.addEventListener('keydown', onEscape);
+  screen.getByRole('button', { name: 'Before' }).element().focus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(card).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(card).not.toBeInTheDocument();
+  await expect.element(thumbs).toHaveFocus();
+  expect(onEscape.mock.lastCall?.[0].defaultPrevented).toBe(true);
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(screen.getByRole('button', { name: 'After' })).toHaveFocus();
+  document.removeEventListener('keydown', onEscape);
+});

@@ -1,0 +1,31 @@
+import { communityLevelKey, groupLevelKey } from '#src/accounts/lists/notification-levels.ts';
+import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { groupReadKey } from '#src/core/names/room-keys.ts';
+
+/** A community by its room key, or a server by its address. */
+export const muteKeyOf = communityLevelKey;
+export const groupMuteKey = groupLevelKey;
+export const tavrineChannelMuteKey = (prefix: string, communityId: string, channelId: string): string =>
+  groupReadKey(`${prefix}:${communityId}`, channelId);
+
+/** Muted is what may notify of nothing. A channel is muted with its community too. */
+export function useMutes() {
+  const { mutedChannels, mutedCommunities } = useAppContext().config;
+  const { getLevel, setLevel } = useNotificationLevels();
+  const isMuted = (key: string): boolean => getLevel(key) === 'nothing';
+  const toggle = (key: string): void => setLevel(key, isMuted(key) ? undefined : 'nothing');
+  return {
+    mutedCommunities: new Set(mutedCommunities.map(muteKeyOf)),
+    mutedChannels: new Set(mutedChannels),
+    isCommunityMuted: (key: string) => isMuted(muteKeyOf(key)),
+    isChannelMuted: (server: string, group: string) =>
+      isMuted(groupMuteKey(server, group)) || isMuted(muteKeyOf(server)),
+    isTavrineChannelMuted: (prefix: string, communityId: string, channelId: string) =>
+      isMuted(tavrineChannelMuteKey(prefix, communityId, channelId)) || isMuted(`${prefix}:${communityId}`),
+    toggleCommunityMute: (key: string) => toggle(muteKeyOf(key)),
+    toggleChannelMute: (server: string, group: string) => toggle(groupMuteKey(server, group)),
+    toggleTavrineChannelMute: (prefix: string, communityId: string, channelId: string) =>
+      toggle(tavrineChannelMuteKey(prefix, communityId, channelId)),
+  };
+}

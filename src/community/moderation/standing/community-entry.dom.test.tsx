@@ -1,0 +1,62 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { communityListKey } from '#src/core/names/query-keys.ts';
+import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import type { CommunityList } from '#src/community/sync/list/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { CommunityEntry } from './community-entry.tsx';
+
+const settings = vi.hoisted(() => {
+  const env = { OSTREL_APPLY: '', OSTREL_INVITE_URL: '' };
+  Object.assign(globalThis, { ENV: env });
+  return env;
+});
+const community_id = 'c'.repeat(64);
+const me = newMember();
+let relay: TestRelay;
+let close = () => {};
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  signIn(me);
+  // The settings are read when the program starts, which here is when the gate's code is first needed.
+  settings.OSTREL_INVITE_URL ||= buildInviteLink('https://ostrel.example', me.pubkey, new Uint8Array(16), [relay.url]);
+});
+afterEach(async () => {
+  close();
+  vi.unstubAllGlobals();
+  await relay.close();
+});
+
+function open(list: CommunityList): () => string {
+  const queryClient = new QueryClient();
+  queryClient.setQueryData(communityListKey(me.pubkey), { list });
+  let screen: HTMLElement | null = null;
+  close = showScreen(
+    <div ref={(element) => void (screen = element)}>
+      <CommunityEntry communityId={community_id}>inside</CommunityEntry>
+    </div>,
+    queryClient,
+  );
+  return () => screen?.textContent ?? '';
+}
+const askedForInvite = () => JSON.stringify(relay.received).includes(`"kinds":[${INVITE_BUNDLE_KIND}]`);
+
+test('a newcomer is taken in at once; who has left the community is asked first', async () => {
+  const left = open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
+  await vi.waitFor(() => expect(left()).toContain('Join OSTREL with your current account.'), 5_000);
+  expect(askedForInvite()).toBe(false);
+  close();
+
+  const isNew = open({ entries: [], tombstones: [] });
+  await vi.waitFor(() => expect(askedForInvite()).toBe(true), 5_000);
+  await vi.waitFor(() => expect(isNew()).toContain("Couldn't find that invite on its relays."), 5_000);
+});

@@ -1,0 +1,30 @@
+import { Suspense, type ReactNode } from 'react';
+import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+
+/** Members never need it. */
+const FlagshipJoinGate = lazyPart(async () => (await import('./flagship-join-gate.tsx')).FlagshipJoinGate);
+
+export interface CommunityEntryProps {
+  readonly communityId: string;
+  /** The community. It stands also while nobody knows yet whether the account belongs to it. */
+  readonly children: ReactNode;
+}
+
+/** Leads who isn't a member into this deployment's community, instead of showing it. */
+export function CommunityEntry({ children, communityId }: CommunityEntryProps) {
+  const community = useCommunity(communityId);
+  const { data, isFetchedAfterMount, isFetching } = useCommunityList();
+  // What the device knows can be from before the account joined on another one.
+  const isListKnown = data !== undefined && !data.decryptFailed && (isFetchedAfterMount || !isFetching);
+  if (community || !isListKnown) return children;
+  const { entries, tombstones } = data.list;
+  const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === communityId);
+  return (
+    <Suspense fallback={<BootSplash />}>
+      <FlagshipJoinGate communityId={communityId} automatic={!wasMember} />
+    </Suspense>
+  );
+}

@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react';
+import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
+import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
+
+interface ThresholdPageProps {
+  readonly title: ReactNode;
+  readonly children: ReactNode;
+}
+
+/** Stands before the community: the person is signed in, but not inside. */
+export const ThresholdPage = ({ children, title }: ThresholdPageProps) => (
+  <main className="flex h-full min-w-0 flex-1 overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
+    <BrandAnimationStyles />
+    <div className="m-auto grid w-full max-w-96 justify-items-center px-6 py-8 text-center">
+      <SarvikCrest size={88} />
+      <h1 className="mt-6 mb-1 text-xl font-semibold">{title}</h1>
+      {children}
+    </div>
+  </main>
+);

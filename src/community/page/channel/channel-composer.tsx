@@ -1,0 +1,59 @@
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { outgoingTags } from './outgoing-tags.ts';
+import { PlainComposer } from './plain-composer.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
+  paused: { id: 'tavrinePage.composer.paused', defaultMessage: 'This community is paused' },
+  signIn: { id: 'tavrinePage.composer.signIn', defaultMessage: 'Sign in to send' },
+  privateRestricted: {
+    id: 'tavrinePage.composer.placeholderPrivateRestricted',
+    defaultMessage: 'Message #{channel} · Private, only some members can post',
+  },
+  private: { id: 'tavrinePage.composer.placeholderPrivate', defaultMessage: 'Message #{channel} · Private' },
+  restricted: {
+    id: 'tavrinePage.composer.placeholderRestricted',
+    defaultMessage: 'Message #{channel} · Only some members can post',
+  },
+  open: { id: 'tavrinePage.composer.placeholder', defaultMessage: 'Message #{channel}' },
+});
+
+export interface ChannelComposerProps {
+  readonly channel: CommunityChannel;
+  readonly onTyping: () => void;
+  readonly onSent: () => void;
+}
+
+export function ChannelComposer({ channel, onSent, onTyping }: ChannelComposerProps) {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const { mutateAsync } = useSendChannelMessage(page.community, channel);
+  const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
+  return (
+    <PlainComposer
+      placeholder={formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name })}
+      onTyping={onTyping}
+      sendOverride={async (content, tags) => {
+        await mutateAsync({ content, extraTags: outgoingTags(tags, false) });
+        onSent();
+      }}
+    />
+  );
+}
+
+function placeholderOf(
+  { control, me, pause }: Pick<CommunityPage, 'control' | 'me' | 'pause'>,
+  { idHex, isPrivate }: Pick<CommunityChannel, 'idHex' | 'isPrivate'>,
+): keyof typeof MESSAGES {
+  if (pause) return 'paused';
+  if (!me) return 'signIn';
+  const isRestricted = control !== undefined && !everyoneCanSend(control.roster, idHex);
+  if (isPrivate) return isRestricted ? 'privateRestricted' : 'private';
+  return isRestricted ? 'restricted' : 'open';
+}

@@ -1,0 +1,165 @@
+import { MessageCircleDashed } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { entryAuthor, mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
+import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
+import { useChatEditing } from '#src/chat/timeline/message/edit/use-chat-editing.ts';
+import { ComposerAnchorProvider } from '#src/chat/timeline/message/menu/composer-anchor.ts';
+import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
+import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
+import { TypingLine } from '../typing/typing-line.tsx';
+import { useChannelTypers } from '../typing/use-channel-typers.ts';
+import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
+import { ChannelComposer } from './channel-composer.tsx';
+import { ChannelMessage } from './channel-message.tsx';
+import { PostingNotice, postingNoticeKind } from './posting-notice.tsx';
+import { replyParentIdOf } from './reply-parent.ts';
+import { DisappearingTimerNotice } from './timer-notice.tsx';
+import { useMessageJumps } from './use-message-jumps.ts';
+import { useReadMark } from './use-read-marks.ts';
+
+const MESSAGES = messageDescriptorMap({
+  empty: {
+    id: 'tavrinePage.timeline.empty',
+    defaultMessage: 'No messages yet. Only members can read this channel.',
+  },
+  undecryptable: {
+    id: 'tavrinePage.timeline.undecryptable',
+    defaultMessage:
+      "There are messages here, but they can't be decrypted with the keys this device holds yet. They should become readable once the next key update from the community reaches you.",
+  },
+});
+
+const NO_REPLIES: readonly TimelineMessage[] = [];
+
+/** The conversation of the current channel. */
+export function ChannelView({ route }: { readonly route: TavrineRoute }) {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const { can, channel, community, me } = page;
+  const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
+  // What the device has of the channel shows before the community's entries have been read.
+  const channelId = channel?.idHex ?? parseChannelId(route.channelId);
+  const { allMessages, span, timerEntries, transport } = useTavrineTransport(
+    community,
+    channel,
+    can.write,
+    can.manageMessagesHere,
+    channelId,
+    focus,
+  );
+  const { messages } = transport;
+  const entries = mergeTimelineEntries(
+    messages,
+    [],
+    timerEntries.filter(({ createdAt }) => span?.to === undefined || (createdAt >= span.from && createdAt <= span.to)),
+  );
+  // A device that has nothing of the channel yet has nothing to draw before its relays are asked.
+  const isEmptyHere = !transport.isLoading && messages.length === 0;
+  useEffect(() => {
+    if (isEmptyHere) markBootSettled();
+  }, [isEmptyHere]);
+  const readKey = tavrineChannelReadKey(channelId ?? '');
+  const newDividerId = useUnreadDividerId(
+    readKey,
+    entries.map((entry) => ({
+      id: entry.type === 'chat' ? entry.message.id : entry.id,
+      createdAt: entry.createdAt,
+      author: entryAuthor(entry),
+    })),
+    me,
+    transport.hasMore,
+  );
+  useReadMark(channelId, transport.hasNewer ? 0 : (entries.at(-1)?.createdAt ?? 0));
+
+  const { clearFocus, jumpToMessage, timeline } = useMessageJumps(route, transport);
+  const editing = useChatEditing({
+    edit: (message, text) => transport.editMessage?.(message, text),
+    messages,
+    self: me,
+    isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
+  });
+  const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
+  const composer = useRef<HTMLDivElement>(null);
+  const known = new Map(allMessages.map((message) => [message.id, message]));
+  const notice = postingNoticeKind(page);
+  const typers = useChannelTypers(community, channel, allMessages);
+  const signalTyping = useChannelTypingSender(community, channel, allMessages);
+
+  const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
+  const renderMessage = (message: TimelineMessage, continuation: boolean) => {
+    const { id } = message;
+    const replyToId = replyParentIdOf(message);
+    const isEditing = editing.editingId === id;
+    return (
+      <ChannelMessage
+        event={message}
+        continuation={continuation}
+        canWrite={transport.canWrite}
+        canModerate={transport.canModerate}
+        permalink={{ kind: 'tavrine', communityId: page.communityId, channelId }}
+        everyoneMention={transport.mentionsEveryone?.(message)}
+        reactions={transport.reactionsFor?.(id)}
+        replies={transport.threadRepliesFor?.(id) ?? NO_REPLIES}
+        sendStatus={transport.sendStatusFor?.(id)}
+        replyToId={replyToId}
+        replyParent={replyToId ? known.get(replyToId) : undefined}
+        onJumpToReply={jumpToMessage}
+        onDelete={transport.deleteMessage}
+        onRetry={transport.retry}
+        onDiscard={transport.discard}
+        isEditing={isEditing}
+        editText={isEditing ? editing.editText : undefined}
+        onEdit={transport.canWrite ? editing.startEditing : undefined}
+        onEditSubmit={submitEdit}
+        onEditCancel={editing.cancelEditing}
+      />
+    );
+  };
+
+  return (
+    <ComposerAnchorProvider value={composer}>
+      <MessageTimeline
+        key={channelId}
+        transport={transport}
+        entries={entries}
+        newDividerId={newDividerId}
+        handleRef={timeline}
+        syncing={!channel || status === 'pending'}
+        syncFailed={status === 'error'}
+        renderMessage={renderMessage}
+        renderEntry={(entry) =>
+          entry.type === 'dm-timer' && (
+            <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+          )
+        }
+        emptyState={
+          <EmptyState icon={<MessageCircleDashed />}>
+            {formatMessage(
+              channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+            )}
+          </EmptyState>
+        }
+      />
+      <TypingLine pubkeys={typers} />
+      <div ref={composer}>
+        {notice ? (
+          <PostingNotice kind={notice} />
+        ) : (
+          channel && <ChannelComposer key={channelId} channel={channel} onTyping={signalTyping} onSent={clearFocus} />
+        )}
+      </div>
+    </ComposerAnchorProvider>
+  );
+}

@@ -1,0 +1,121 @@
+// What stands in the place of the composer for those who can't write.
+import type { ReactNode } from 'react';
+import { formatDateTime } from '#src/core/time-format.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list.ts';
+import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  dissolvedTitle: {
+    id: 'tavrinePage.dissolved.title',
+    defaultMessage: 'This community was dissolved by its owner.',
+  },
+  dissolvedDescription: {
+    id: 'tavrinePage.dissolved.description',
+    defaultMessage: "It's now read-only. You can still browse the history, or remove it from your list.",
+  },
+  excludedTitle: {
+    id: 'tavrinePage.excluded.title',
+    defaultMessage: 'You no longer have access to this community.',
+  },
+  excludedDescription: {
+    id: 'tavrinePage.excluded.description',
+    defaultMessage:
+      "A moderator rotated its keys without you. Your history stays readable; new messages won't. It reappears if you're re-invited, or you can leave.",
+  },
+  leave: { id: 'tavrinePage.excluded.leave', defaultMessage: 'Leave' },
+  timedOut: {
+    id: 'tavrinePage.timedOut.banner',
+    defaultMessage: "You're timed out until {until}. You can read, but not post.",
+  },
+  cantSend: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
+  keyPending: { id: 'tavrinePage.composer.keyPending', defaultMessage: 'Your key to post here is on its way.' },
+  leaveFailed: { id: 'tavrinePage.leaveFailed', defaultMessage: "Couldn't leave the community" },
+});
+
+export type PostingNoticeKind = 'dissolved' | 'excluded' | 'timed-out' | 'cannot-send' | 'key-pending';
+
+type Standing = Pick<
+  CommunityPage,
+  'can' | 'channel' | 'control' | 'isDissolved' | 'isExcluded' | 'me' | 'timedOutUntil'
+>;
+
+/** Nothing for those who can write, and for visitors, whom the composer itself asks to sign in. */
+export function postingNoticeKind(standing: Standing): PostingNoticeKind | undefined {
+  const { can, channel, control, me, timedOutUntil } = standing;
+  if (standing.isDissolved) return 'dissolved';
+  if (standing.isExcluded) return 'excluded';
+  if (!me || !channel) return undefined;
+  if (timedOutUntil !== undefined) return 'timed-out';
+  if (can.post) return undefined;
+  return maySendInChannel(control, channel.idHex, me) ? 'key-pending' : 'cannot-send';
+}
+
+export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
+  const { formatMessage } = useAppIntl();
+  const { timedOutUntil = 0 } = useCommunityPage();
+  switch (kind) {
+    case 'dissolved':
+      return (
+        <Notice title={formatMessage(MESSAGES.dissolvedTitle)} action={<LeaveButton text={COMMON_MESSAGES.remove} />}>
+          {formatMessage(MESSAGES.dissolvedDescription)}
+        </Notice>
+      );
+    case 'excluded':
+      return (
+        <Notice title={formatMessage(MESSAGES.excludedTitle)} action={<LeaveButton text={MESSAGES.leave} />}>
+          {formatMessage(MESSAGES.excludedDescription)}
+        </Notice>
+      );
+    case 'timed-out':
+      return <Notice>{formatMessage(MESSAGES.timedOut, { until: formatDateTime(timedOutUntil) })}</Notice>;
+    case 'cannot-send':
+      return <Notice>{formatMessage(MESSAGES.cantSend)}</Notice>;
+    case 'key-pending':
+      return <Notice>{formatMessage(MESSAGES.keyPending)}</Notice>;
+  }
+}
+
+interface NoticeProps {
+  readonly title?: string;
+  readonly action?: ReactNode;
+  readonly children: ReactNode;
+}
+
+const Notice = ({ action, children, title }: NoticeProps) => (
+  <div
+    role="status"
+    className="mx-4 mb-4 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg bg-secondary px-4 py-3 text-sm text-muted-foreground max-sidebar:mx-2 max-sidebar:mb-2"
+  >
+    <div className="min-w-60 flex-1">
+      {title && <p className="font-semibold text-foreground">{title}</p>}
+      <p>{children}</p>
+    </div>
+    {action}
+  </div>
+);
+
+/** The community is closed to the member, so taking it off the list is all there is to leaving. */
+function LeaveButton({ text }: { readonly text: { readonly id: string; readonly defaultMessage: string } }) {
+  const { formatMessage } = useAppIntl();
+  const { communityId } = useCommunityPage();
+  const { isPending, mutate } = useCommunityListActions();
+  const leave = () =>
+    mutate(
+      { type: 'remove', communityId },
+      {
+        onError: ({ message }) =>
+          toast({ title: formatMessage(MESSAGES.leaveFailed), description: message, variant: 'destructive' }),
+      },
+    );
+  return (
+    <Button variant="destructive" busy={isPending} onClick={leave}>
+      {formatMessage(text)}
+    </Button>
+  );
+}

@@ -1,0 +1,21 @@
+import { Timer } from 'lucide-react';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import type { TimerEntry } from '#src/chat/timeline/fold/types.ts';
+import { communityTimerNoticeText } from '#src/chat/timeline/fold/disappearing/timer-notices.ts';
+
+export interface DisappearingTimerNoticeProps extends Pick<TimerEntry, 'author' | 'seconds'> {
+  /** Who reads it. */
+  readonly self: string | undefined;
+}
+
+/** Says that somebody has changed how long messages stay. */
+export function DisappearingTimerNotice({ author, seconds, self }: DisappearingTimerNoticeProps) {
+  const name = useDisplayName(author, useAuthor(author).data?.metadata);
+  return (
+    <p role="status" className="flex items-center justify-center gap-1.5 px-4 py-2 text-xs text-muted-foreground">
+      <Timer aria-hidden className="size-3.5 stroke-2" />
+      {communityTimerNoticeText(seconds, author === self, name)}
+    </p>
+  );
+}

@@ -1,0 +1,135 @@
+import { ChevronDown, CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
+import { useState, type MouseEvent } from 'react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityUnread } from '../state/unread-context.ts';
+import { ChannelRow } from './channel-row.tsx';
+import { planChannelGroups } from './plan-channel-groups.ts';
+import { useFoldedCategories } from './use-folded-categories.ts';
+
+const MESSAGES = messageDescriptorMap({
+  markAsRead: { id: 'channelSidebar.markAsRead', defaultMessage: 'Mark as read' },
+  copyId: { id: 'ostrel.copyChannelId', defaultMessage: 'Copy channel ID' },
+  copyFailed: { id: 'ostrel.copyFailed', defaultMessage: "Couldn't copy to clipboard" },
+});
+
+/** All channels by category. The main one stands above the list, where nobody has to look for it. */
+export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
+  const { channel: current, channels, communityId, view } = useCommunityPage();
+  const { byChannel } = useCommunityUnread();
+  const { folded, toggle } = useFoldedCategories(communityId);
+  const menu = useContextMenuState();
+  const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
+  const isWaiting = useDelayedFlag(channels.length === 0);
+  const openMenu = (event: MouseEvent, channel: CommunityChannel) => {
+    setMenuChannel(channel);
+    menu.onContextMenu(event);
+  };
+  const isCurrent = ({ idHex }: CommunityChannel) => view === 'channel' && idHex === current?.idHex;
+  const groups = planChannelGroups(
+    channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
+    { folded, isCurrent, isUnread: ({ idHex }) => byChannel.has(idHex) },
+  );
+  if (isWaiting) return <ChannelListSkeleton />;
+  return (
+    <>
+      {groups.map(({ category, channels: shown }) => (
+        <div key={category?.key ?? ''} role="group" aria-label={category?.name}>
+          {category && (
+            <CategoryHeading
+              name={category.name}
+              isFolded={category.isFolded}
+              onToggle={() => toggle(category.key)}
+            />
+          )}
+          {shown.map((channel) => (
+            <ChannelRow
+              key={channel.idHex}
+              communityId={communityId}
+              channel={channel}
+              active={isCurrent(channel)}
+              unread={byChannel.get(channel.idHex)}
+              onSelect={onSelect}
+              onContextMenu={openMenu}
+            />
+          ))}
+        </div>
+      ))}
+      <PointMenu menu={menu} className="w-56">
+        {menuChannel && <ChannelMenuItems channel={menuChannel} />}
+      </PointMenu>
+    </>
+  );
+}
+
+interface CategoryHeadingProps {
+  readonly name: string;
+  readonly isFolded: boolean;
+  readonly onToggle: () => void;
+}
+
+const CategoryHeading = ({ isFolded, name, onToggle }: CategoryHeadingProps) => (
+  <button
+    type="button"
+    aria-expanded={!isFolded}
+    onClick={onToggle}
+    className="column-wide caps mt-2 flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-9"
+  >
+    <ChevronDown
+      aria-hidden
+      className={cn('size-3.5 stroke-2 transition-transform duration-200', isFolded && '-rotate-90')}
+    />
+    <span className="truncate">{name}</span>
+  </button>
+);
+
+function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityChannel }) {
+  const { formatMessage } = useAppIntl();
+  const { communityId } = useCommunityPage();
+  const { byChannel, markRead } = useCommunityUnread();
+  const unread = byChannel.get(idHex);
+  const copy = (text: string) =>
+    copyText(text).then(
+      () => void toast({ title: formatMessage(COMMON_MESSAGES.copied) }),
+      () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
+    );
+  return (
+    <>
+      <DropdownMenuItem disabled={!unread} onSelect={() => unread && markRead(idHex, unread.latest)}>
+        <CheckCheck />
+        {formatMessage(MESSAGES.markAsRead)}
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        onSelect={() => void copy(buildShareUrl({ kind: 'tavrine', communityId, channelId: idHex }))}
+      >
+        <LinkIcon />
+        {formatMessage(COMMON_MESSAGES.copyLink)}
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onSelect={() => void copy(idHex)}>
+        <Hash />
+        {formatMessage(MESSAGES.copyId)}
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+const ChannelListSkeleton = () =>
+  [60, 45, 70].map((width) => (
+    <div key={width} className="flex h-8 items-center gap-2 px-2 touch:h-11">
+      <Skeleton className="size-4.5" />
+      <Skeleton className="column-wide h-4" style={{ width: `${width}%` }} />
+    </div>
+  ));

@@ -1,0 +1,83 @@
+import { MessageSquare } from 'lucide-react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { FEED_PANES, PANE_HEADINGS } from '../panes/pane-headings.ts';
+import { usePageParts } from '../panes/page-parts.ts';
+import { useCommunityUnread } from '../state/unread-context.ts';
+import { ColumnRow } from './column-row.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
+  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
+  unread: { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' },
+});
+
+/** The places of a community that everybody needs, above its channels. */
+export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
+  const place = { onSelect };
+  return (
+    <>
+      <PaneRow pane="profile" {...place} />
+      <PaneRow pane="all" {...place} />
+      <MainChatRow {...place} />
+      <PaneRow pane="dialogs" {...place} />
+      <PaneRow pane="topics" {...place} />
+    </>
+  );
+}
+
+interface PaneRowProps {
+  readonly pane: TavrinePane;
+  readonly onSelect: () => void;
+}
+
+function PaneRow({ onSelect, pane }: PaneRowProps) {
+  const { formatMessage } = useAppIntl();
+  const { communityId, view } = useCommunityPage();
+  const { panes } = usePageParts();
+  if (!panes[pane]) return null;
+  const { icon: Icon } = PANE_HEADINGS[pane];
+  const isFeed = pane === 'all';
+  return (
+    <ColumnRow
+      to={buildRoutePath({ kind: 'tavrine', communityId, pane })}
+      icon={<Icon aria-hidden />}
+      name={formatMessage(isFeed ? MESSAGES.feed : PANE_HEADINGS[pane])}
+      isCurrent={isFeed ? FEED_PANES.has(view) : view === pane}
+      onSelect={onSelect}
+    />
+  );
+}
+
+function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
+  const { formatMessage } = useAppIntl();
+  const { channel, channels, communityId, view } = useCommunityPage();
+  const isUnread = useCommunityUnread().byChannel.has(MAIN_CHANNEL_ID);
+  // Other communities have no such channel.
+  if (channels.length > 0 && !channels.some(({ idHex }) => idHex === MAIN_CHANNEL_ID)) return null;
+  const isCurrent = view === 'channel' && channel?.idHex === MAIN_CHANNEL_ID;
+  return (
+    <ColumnRow
+      to={buildRoutePath({ kind: 'tavrine', communityId, channelId: MAIN_CHANNEL_ID })}
+      icon={<MessageSquare aria-hidden />}
+      name={formatMessage(MESSAGES.chat)}
+      isCurrent={isCurrent}
+      isUnread={isUnread}
+      mark={
+        isUnread &&
+        !isCurrent && (
+          <UnreadDot
+            label={formatMessage(MESSAGES.unread)}
+            className="sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5"
+          />
+        )
+      }
+      onSelect={onSelect}
+    />
+  );
+}

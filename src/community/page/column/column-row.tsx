@@ -1,0 +1,37 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { Link } from 'react-router';
+import { cn } from '#src/shell/ui/cn.ts';
+
+export interface ColumnRowProps {
+  readonly to: string;
+  readonly icon: ReactNode;
+  readonly name: string;
+  readonly isCurrent: boolean;
+  readonly isUnread?: boolean;
+  /** At the end of the row. */
+  readonly mark?: ReactNode;
+  readonly onSelect: () => void;
+  readonly onContextMenu?: (event: MouseEvent) => void;
+}
+
+/** A place in the channel column. While the column is folded only its icon is left. */
+export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSelect, ...link }: ColumnRowProps) {
+  return (
+    <Link
+      {...link}
+      onClick={onSelect}
+      aria-current={isCurrent ? 'page' : undefined}
+      className={cn(
+        'cut-sm relative flex h-8 w-full items-center gap-2 px-2 text-muted-foreground transition-colors duration-120 select-none touch:h-11 touch:text-base',
+        'sidebar:group-data-collapsed/column:mx-auto sidebar:group-data-collapsed/column:h-10 sidebar:group-data-collapsed/column:w-10 sidebar:group-data-collapsed/column:justify-center',
+        isCurrent
+          ? 'bg-primary font-medium text-primary-foreground'
+          : cn('hover:bg-wash-2 hover:text-foreground', isUnread && 'font-semibold text-foreground'),
+      )}
+    >
+      {icon}
+      <span className="column-wide min-w-0 flex-1 truncate">{name}</span>
+      {mark}
+    </Link>
+  );
+}

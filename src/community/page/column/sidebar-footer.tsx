@@ -1,0 +1,56 @@
+import { Bell, Mail, SlidersVertical } from 'lucide-react';
+import { useContext } from 'react';
+import { Link } from 'react-router';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { AccountArea } from '#src/shell/ui/account-area.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { usePageParts } from '../panes/page-parts.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notifications: { id: 'serverRail.notifications', defaultMessage: 'Notifications' },
+  messages: { id: 'serverRail.directMessages', defaultMessage: 'Direct messages' },
+});
+
+/** The ways out of the community, and the account. */
+export function SidebarFooter() {
+  const { formatMessage } = useAppIntl();
+  const { places } = usePageParts();
+  const settings = useContext(SettingsOverlayContext);
+  const links = [
+    { isShown: places.notifications, to: '/notifications', icon: <Bell />, label: MESSAGES.notifications },
+    { isShown: places.messages, to: '/dm', icon: <Mail />, label: MESSAGES.messages },
+  ];
+  return (
+    <footer className="border-t border-chrome-divider px-2 pt-1.5 pb-[calc(0.5rem+env(safe-area-inset-bottom))]">
+      <div className="flex gap-1 sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
+        {links.map(
+          ({ icon, isShown, label, to }) =>
+            isShown && (
+              <Link
+                key={to}
+                to={to}
+                aria-label={formatMessage(label)}
+                data-tip={formatMessage(label)}
+                className="icon-btn touch:size-11"
+              >
+                {icon}
+              </Link>
+            ),
+        )}
+        {places.settings && (
+          <IconButton
+            label={formatMessage(COMMON_MESSAGES.settings)}
+            onClick={() => settings.show()}
+            className="touch:size-11"
+          >
+            <SlidersVertical />
+          </IconButton>
+        )}
+      </div>
+      <AccountArea />
+    </footer>
+  );
+}

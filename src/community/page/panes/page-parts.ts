@@ -1,0 +1,20 @@
+// What the page is put together with. The folders of its features stand beside this one, so their panes come in from above.
+import { createContext, useContext, type ComponentType, type ReactNode } from 'react';
+import type { TavrinePane } from '#src/shell/routes/panes.ts';
+
+export interface PageParts {
+  /** Those that exist. A pane takes no properties: it reads `useCommunityPage`. */
+  readonly panes: Partial<Readonly<Record<TavrinePane, ComponentType>>>;
+  /** In place of a pane that doesn't exist yet. */
+  readonly missingPane: ReactNode;
+  /** Places outside the community to which its column leads. */
+  readonly places: { readonly notifications: boolean; readonly messages: boolean; readonly settings: boolean };
+}
+
+export const PagePartsContext = createContext<PageParts>({
+  panes: {},
+  missingPane: null,
+  places: { notifications: false, messages: false, settings: false },
+});
+
+export const usePageParts = (): PageParts => useContext(PagePartsContext);

@@ -1,0 +1,35 @@
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+
+export interface ChannelWish {
+  /** The channel that the address names. */
+  readonly routed: string | undefined;
+  /** The channel that was open last. */
+  readonly remembered: string | undefined;
+  /** All channels are known, not only those whose keys the account holds itself. */
+  readonly isComplete: boolean;
+  /** The conversation stands beside the channel list, so there is always one. */
+  readonly isDesktop: boolean;
+}
+
+/** The channel to show. Nothing while the one that is wanted may still come. */
+export function chooseChannel<Channel extends Pick<CommunityChannel, 'idHex'>>(
+  channels: readonly Channel[],
+  { isComplete, isDesktop, remembered, routed }: ChannelWish,
+): Channel | undefined {
+  const wanted = routed ?? (isDesktop ? remembered : undefined);
+  const found = wanted && channels.find(({ idHex }) => idHex === wanted);
+  if (found) return found;
+  if (!isComplete) return undefined;
+  if (wanted) return channels[0];
+  return isDesktop ? defaultChannel(channels, remembered) : undefined;
+}
+
+/** Where somebody lands who has asked for no channel. */
+export const defaultChannel = <Channel extends Pick<CommunityChannel, 'idHex'>>(
+  channels: readonly Channel[],
+  remembered: string | undefined,
+): Channel | undefined =>
+  channels.find(({ idHex }) => idHex === remembered) ??
+  channels.find(({ idHex }) => idHex === MAIN_CHANNEL_ID) ??
+  channels[0];

@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
+import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
+import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+import { CommunityUnreadContext } from './unread-context.ts';
+import type { CommunityPageState } from './use-community-page-state.ts';
+
+export interface PageContextsProps {
+  readonly page: CommunityPageState;
+  readonly children: ReactNode;
+}
+
+/** Tells everything inside what this community knows: of its members, its channels and what is new in them. */
+export function PageContexts({ children, page }: PageContextsProps) {
+  const { nicknames, ...shared } = page;
+  const { channels, control, openChannel, owner } = page;
+  const tierOf = (pubkey: string) =>
+    pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
+  const resolveChannelByName = (name: string) => {
+    const channel = channels.find((each) => categoryKey(each.name) === categoryKey(name));
+    return channel && (() => openChannel(channel.idHex));
+  };
+  return (
+    <CommunityPageContext value={shared}>
+      <NicknamesContext value={nicknames}>
+        <StaffTierContext value={tierOf}>
+          <ChannelNameContext value={{ resolveChannelByName }}>
+            <UnreadProvider page={page}>
+              <ProfileCardProvider>{children}</ProfileCardProvider>
+            </UnreadProvider>
+          </ChannelNameContext>
+        </StaffTierContext>
+      </NicknamesContext>
+    </CommunityPageContext>
+  );
+}
+
+function UnreadProvider({ children, page: { channels, community } }: PageContextsProps) {
+  return <CommunityUnreadContext value={useTavrineUnread(community, channels)}>{children}</CommunityUnreadContext>;
+}

@@ -1,0 +1,104 @@
+import { useEffect } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { markWireFocused } from '#src/core/wire/wire-focus.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/rows/message-references.ts';
+import { canSendInChannel } from '#src/community/protocol/writers/writer-binding.ts';
+import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
+import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
+import { useStreamAuthFor } from '#src/community/admin/stream-auth/use-stream-auth.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunity, useCommunityExcluded } from '#src/community/sync/list/use-communities.ts';
+import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
+import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
+import { wireKeyForCommunity } from '#src/community/sync/wire/gather-wire-channels.ts';
+import { chooseChannel } from './choose-channel.ts';
+import { roleRights } from './page-rights.ts';
+import { useLastChannel, useRememberChannel } from './use-last-channel.ts';
+import { useMemberProfiles } from './use-member-profiles.ts';
+import { useMembers } from './use-members.ts';
+
+export interface CommunityPageState extends CommunityPage {
+  readonly nicknames: ReadonlyMap<string, string> | undefined;
+}
+
+/** Everything that the parts of a community's page share. */
+export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
+  const { communityId } = route;
+  const me = useCurrentUser().user?.pubkey;
+  const community = useCommunity(communityId);
+  const { data: control } = useControlState(community);
+  const channels = useCommunityChannels(community);
+  const guestbook = useGuestbook(community);
+  const isDissolved = typeof useCommunityDissolved(community).data === 'number';
+  const isExcluded = useCommunityExcluded(communityId);
+  const pause = useActivePause(community);
+  const members = useMembers(community, control, channels, guestbook, me);
+  const timedOutUntil = me && activeTimeoutEnd(guestbook, me);
+
+  const channel = chooseChannel(channels, {
+    routed: route.channelId,
+    remembered: useLastChannel(communityId),
+    isComplete: control !== undefined,
+    isDesktop: useIsDesktop(),
+  });
+  useRememberChannel(communityId, channel?.idHex);
+  useMemberProfiles(members);
+  useStreamAuthFor(communityId);
+  useCarryOwnNickname(community);
+  useRestoreOwnJoin(community);
+  const wireKey = community && wireKeyForCommunity(community.idHex);
+  useEffect(() => {
+    if (wireKey) markWireFocused(wireKey);
+  }, [wireKey]);
+
+  return {
+    communityId,
+    me,
+    owner: control?.ownerHex ?? community?.owner,
+    community,
+    name: control?.metadata?.name || (community?.name ?? ''),
+    control,
+    channels,
+    channel,
+    view: route.pane ?? 'channel',
+    isDissolved,
+    isExcluded,
+    timedOutUntil,
+    pause,
+    can: {
+      ...roleRights(control, me, channel),
+      write: me !== undefined && channel !== undefined && !isDissolved && !isExcluded && timedOutUntil === undefined,
+      post: canSendInChannel(control, community?.id, channel?.idHex, me, guestbook.history),
+    },
+    members,
+    nicknames: guestbook.nicknames,
+    ...usePageNavigation(communityId),
+  };
+}
+
+/** The guestbook is good until the first of the running time-outs ends, so all that run end then or later. */
+function activeTimeoutEnd({ timeouts, validUntil = 0 }: GuestbookQuery, member: Pubkey): number | undefined {
+  const until = timeouts?.get(member)?.until;
+  return until !== undefined && until * 1000 >= validUntil ? until : undefined;
+}
+
+function usePageNavigation(communityId: string): Pick<CommunityPage, 'openChannel' | 'openPane' | 'openMessage'> {
+  const navigate = useStableNavigate();
+  const open = (place: Omit<TavrineRoute, 'kind' | 'communityId'>) => {
+    const path = buildRoutePath({ kind: 'tavrine', communityId, ...place });
+    void navigate(path, { replace: path === window.location.pathname });
+  };
+  return {
+    openChannel: (channelId) => open({ channelId }),
+    openPane: (pane) => open({ pane }),
+    openMessage: (channelId, message) =>
+      open({ channelId, threadRoot: commentRootEventId(message), messageId: message.id }),
+  };
+}

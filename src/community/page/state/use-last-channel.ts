@@ -1,0 +1,34 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+
+/** Whoever only passes through a channel doesn't come back to it. */
+const SAVE_DELAY_MS = 1_500;
+
+/** The channel in which the account was last in this community. */
+export function useLastChannel(communityId: string): string | undefined {
+  return useAppContext().config.lastChannelByServer[tavrineChannelReadKey(communityId)];
+}
+
+export function useRememberChannel(communityId: string, channelId: string | undefined): void {
+  const { updateConfig } = useAppContext();
+  const unsaved = useRef<string>(undefined);
+  const save = useEffectEvent(() => {
+    const id = unsaved.current;
+    if (!id) return;
+    unsaved.current = undefined;
+    const key = tavrineChannelReadKey(communityId);
+    updateConfig((config) => {
+      const { lastChannelByServer } = config;
+      if (lastChannelByServer[key] === id) return config;
+      return { ...config, lastChannelByServer: { ...lastChannelByServer, [key]: id } };
+    });
+  });
+  useEffect(() => {
+    if (!channelId) return undefined;
+    unsaved.current = channelId;
+    const timer = setTimeout(() => save(), SAVE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [channelId]);
+  useEffect(() => () => save(), []);
+}

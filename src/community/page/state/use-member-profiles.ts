@@ -1,0 +1,18 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+
+/** In large communities most members never show up on the screen. */
+const MAX_MEMBERS = 50;
+
+/** Fetches names and faces before the first messages ask for them, or a new device would show them seconds late. */
+export function useMemberProfiles(members: readonly Pubkey[]): void {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  useEffect(
+    () => wantProfiles(members.slice(0, MAX_MEMBERS), { nostr, queryClient }),
+    [nostr, queryClient, members],
+  );
+}

@@ -1,0 +1,43 @@
+import { useState } from 'react';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
+import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { StableResults } from '#src/community/sync/view/stable-results.ts';
+import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
+
+interface Post {
+  readonly author: Pubkey;
+  readonly ms: number;
+}
+
+/** Whom the page takes for members: by the guestbook, by what they write, and by the roles that they hold. */
+export function useMembers(
+  community: Community | undefined,
+  control: ControlState | undefined,
+  channels: readonly CommunityChannel[],
+  { coalesced = new Map(), refound }: Pick<GuestbookQuery, 'coalesced' | 'refound'>,
+  me: Pubkey | undefined,
+): readonly Pubkey[] {
+  const { byChannel } = useCommunityRecentRumors(
+    community?.idHex,
+    channels.map(({ idHex }) => idHex),
+  );
+  const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
+  const banned = control?.banned ?? new Set();
+  const members = currentMembers(coalesced, latestActivityByAuthor(byChannel), banned, control?.bannedAt, refound);
+  const staff = (control?.roster.grants ?? []).flatMap(({ member, roleIds }) => (roleIds.length > 0 ? member : []));
+  const owner = control?.ownerHex ?? community?.owner;
+  for (const member of [...staff, me]) if (member && !banned.has(member)) members.add(member);
+  if (owner) members.add(owner);
+  return lists.get('', [...members]);
+}
+
+/** When each person last wrote something, in milliseconds. */
+export function latestActivityByAuthor(byChannel: ReadonlyMap<ChannelId, readonly Post[]>): Map<Pubkey, number> {
+  const latest = new Map<Pubkey, number>();
+  for (const posts of byChannel.values()) {
+    for (const { author, ms } of posts) latest.set(author, Math.max(ms, latest.get(author) ?? 0));
+  }
+  return latest;
+}

@@ -1,0 +1,90 @@
+import { Suspense, useState } from 'react';
+import { Navigate, useLocation, useNavigationType } from 'react-router';
+import { SwipeRailPane } from '#src/shell/gestures/swipe-rail-pane.tsx';
+import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
+import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
+import { ChannelView } from './channel/channel-view.tsx';
+import { ChannelColumn } from './column/channel-column.tsx';
+import { PageHeader } from './page-header.tsx';
+import { PagePartsContext, usePageParts, type PageParts } from './panes/page-parts.ts';
+import { PageContexts } from './state/page-contexts.tsx';
+import { defaultChannel } from './state/choose-channel.ts';
+import { useCommunityPageState } from './state/use-community-page-state.ts';
+
+/** Every address below `/c/`. Each community begins with a page of its own. */
+export function TavrinePage(parts: PageParts) {
+  const route = parseRoutePath(useLocation().pathname);
+  if (route?.kind !== 'tavrine') return <Navigate to="/" replace />;
+  return (
+    <PagePartsContext value={parts}>
+      <CommunityPageBody key={route.communityId} route={route} />
+    </PagePartsContext>
+  );
+}
+
+function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
+  const page = useCommunityPageState(route);
+  const { channel, channels, communityId, community, control, openChannel, view } = page;
+  const { close, isOpen, reveal } = useListOpen(route);
+  useLegacyFocusParams(view === 'channel' && channel ? { kind: 'tavrine', communityId, channelId: channel.idHex } : undefined);
+
+  const isBare = route.channelId === undefined && route.pane === undefined;
+  if (isBare && channel) {
+    return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, channelId: channel.idHex })} replace />;
+  }
+  const landing = channel ?? (control && defaultChannel(channels, undefined));
+  const cover = () => {
+    if (isBare && landing) openChannel(landing.idHex);
+    close();
+  };
+  return (
+    <PageContexts page={page}>
+      {community && <ProfileRelayHints relays={community.relays} />}
+      <SwipeRailPane
+        open={isOpen}
+        onReveal={reveal}
+        onClose={cover}
+        canClose={landing !== undefined || route.pane !== undefined}
+        underlay={
+          <>
+            <RailSlot />
+            <ChannelColumn onSelect={close} />
+          </>
+        }
+      >
+        <main className="flex min-w-0 flex-1 flex-col bg-background">
+          <PageHeader onBack={reveal} />
+          <PageMain route={route} />
+        </main>
+      </SwipeRailPane>
+    </PageContexts>
+  );
+}
+
+function PageMain({ route }: { readonly route: TavrineRoute }) {
+  const { missingPane, panes } = usePageParts();
+  if (!route.pane) return <ChannelView route={route} />;
+  const Pane = panes[route.pane];
+  if (!Pane) return missingPane;
+  return (
+    <Suspense fallback={<Spinner className="m-auto size-6" />}>
+      <Pane />
+    </Suspense>
+  );
+}
+
+/** Whether the channel list is uncovered, where a page lies over it. */
+function useListOpen({ channelId, messageId, pane }: TavrineRoute) {
+  const { key: visit } = useLocation();
+  const cameBack = useNavigationType() === 'POP';
+  const [list, setList] = useState({ visit, isOpen: channelId === undefined && pane === undefined });
+  if (list.visit !== visit) {
+    const wantsPage = messageId !== undefined || (cameBack && channelId !== undefined);
+    setList({ visit, isOpen: list.isOpen && !wantsPage });
+  }
+  const setOpen = (isOpen: boolean) => setList({ visit, isOpen });
+  return { isOpen: list.isOpen, reveal: () => setOpen(true), close: () => setOpen(false) };
+}

@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { activeTypers, type TypingSignal } from '#src/community/sync/typing/typing-signals.ts';
+import { watchChannelTypers } from '#src/community/sync/typing/watch-channel-typers.ts';
+
+const NOBODY: readonly TypingSignal[] = [];
+
+/** Who types in the channel now. Whoever keeps their own typing to themselves sees nobody else's. */
+export function useChannelTypers(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  messages: readonly TimelineMessage[],
+): readonly Pubkey[] {
+  const { nostr } = useNostr();
+  const self = useCurrentUser().user?.pubkey;
+  const { dmTypingIndicators: isOn } = useAppContext().config;
+  const [heard, setHeard] = useState<{ readonly channel: CommunityChannel; readonly signals: readonly TypingSignal[] }>();
+  useEffect(() => {
+    if (!isOn || !community || !channel) return undefined;
+    const release = watchChannelTypers(nostr, community, channel, self, (signals) => setHeard({ channel, signals }));
+    return () => {
+      release();
+      setHeard(undefined);
+    };
+  }, [nostr, community, channel, self, isOn]);
+  return activeTypers(heard && heard.channel === channel ? heard.signals : NOBODY, messages);
+}

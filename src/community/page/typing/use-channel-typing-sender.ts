@@ -1,0 +1,33 @@
+import { useEffect, useRef } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { sendTypingSignal } from '#src/community/sync/typing/send-typing-signal.ts';
+import { hasSentSince, TYPING_WINDOW_MS } from '#src/community/sync/typing/typing-signals.ts';
+
+/** To be called while the member types; it signals only as often as it has to. */
+export function useChannelTypingSender(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  messages: readonly TimelineMessage[],
+): () => void {
+  const { nostr } = useNostr();
+  const { user } = useCurrentUser();
+  const { dmTypingIndicators: isOn } = useAppContext().config;
+  const { data: state } = useControlState(community, false);
+  const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
+  const lastSentMs = useRef(0);
+  useEffect(() => {
+    if (hasSentSince(lastSentMs.current, messages, user?.pubkey)) lastSentMs.current = 0;
+  }, [messages, user?.pubkey]);
+  return () => {
+    if (!isOn || !user || !community || !channel || deviceMs() - lastSentMs.current < TYPING_WINDOW_MS) return;
+    lastSentMs.current = deviceMs();
+    void sendTypingSignal(nostr, { channel, community, state, user }, history).catch(() => {}); // The next one may get through.
+  };
+}

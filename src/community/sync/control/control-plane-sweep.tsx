@@ -1,0 +1,46 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { CONTROL_SWEEP_KEY } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { communityFromEntry } from '../list/join-material.ts';
+import { useSavedCommunityEntries } from '../list/use-communities.ts';
+import { sweepControlPlanes } from './sweep-control-planes.ts';
+import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
+
+const INTERVAL_MS = 300_000;
+
+/** Keeps the state of all joined communities current, whatever is on the screen. */
+export function ControlPlaneSweep(): null {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const isSettled = useBootSettled();
+  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  const signature = communities.map(rootsSignature).toSorted().join();
+  useQuery({
+    queryKey: [...CONTROL_SWEEP_KEY, signature],
+    queryFn: async () => {
+      await sweepControlPlanes(nostr, queryClient, communities, lastFocusedWireKey('t2:'));
+      return signature;
+    },
+    enabled: isSettled && communities.length > 0,
+    staleTime: INTERVAL_MS,
+    refetchInterval: INTERVAL_MS,
+  });
+  useEffect(
+    () =>
+      watchAddedStreamKeys(() => {
+        syncLog('sweep', 'new stream keys registered — re-running the plane sweep');
+        void queryClient.invalidateQueries({ queryKey: CONTROL_SWEEP_KEY });
+      }),
+    [queryClient],
+  );
+  return null;
+}
+
+/** With a new root there is more to read. */
+const rootsSignature = ({ heldRoots, idHex }: Community): string =>
+  `2:${idHex}:${heldRoots.map(({ epoch }) => epoch).join('-')}`;

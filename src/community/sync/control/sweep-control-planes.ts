@@ -1,0 +1,76 @@
+// Reads the control entries and the guestbooks of all joined communities: what the live subscription has missed, and what
+// is written in communities that are off it.
+import type { QueryClient } from '@tanstack/react-query';
+import { deviceMs } from '#src/core/clock.ts';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
+import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { invalidateControlQuery } from './control-rumors.ts';
+import { planeSweepRelays } from './planes/plane-floors.ts';
+import { controlPlaneScope, guestbookPlaneScope, type PlaneScope } from './planes/plane-scope.ts';
+import { readPlaneScopes } from './planes/read-plane-scopes.ts';
+
+/** Beside those that have to be read whole. */
+const KNOWN_RELAYS = 2;
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+/** The communities in which something new was found. */
+export interface SweepResult {
+  readonly control: ReadonlySet<CommunityId>;
+  readonly guestbook: ReadonlySet<CommunityId>;
+}
+
+/** The community that somebody looks at comes first, and is read from all of its relays. It never fails. */
+export async function sweepControlPlanes(
+  pool: Pool,
+  queryClient: QueryClient,
+  communities: readonly Community[],
+  priorityIdHex?: string,
+): Promise<SweepResult> {
+  const control = new Set<CommunityId>();
+  const guestbook = new Set<CommunityId>();
+  if (communities.length === 0) return { control, guestbook };
+  const startMs = deviceMs();
+  syncLog('sweep', `control-plane sweep start: communities=${communities.length} community(ies)`);
+
+  const scopesOf = (community: Community, relay: RelayUrl): PlaneScope[] => {
+    const { idHex } = community;
+    return [
+      controlPlaneScope(community, relay, () => {
+        if (control.has(idHex)) return;
+        control.add(idHex);
+        void invalidateControlQuery(queryClient, idHex);
+      }),
+      guestbookPlaneScope(community, relay, () => {
+        if (guestbook.has(idHex)) return;
+        guestbook.add(idHex);
+        void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
+      }),
+    ];
+  };
+  const read = async (
+    group: readonly Community[],
+    relaysOf: (community: Community) => Promise<readonly RelayUrl[]>,
+  ) => {
+    const batches = new Map<RelayUrl, PlaneScope[]>();
+    for (const community of group) {
+      for (const relay of await relaysOf(community)) {
+        batches.set(relay, [...(batches.get(relay) ?? []), ...scopesOf(community, relay)]);
+      }
+    }
+    await Promise.allSettled(Array.from(batches, ([relay, scopes]) => readPlaneScopes(pool, relay, scopes)));
+  };
+  const isFirst = ({ idHex }: Community) => idHex === priorityIdHex;
+  await read(communities.filter(isFirst), async ({ relays }) => relays);
+  await read(
+    communities.filter((community) => !isFirst(community)),
+    (community) => planeSweepRelays(community, KNOWN_RELAYS),
+  );
+
+  const found = `tavrineControlTouched=${control.size} guestbookTouched=${guestbook.size}`;
+  syncLog('sweep', `control-plane sweep done in ${elapsedText(startMs)}: ${found}`);
+  return { control, guestbook };
+}

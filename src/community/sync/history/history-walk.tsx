@@ -1,0 +1,114 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { HISTORY_WALK_KEY } from '#src/core/names/query-keys.ts';
+import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { loadFoldedControlState } from '../control/fold-control.ts';
+import { communityFromEntry } from '../list/join-material.ts';
+import type { CommunityListEntry } from '../list/types.ts';
+import { useSavedCommunityEntries } from '../list/use-communities.ts';
+import { setChannelHistoryContext } from './channel-sync-topics.ts';
+
+interface WalkedChannel {
+  readonly community: Community;
+  readonly channel: CommunityChannel;
+}
+
+const STALE_MS = 60_000;
+const NONE: readonly WalkedChannel[] = [];
+
+/** Has the older history of all channels fetched at leisure, so that it is there when somebody scrolls back. */
+export function HistoryWalk(): null {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const entries = useSavedCommunityEntries();
+  const { data: channels = NONE } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: [...HISTORY_WALK_KEY, entries.map(entrySignature).toSorted().join()],
+    queryFn: () => listWalkedChannels(entries),
+    enabled: entries.length > 0,
+    staleTime: STALE_MS,
+    structuralSharing: false,
+  });
+  useEffect(
+    () =>
+      subscribeFolded((name) => {
+        if (name.startsWith(FOLD_STATE_PREFIX)) void queryClient.invalidateQueries({ queryKey: HISTORY_WALK_KEY });
+      }),
+    [queryClient],
+  );
+  const [walk] = useState(() => new ChannelWalk());
+  useEffect(() => walk.follow(nostr, channels), [walk, nostr, channels]);
+  useEffect(() => () => walk.end(), [walk]);
+  return null;
+}
+
+const entrySignature = ({ community_id, current }: CommunityListEntry): string =>
+  `${community_id}:${current.root_epoch}:${current.channels.length}`;
+
+async function listWalkedChannels(entries: readonly CommunityListEntry[]): Promise<WalkedChannel[]> {
+  const channels: WalkedChannel[] = [];
+  for (const entry of entries) {
+    const community = communityFromEntry(entry);
+    if (!community || community.relays.length === 0) continue;
+    if ((await readDissolvedAt(community.idHex)) !== undefined) continue;
+    const state = await loadFoldedControlState(community.idHex);
+    for (const channel of buildCommunityChannelList(community, state)) {
+      if (channel.streams.length > 0) channels.push({ community, channel });
+    }
+  }
+  return channels;
+}
+
+interface Walked {
+  readonly signature: string;
+  readonly releaseContext: Release;
+  readonly releaseTopic: Release;
+}
+
+/** Wants the history of each channel once, and renews only what it is fetched with. */
+class ChannelWalk {
+  readonly #walked = new Map<ChannelId, Walked>();
+
+  follow(nostr: RelayPool, channels: readonly WalkedChannel[]): void {
+    const gone = new Set(this.#walked.keys());
+    for (const { channel, community } of channels) {
+      const { idHex, streams } = channel;
+      gone.delete(idHex);
+      const signature = `${community.relays.join()}|${streams.map(({ group, retiredAt = '' }) => `${group.pk}:${retiredAt}`).join()}`;
+      const known = this.#walked.get(idHex);
+      if (known?.signature === signature) continue;
+      registerStreamAuthKeys(
+        streams.map(({ group }) => group),
+        community.relays,
+      );
+      const releaseContext = setChannelHistoryContext(idHex, { nostr, community, channel });
+      known?.releaseContext();
+      const releaseTopic = known?.releaseTopic ?? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch');
+      this.#walked.set(idHex, { signature, releaseContext, releaseTopic });
+    }
+    for (const id of gone) this.#release(id);
+  }
+
+  end(): void {
+    for (const id of this.#walked.keys()) this.#release(id);
+  }
+
+  #release(id: ChannelId): void {
+    const walked = this.#walked.get(id);
+    walked?.releaseTopic();
+    walked?.releaseContext();
+    this.#walked.delete(id);
+  }
+}

@@ -1,0 +1,35 @@
+import { nowMs } from '#src/core/clock.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { ENCRYPTED_SEAL_KIND, TYPING_KIND } from '#src/community/protocol/kinds.ts';
+import { resolveWriterBinding } from '#src/community/protocol/writers/writer-binding.ts';
+import type { ChannelSender } from '../send/channel-sender.ts';
+
+const RELAY_TIMEOUT_MS = 6_000;
+
+/** Tells the others in the channel that the member types. Resolves when all relays have answered, whatever they said. */
+export async function sendTypingSignal(
+  pool: Pick<RelayPool, 'relay'>,
+  { channel, community, state, user }: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>,
+  history: GuestbookHistory | undefined,
+): Promise<void> {
+  const { epoch, group } = channel.current;
+  const binding = resolveWriterBinding(group, TYPING_KIND, state, community.id, channel.idHex, user.pubkey, history);
+  if (!binding) return;
+  const rumor = buildStreamRumor({
+    kind: TYPING_KIND,
+    content: '',
+    tags: [...channelBindingTags(channel.idHex, epoch), ...binding.tags],
+    pubkey: user.pubkey,
+    ms: nowMs(),
+  });
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, user.signer);
+  const wrap = await wrapStreamSeal(seal, binding.group, { ephemeral: true });
+  await Promise.allSettled(
+    community.relays.map((url) => pool.relay(url).event(wrap, { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) })),
+  );
+}

@@ -1,0 +1,57 @@
+import { deviceMs, nowMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { checkChannelBinding } from '#src/community/protocol/codec/channel-binding.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { TYPING_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { currentWriterStreams } from '../channels/build-channel-list.ts';
+import { TypingLog, type TypingSignal } from './typing-signals.ts';
+import { isWithinClockWindow, watchGroupWraps } from './watch-group-wraps.ts';
+
+/** Calls back with everybody else who types in the channel, whenever that changes. */
+export function watchChannelTypers(
+  pool: Pick<RelayPool, 'relay'>,
+  { relays }: Pick<Community, 'relays'>,
+  channel: CommunityChannel,
+  self: Pubkey | undefined,
+  onChange: (signals: readonly TypingSignal[]) => void,
+): Release {
+  const { epoch, group } = channel.current;
+  const groups = new Map([group, ...currentWriterStreams(channel).map((stream) => stream.group)].map((key) => [key.pk, key]));
+  const log = new TypingLog();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const report = () => {
+    clearTimeout(timer);
+    const now = deviceMs();
+    const { lapsesMs, signals } = log.read(now);
+    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - now);
+    onChange(signals);
+  };
+  const onWrap = (wrap: NostrEvent) => {
+    const signal = openSignal(wrap);
+    if (signal && signal.pubkey !== self && log.add(signal, deviceMs())) report();
+  };
+  /** Nothing for anything but a signal of this channel that was sent just now. */
+  const openSignal = (wrap: NostrEvent): TypingSignal | undefined => {
+    const key = groups.get(wrap.pubkey as Pubkey);
+    if (!key) return undefined;
+    try {
+      const rumor = openStreamRumor(wrap, key);
+      checkChannelBinding(rumor, channel.idHex, epoch);
+      const isSignal = rumor.kind === TYPING_KIND && isWithinClockWindow(rumor.ms, nowMs());
+      return isSignal ? { pubkey: rumor.author, date: rumor.ms } : undefined;
+    } catch {
+      return undefined; // Whatever it is, nobody is typing.
+    }
+  };
+  const releases = relays.flatMap((url) =>
+    Array.from(groups.keys(), (streamPk) => watchGroupWraps(pool, url, streamPk, onWrap)),
+  );
+  return () => {
+    for (const release of releases) release();
+    clearTimeout(timer);
+  };
+}

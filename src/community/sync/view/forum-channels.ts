@@ -1,0 +1,59 @@
+// Channels that show titled posts instead of a chat. Everyone can have one as a chat all the same, on this device.
+import { useSyncExternalStore } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { FORUM_AS_CHAT_KEY } from '#src/core/names/storage-keys.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { CHAT_MESSAGE_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
+
+const changes = new Listeners();
+let known: { readonly text: string | null; readonly ids: ReadonlySet<string> } = { text: null, ids: new Set() };
+
+/** The same set while it holds the same. */
+export function forumAsChatChannels(): ReadonlySet<string> {
+  const text = readLocal(FORUM_AS_CHAT_KEY);
+  if (text !== known.text) known = { text, ids: parseIds(text) };
+  return known.ids;
+}
+
+export function toggleForumAsChat(channelIdHex: ChannelId): void {
+  const ids = new Set(forumAsChatChannels());
+  if (!ids.delete(channelIdHex)) ids.add(channelIdHex);
+  writeLocal(FORUM_AS_CHAT_KEY, JSON.stringify([...ids]));
+  changes.notify();
+}
+
+export const useForumAsChat = (): ReadonlySet<string> =>
+  useSyncExternalStore(subscribeForumAsChat, forumAsChatChannels);
+
+export const isForumView = ({ idHex, view }: CommunityChannel, forumAsChat: ReadonlySet<string>): boolean =>
+  view === 'forum' && !forumAsChat.has(idHex);
+
+/** Only what has a title begins a post; the rest answers one. */
+export const hasForumTitle = ({ kind, tags }: Pick<PlainRumor, 'kind' | 'tags'>): boolean =>
+  kind === CHAT_MESSAGE_KIND && Boolean(tagValue(tags, 'subject')?.trim());
+
+function subscribeForumAsChat(listener: () => void): Release {
+  const onStorage = ({ key }: StorageEvent) => {
+    // Without a key, everything has been removed.
+    if (key === FORUM_AS_CHAT_KEY || key === null) listener();
+  };
+  const release = changes.subscribe(listener);
+  window.addEventListener('storage', onStorage);
+  return () => {
+    release();
+    window.removeEventListener('storage', onStorage);
+  };
+}
+
+function parseIds(text: string | null): ReadonlySet<string> {
+  try {
+    const ids: unknown = JSON.parse(text ?? '[]');
+    return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []);
+  } catch {
+    return new Set();
+  }
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { editOf, onchainZapOf, threadReplyTo, zapOf } from './channel-writes.ts';
+
+const message: TimelineMessage = {
+  id: 'm',
+  pubkey: 'ann',
+  created_at: 1,
+  kind: 9,
+  content: 'Hello ',
+  tags: [['expiration', '99']],
+};
+
+test.each([' Hello', '   ', ''])('an edit to %j changes nothing', (text) =>
+  expect(editOf(message, text)).toBeUndefined(),
+);
+
+test('an edit goes when its message does', () => {
+  expect(editOf(message, ' Hi ')).toMatchObject({ content: 'Hi', expiration: 99 });
+  expect(editOf({ ...message, tags: [] }, 'Hi')).toMatchObject({ expiration: null });
+});
+
+test('a private zap needs its payment proof', () => {
+  const payment = { amountMsats: 1_000, bolt11: 'lnbc1', comment: '' };
+  expect(() => zapOf(message, payment)).toThrow('A private zap needs its payment proof.');
+  expect(zapOf(message, { ...payment, preimage: 'ff' }).extraTags).toContainEqual(['preimage', 'ff']);
+});
+
+test('an on-chain zap names the address of what can be replaced', () => {
+  const payment = { txid: 'ab', amountSats: 5_000, comment: 'Nice' };
+  expect(onchainZapOf({ ...message, kind: 31_923, tags: [['d', 'party']] }, payment).extraTags).toEqual([
+    ['i', 'bitcoin:tx:ab'],
+    ['p', 'ann'],
+    ['amount', '5000'],
+    ['a', '31923:ann:party'],
+    ['k', '31923'],
+    ['alt', 'Bitcoin zap: 5,000 sats'],
+  ]);
+  expect(onchainZapOf(message, payment).extraTags?.map(([name]) => name)).not.toContain('a');
+});
+
+test('an answer in a thread leaves out what other conversations answer with', () => {
+  const tags = ['h', 'e', 'q', 'p'].map((name) => [name, 'x']);
+  expect(threadReplyTo(message, 'Yes', tags)).toMatchObject({ replyTo: { id: 'm' }, extraTags: [['p', 'x']] });
+});

@@ -1,0 +1,94 @@
+// The newest that the device has of every channel of a community, for lists that look at all of them at once.
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useMemo } from 'react';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { communityRumorsKey } from '#src/core/names/query-keys.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';
+import { type Throttle, throttled } from '../../history/throttle.ts';
+import { loadRecentByChannel } from '../../store/channel-queries.ts';
+import type { ChannelRumor } from '../../store/community-store.ts';
+
+type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;
+
+const PER_CHANNEL = 200;
+const REREAD_MS = 250;
+const NONE: RumorsByChannel = new Map();
+
+/** A channel keeps its list for as long as nothing in it changes. */
+export function useCommunityRecentRumors(
+  communityIdHex: CommunityId | undefined,
+  channelIds: readonly ChannelId[],
+): { readonly byChannel: RumorsByChannel; readonly isLoading: boolean } {
+  const queryClient = useQueryClient();
+  const joinedIds = channelIds.join();
+  const queryKey = useMemo(
+    () => communityRumorsKey(communityIdHex ?? null, joinedIds.split(',')),
+    [communityIdHex, joinedIds],
+  );
+  const isEnabled = useBootSettled() && communityIdHex !== undefined && channelIds.length > 0;
+  const { data = NONE, isPending } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey,
+    queryFn: async ({ signal }): Promise<RumorsByChannel> =>
+      communityIdHex ? loadRecentByChannel(communityIdHex, channelIds, { perChannel: PER_CHANNEL, signal }) : NONE,
+    enabled: isEnabled,
+    staleTime: Number.POSITIVE_INFINITY,
+    structuralSharing: false,
+  });
+  useWireScopes((scopes) => {
+    const changed = channelIds.filter((id) => scopes.has(channelScope(id)));
+    if (communityIdHex && changed.length > 0) rereadOf(queryClient, communityIdHex, queryKey).ring(changed);
+  });
+  // What comes while nobody listens is read at the next visit.
+  useEffect(
+    () => () => void queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' }),
+    [queryClient, queryKey],
+  );
+  return { byChannel: data, isLoading: isEnabled && isPending };
+}
+
+type RumorsKey = ReturnType<typeof communityRumorsKey>;
+
+interface Reread {
+  ring(channelIds: readonly ChannelId[]): void;
+}
+
+/** Several screens show the same list; it is read again once for all of them. */
+const rereads = new WeakMap<QueryClient, Map<string, Reread>>();
+
+function rereadOf(queryClient: QueryClient, communityIdHex: CommunityId, queryKey: RumorsKey): Reread {
+  const ofClient = rereads.get(queryClient) ?? new Map<string, Reread>();
+  rereads.set(queryClient, ofClient);
+  const name = queryKey.join('|');
+  let reread = ofClient.get(name);
+  if (!reread) ofClient.set(name, (reread = createReread(queryClient, communityIdHex, queryKey)));
+  return reread;
+}
+
+function createReread(queryClient: QueryClient, communityIdHex: CommunityId, queryKey: RumorsKey): Reread {
+  const changed = new Set<ChannelId>();
+  const throttle: Throttle = throttled(REREAD_MS, () => {
+    const ids = [...changed];
+    changed.clear();
+    void loadRecentByChannel(communityIdHex, ids, { perChannel: PER_CHANNEL })
+      .then((fresh) => queryClient.setQueryData<RumorsByChannel>(queryKey, (known) => known && withFresh(known, fresh)))
+      .catch(() => {}); // The next change reads them.
+  });
+  return {
+    ring(channelIds) {
+      for (const id of channelIds) changed.add(id);
+      throttle.ring();
+    },
+  };
+}
+
+function withFresh(known: RumorsByChannel, fresh: RumorsByChannel): RumorsByChannel {
+  const changed = [...fresh].filter(([id, rumors]) => !hasSameRumors(known.get(id) ?? [], rumors));
+  return changed.length > 0 ? new Map([...known, ...changed]) : known;
+}
+
+const hasSameRumors = (a: readonly ChannelRumor[], b: readonly ChannelRumor[]): boolean =>
+  a.length === b.length && a.every(({ rumorId }, index) => rumorId === b[index]?.rumorId);

@@ -1,0 +1,23 @@
+import { Ban } from 'lucide-react';
+import { Link } from 'react-router';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buttonClass } from '#src/shell/ui/button.tsx';
+import { NoticePage } from './notice-page.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'communityBlocked.title', defaultMessage: 'This community is unavailable in OSTREL' },
+  backToBase: { id: 'invitePage.backToBase', defaultMessage: 'Back to base' },
+});
+
+/** Stands in place of a community that the operator has blocked. */
+export function CommunityBlocked() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <NoticePage icon={<Ban />} title={formatMessage(MESSAGES.title)}>
+      <Link to="/" className={buttonClass()}>
+        {formatMessage(MESSAGES.backToBase)}
+      </Link>
+    </NoticePage>
+  );
+}

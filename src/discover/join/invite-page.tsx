@@ -1,0 +1,152 @@
+import { useQuery } from '@tanstack/react-query';
+import { MailX } from 'lucide-react';
+import { useState } from 'react';
+import { Link, Navigate, useLocation, useParams } from 'react-router';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { buttonClass } from '#src/shell/ui/button.tsx';
+import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import {
+  BannedFromCommunityError,
+  BlockedCommunityError,
+  DissolvedCommunityError,
+} from '#src/community/admin/join/join-errors.ts';
+import { type InvitePreview, useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
+import { parseInviteParts } from '#src/community/protocol/invites/invite-link.ts';
+import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { CommunityBlocked } from './community-blocked.tsx';
+import { InviteDetail } from './invite-detail.tsx';
+import { JoinButton } from './join-button.tsx';
+import { NoticePage } from './notice-page.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  missingSecret: {
+    id: 'invitePage.error.missingSecret',
+    defaultMessage: 'This invite link is missing its secret. Ask for a fresh link.',
+  },
+  malformed: {
+    id: 'invitePage.error.malformed',
+    defaultMessage: 'This invite link is malformed or from a newer client.',
+  },
+  revoked: { id: 'invitePage.error.revoked', defaultMessage: 'this invite link has been revoked' },
+  expired: { id: 'invitePage.error.expired', defaultMessage: 'this invite link has expired' },
+  loadFailed: { id: 'invitePage.error.loadFailed', defaultMessage: "Couldn't load that invite link." },
+  joinFailed: { id: 'invitePage.error.joinFailed', defaultMessage: "Couldn't join with that invite link." },
+  bannedTitle: { id: 'invitePage.bannedTitle', defaultMessage: 'You’re banned' },
+  dissolvedTitle: { id: 'invitePage.dissolvedTitle', defaultMessage: 'Community dissolved' },
+  failedTitle: { id: 'invitePage.failedTitle', defaultMessage: 'Invite link didn’t work' },
+  backToBase: { id: 'invitePage.backToBase', defaultMessage: 'Back to base' },
+  signInToAccept: { id: 'invitePage.signInToAccept', defaultMessage: 'Sign in to accept' },
+  joined: { id: 'invitePage.joined', defaultMessage: 'Joined' },
+  opening: { id: 'invitePage.opening', defaultMessage: 'Opening the invite…' },
+});
+
+/** The page behind an invite link. The part behind the "#" is the link's secret and never reaches a server. */
+export function InvitePage() {
+  const { naddr = '' } = useParams();
+  const secret = useLocation().hash.slice(1).trim();
+  const { user } = useCurrentUser();
+  const swipes = useSwipeRailLayout();
+  const invite = secret ? parseInviteParts(naddr, secret) : undefined;
+  return (
+    <>
+      {swipes && user && <RailSlot />}
+      <main className="flex h-full min-w-0 flex-1 flex-col overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
+        {invite ? (
+          <OpenedInvite key={naddr + secret} invite={invite} secret={secret} />
+        ) : (
+          <FailedInvite text={secret ? MESSAGES.malformed : MESSAGES.missingSecret} />
+        )}
+      </main>
+    </>
+  );
+}
+
+function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; readonly secret: string }) {
+  const { formatMessage } = useAppIntl();
+  const navigate = useStableNavigate();
+  const { user } = useCurrentUser();
+  const { isJoining, join, preview } = useCreateAndJoin();
+  const [joinFailure, setJoinFailure] = useState<{ readonly error: unknown }>();
+  const { data, error } = useQuery({
+    queryKey: invitePreviewKey(invite.naddr, secret),
+    queryFn: () => preview({ invite }),
+    retry: false,
+    staleTime: Infinity,
+    gcTime: 0,
+  });
+
+  const accept = async ({ bundle }: InvitePreview) => {
+    try {
+      const { name } = await join({ invite, bundle });
+      toast({ title: formatMessage(MESSAGES.joined), description: name });
+      await navigate(MAIN_CHAT_ROUTE, { replace: true });
+    } catch (reason) {
+      setJoinFailure({ error: reason });
+    }
+  };
+
+  if (data && !isConfiguredCommunity(data.communityId)) return <Navigate to="/" replace />;
+  if (joinFailure) return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} />;
+  if (error) return <FailedInvite error={error} text={MESSAGES.loadFailed} />;
+  if (!data) {
+    return (
+      <p role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
+        <Spinner />
+        {formatMessage(MESSAGES.opening)}
+      </p>
+    );
+  }
+  const signIn = (
+    <JoinButton size="large" className="w-full sm:w-auto">
+      {formatMessage(MESSAGES.signInToAccept)}
+    </JoinButton>
+  );
+  return (
+    <InviteDetail
+      bundle={data.bundle}
+      communityId={data.communityId}
+      name={data.name}
+      accepting={isJoining}
+      onAccept={() => void accept(data)}
+      onDecline={() => void navigate('/')}
+      signInSlot={user ? undefined : signIn}
+    />
+  );
+}
+
+interface FailedInviteProps {
+  readonly error?: unknown;
+  /** For an error that brings no text of its own. */
+  readonly text: MessageDescriptor;
+}
+
+function FailedInvite({ error, text }: FailedInviteProps) {
+  const { formatMessage } = useAppIntl();
+  if (error instanceof BlockedCommunityError) return <CommunityBlocked />;
+  const isBanned = error instanceof BannedFromCommunityError;
+  const isDissolved = error instanceof DissolvedCommunityError;
+  const title = isBanned ? MESSAGES.bannedTitle : isDissolved ? MESSAGES.dissolvedTitle : MESSAGES.failedTitle;
+  return (
+    <NoticePage icon={<MailX />} title={formatMessage(title)} text={inviteErrorText(error) ?? formatMessage(text)}>
+      <Link to="/" className={buttonClass()}>
+        {formatMessage(MESSAGES.backToBase)}
+      </Link>
+    </NoticePage>
+  );
+
+  function inviteErrorText(reason: unknown): string | undefined {
+    const code = reason instanceof InviteError ? reason.code : undefined;
+    if (code === 'revoked' || code === 'expired') return formatMessage(MESSAGES[code]);
+    return reason instanceof Error ? reason.message : undefined;
+  }
+}

@@ -1,0 +1,88 @@
+import '#src/styles/styles.css';
+import { useState } from 'react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { clearFrequentReactionsCache, getFrequentReactions } from '../../reactions/frequent-reactions.ts';
+import type { CustomEmoji } from '../custom-emojis.ts';
+import { EmojiPicker, type EmojiPickerProps, type EmojiSelection } from './emoji-picker.tsx';
+
+const ADA = 'ad'.repeat(32);
+const user = { pubkey: ADA } as SignedInUser;
+const WAVE: CustomEmoji = { shortcode: 'wave', url: 'https://pictures.example/wave.png' };
+const PURR: CustomEmoji = {
+  shortcode: 'purr',
+  url: 'https://pictures.example/purr.png',
+  packCoord: `30030:${ADA}:cats`,
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  clearFrequentReactionsCache();
+});
+
+/** Returns the widget's inside, which no locator of the page reaches by role. */
+async function showPicker(props: Partial<EmojiPickerProps> = {}) {
+  const onSelect = vi.fn<(selection: EmojiSelection) => void>();
+  let change: (emojis: readonly CustomEmoji[]) => void = () => {};
+  function Stage() {
+    const [customEmojis, setCustomEmojis] = useState(props.customEmojis);
+    change = setCustomEmojis;
+    return <EmojiPicker onSelect={onSelect} {...props} customEmojis={customEmojis} />;
+  }
+  const screen = await render(
+    <AppProvider storageKey="picker-test">
+      <CurrentUserContext value={{ user, users: [user] }}>
+        <div style={{ width: 330 }}>
+          <Stage />
+        </div>
+      </CurrentUserContext>
+    </AppProvider>,
+  );
+  const inside = () => screen.container.querySelector('em-emoji-picker')?.shadowRoot;
+  const labels = (selector: string) =>
+    [...(inside()?.querySelectorAll(selector) ?? [])].map((element) => element.getAttribute('aria-label'));
+  const press = async (label: string) => {
+    await vi.waitFor(() => expect(labels('.category button')).toContain(label));
+    inside()?.querySelector<HTMLElement>(`.category button[aria-label="${label}"]`)?.click();
+  };
+  return { onSelect, change: (emojis: readonly CustomEmoji[]) => change(emojis), labels, press, inside };
+}
+
+test('picks an emoji, which then comes first', async () => {
+  const { onSelect, press } = await showPicker();
+  await press('😀');
+  expect(onSelect).toHaveBeenCalledWith({ type: 'native', emoji: '😀' });
+  expect(getFrequentReactions(ADA)).toMatchObject([{ key: '😀', pickerId: 'grinning', count: 1 }]);
+  const { labels } = await showPicker();
+  await vi.waitFor(() => expect(labels('.category button')[0]).toBe('😀'));
+  expect(labels('.category:first-child .row:first-of-type button').length).toBeLessThanOrEqual(8);
+});
+
+test('has a category for each source of custom emoji, and forgets those that have gone', async () => {
+  const { onSelect, change, labels, press, inside } = await showPicker({
+    customEmojis: [WAVE, PURR],
+    countUsage: false,
+  });
+  await press(':wave:');
+  expect(onSelect).toHaveBeenCalledWith({ type: 'custom', ...WAVE });
+  expect(getFrequentReactions(ADA)).toEqual([]);
+  const categories = [...(inside()?.querySelectorAll('.category .sticky') ?? [])].map((title) => title.textContent);
+  expect(categories.slice(1, 3)).toEqual(['Custom', 'cats']);
+  expect(categories).not.toContain('Symbols');
+
+  change([PURR]);
+  await vi.waitFor(() => {
+    expect(labels('.category button')).toContain(':purr:');
+    expect(labels('.category button')).not.toContain(':wave:');
+  });
+});
+
+test('asks nobody on the network', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  const { press } = await showPicker();
+  await press('😀');
+  expect(fetched).not.toHaveBeenCalled();
+});

@@ -1,0 +1,66 @@
+import { useContext, useEffect, useEffectEvent, useRef } from 'react';
+import { policyMediaUrl } from '#src/core/media/media-policy.ts';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { countReactionUse, getFrequentReactions } from '../../reactions/frequent-reactions.ts';
+import type { CustomEmoji } from '../custom-emojis.ts';
+import { buildCustomCategories, shortcodeFromPickerId } from './custom-categories.ts';
+import { showEmojiWidget, type PickedEmoji } from './emoji-widget.ts';
+
+export type EmojiSelection =
+  | { readonly type: 'native'; readonly emoji: string }
+  | { readonly type: 'custom'; readonly shortcode: string; readonly url: string };
+
+export interface EmojiPickerProps {
+  readonly onSelect: (selection: EmojiSelection) => void;
+  readonly customEmojis?: readonly CustomEmoji[];
+  /** What is picked comes first next time. */
+  readonly countUsage?: boolean;
+}
+
+const NO_EMOJIS: readonly CustomEmoji[] = [];
+
+/** Any emoji there is. Load it when it is first shown: it brings all their names along. */
+export function EmojiPicker({ onSelect, customEmojis = NO_EMOJIS, countUsage = true }: EmojiPickerProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  const isTouch = useIsCoarsePointer();
+  const { proxy } = useMediaPolicy();
+
+  const pick = useEffectEvent(({ id, native }: PickedEmoji) => {
+    const shortcode = shortcodeFromPickerId(id);
+    const url = customEmojis.find((emoji) => emoji.shortcode === shortcode)?.url;
+    if (shortcode !== undefined && url) {
+      if (countUsage) countReactionUse(pubkey, `:${shortcode}:`, url, shortcode);
+      onSelect({ type: 'custom', shortcode, url });
+    } else if (native) {
+      if (countUsage) countReactionUse(pubkey, native, undefined, id);
+      onSelect({ type: 'native', emoji: native });
+    }
+  });
+  useEffect(() => {
+    const container = box.current;
+    if (!container) return undefined;
+    // The widget comes later, and then this place may have another.
+    const place = container.appendChild(document.createElement('div'));
+    place.className = 'size-full';
+    void showEmojiWidget(place, {
+      categories: buildCustomCategories(customEmojis, (url) => policyMediaUrl(url, { proxy })),
+      frequent: getFrequentReactions(pubkey),
+      focusSearch: !isTouch,
+      onPick: (emoji) => pick(emoji),
+    });
+    return () => place.remove();
+  }, [customEmojis, proxy, pubkey, isTouch]);
+
+  return (
+    <div
+      ref={box}
+      className="h-[min(360px,55dvh)] max-h-full min-h-55 w-full"
+      // What lies around scrolls or closes by the same movements.
+      onWheel={(event) => event.stopPropagation()}
+      onTouchMove={(event) => event.stopPropagation()}
+    />
+  );
+}

@@ -1,0 +1,15 @@
+import { Suspense } from 'react';
+import { MountWhenOpened } from '#src/onboarding/mount-when-opened.tsx';
+import { PAGES } from '#src/shell/boot/pages.ts';
+import type { SignInScreenProps } from '#src/shell/ui/sign-in-button.tsx';
+
+/** What any page can open for somebody who has to sign in first. */
+const SignInScreen = ({ isOpen, onClose }: SignInScreenProps) => (
+  <MountWhenOpened open={isOpen}>
+    <Suspense>
+      <PAGES.LoginDialog isOpen={isOpen} onClose={onClose} onLogin={onClose} />
+    </Suspense>
+  </MountWhenOpened>
+);
+
+export const drawSignInScreen = (props: SignInScreenProps) => <SignInScreen {...props} />;

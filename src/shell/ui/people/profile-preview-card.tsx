@@ -1,0 +1,84 @@
+// A person's small card, which opens on their name or face. A screen has hundreds of these and one card, so a trigger costs
+// no more than its handler.
+import { Slot } from 'radix-ui';
+import { createContext, Suspense, useContext, useRef, useState, type MouseEvent, type ReactElement, type ReactNode } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { OptionalPart } from '../optional-part.tsx';
+import { Popover, PopoverAnchor, PopoverContent } from '../popover.tsx';
+import { Spinner } from '../spinner.tsx';
+
+const PROFILE = { id: 'profilePreviewCard.label', defaultMessage: 'Profile' };
+
+export interface ProfileCardBodyProps {
+  readonly pubkey: Pubkey;
+  /** For everything in the card that leads elsewhere. */
+  readonly onClose: () => void;
+}
+
+/** Draws what is in the card. The layout fills it in. */
+export const ProfileCardContext = createContext<(props: ProfileCardBodyProps) => ReactNode>(() => null);
+
+type OpenCard = (trigger: HTMLElement, pubkey: Pubkey) => void;
+
+const OpenCardContext = createContext<OpenCard | undefined>(undefined);
+
+/** Holds the one card of everybody inside. A place that knows more about its people has a provider of its own. */
+export function ProfileCardProvider({ children }: { readonly children: ReactNode }) {
+  const { formatMessage } = useAppIntl();
+  const drawBody = useContext(ProfileCardContext);
+  const anchor = useRef<HTMLElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [pubkey, setPubkey] = useState<Pubkey>();
+  const openCard: OpenCard = (trigger, person) => {
+    anchor.current = trigger;
+    setPubkey(person);
+    setOpen(true);
+  };
+  return (
+    <OpenCardContext value={openCard}>
+      {children}
+      {/* Modal, so that the press that leaves one card doesn't open the next. */}
+      <Popover modal open={isOpen} onOpenChange={setOpen}>
+        <PopoverAnchor virtualRef={anchor as { current: HTMLElement }} />
+        {pubkey && (
+          <PopoverContent
+            align="start"
+            sideOffset={8}
+            aria-label={formatMessage(PROFILE)}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              anchor.current?.focus({ preventScroll: true });
+            }}
+            className="w-72 p-0"
+          >
+            <OptionalPart>
+              <Suspense fallback={<Spinner className="m-6 size-5" />}>
+                {drawBody({ pubkey, onClose: () => setOpen(false) })}
+              </Suspense>
+            </OptionalPart>
+          </PopoverContent>
+        )}
+      </Popover>
+    </OpenCardContext>
+  );
+}
+
+export interface ProfilePreviewCardProps {
+  readonly pubkey: string;
+  /** One button or link. It may keep the click to itself by preventing its default. */
+  readonly children: ReactElement;
+}
+
+/** Makes the element inside open the person's card. */
+export function ProfilePreviewCard({ children, pubkey }: ProfilePreviewCardProps) {
+  const openCard = useContext(OpenCardContext);
+  const onClick = (event: MouseEvent<HTMLElement>) => {
+    if (!event.defaultPrevented) openCard?.(event.currentTarget, pubkey as Pubkey);
+  };
+  return (
+    <Slot.Root aria-haspopup="dialog" onClick={onClick}>
+      {children}
+    </Slot.Root>
+  );
+}

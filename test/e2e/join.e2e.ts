@@ -1,0 +1,72 @@
+// Into the community: by an invite link, and by the one that the deployment has for new accounts.
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
+
+let browser: Browser;
+let contexts: BrowserContext[];
+let page: Page;
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  contexts = [];
+  page = await openDevice();
+});
+afterEach(() => Promise.all(contexts.map((context) => context.close())));
+
+async function openDevice(): Promise<Page> {
+  const context = await browser.newContext();
+  contexts.push(context);
+  return context.newPage();
+}
+
+const newKey = () => nsecEncode(generateSecretKey());
+const acceptInvite = () => page.getByRole('button', { name: 'Accept invite' }).click();
+/** Where the page is, once it shows a message that only members can read. */
+async function placeOfConversation(device: Page): Promise<string> {
+  await device.getByText('Ours only reaches the stairs.').first().waitFor();
+  return device.url();
+}
+
+test('somebody signed out sees the invite, signs in with a new key and is inside, on every device', async () => {
+  const key = newKey();
+  await page.goto(inject('network').inviteUrl);
+  await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
+  await page.getByRole('button', { name: 'Sign in to accept' }).click();
+  await enterKey(page, key);
+  await acceptInvite();
+  expect(await placeOfConversation(page)).toBe(mainChat());
+
+  const otherDevice = await openDevice();
+  await signIn(otherDevice, key);
+  expect(await placeOfConversation(otherDevice)).toBe(mainChat());
+});
+
+test('a member who opens the link lands in the main chat too', async () => {
+  await signIn(page, member('alice').nsec);
+  await page.goto(inject('network').inviteUrl);
+  await acceptInvite();
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test('a new account comes in without a link', async () => {
+  await openLogin(page);
+  await enterKey(page, newKey());
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test.each([
+  ['without its secret', (url: string) => url.split('#', 1)[0]!, 'missing its secret'],
+  ['that was cut short', (url: string) => url.slice(0, -4), 'malformed or from a newer client'],
+])('a link %s says what to do', async (_, change, text) => {
+  await page.goto(change(inject('network').inviteUrl));
+  expect(await page.getByRole('alert').textContent()).toContain(text);
+  await page.getByRole('link', { name: 'Back to base' }).click();
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
+});

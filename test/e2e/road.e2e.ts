@@ -1,0 +1,50 @@
+// The road that everything else is built beside: two members sign in, read what was said, and talk.
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { mainChat, member, signIn } from './steps.ts';
+
+let browser: Browser;
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+
+/** Each on a device of their own. */
+async function arrive(name: string): Promise<Page> {
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  await signIn(page, member(name).nsec);
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
+
+/** How long it takes from the key press until the other member has the message on the screen. */
+async function say(text: string, from: Page, to: Page): Promise<number> {
+  await composer(from).fill(text);
+  const sentMs = performance.now();
+  await composer(from).press('Enter');
+  await conversation(to).getByText(text).waitFor();
+  return performance.now() - sentMs;
+}
+
+test('two members read yesterday’s conversation and go on with it', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  for (const page of [alice, bob]) {
+    expect(page.url()).toBe(mainChat());
+    const yesterday = conversation(page).getByRole('article').filter({ hasText: 'The map has fourteen balconies' });
+    await yesterday.getByText('yuki').first().waitFor();
+  }
+
+  await composer(alice).pressSequentially('Is');
+  await bob.getByRole('status', { name: 'Someone is typing' }).waitFor();
+  expect(await say('Is the roof door open?', alice, bob)).toBeLessThan(1_000);
+  expect(await say('It is, and the kettle is on.', bob, alice)).toBeLessThan(1_000);
+  await conversation(alice).getByText('Is the roof door open?').waitFor();
+
+  await alice.reload();
+  await conversation(alice).getByText('It is, and the kettle is on.').waitFor();
+});
