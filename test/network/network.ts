@@ -30,13 +30,14 @@ const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4 };
 
 export async function startNetwork({ portBase, app }: NetworkOptions) {
   const folder = join('.local', String(portBase));
-  await rm(folder, { recursive: true, force: true });
-  await mkdir(folder, { recursive: true });
   const relays = await Promise.all([
     startTestRelay({ port: portBase + PORTS.openRelay }),
     startTestRelay({ port: portBase + PORTS.guardedRelay, login: 'streams' }),
   ]);
   const media = await startMediaServer({ port: portBase + PORTS.media });
+  // Only now: another network on these ports would still need its files.
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
   const site = `http://localhost:${portBase + PORTS.app}`;
   const seeded = await seedNetwork({ relays, media, site });
   const hosts = [...relays.map(({ url }) => url), media.url].map((url) => new URL(url).host);

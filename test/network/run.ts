@@ -19,7 +19,13 @@ export async function runNetwork(app: AppKind): Promise<void> {
   process.on('SIGTERM', end);
   process.on('SIGINT', end);
   let network: Awaited<ReturnType<typeof startNetwork>> | undefined;
-  network = await startNetwork({ portBase, app });
+  try {
+    network = await startNetwork({ portBase, app });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    console.error(`A port from ${portBase} on is taken. Set OSTREL_PORT_BASE to another number.`);
+    process.exit(1);
+  }
   console.log(describe(network.info));
 }
 

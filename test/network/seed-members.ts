@@ -67,7 +67,7 @@ export function accountEvents(member: Member, media: MediaServer, relays: readon
   const publish = (kind: number, tags: string[][], content = '') =>
     member.sign({ kind, tags, content, created_at: nowSecs - 86_400 * 30 });
   return [
-    publish(0, [], JSON.stringify({ name: member.name, display_name: displayName, about, picture })),
+    publish(0, [], JSON.stringify({ name: displayName, about, picture })),
     publish(
       3,
       MEMBERS.filter(({ name }) => name !== member.name).map(({ pubkey }) => ['p', pubkey]),

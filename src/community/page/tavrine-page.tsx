@@ -29,7 +29,9 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   const page = useCommunityPageState(route);
   const { channel, channels, communityId, community, control, openChannel, view } = page;
   const { close, isOpen, reveal } = useListOpen(route);
-  useLegacyFocusParams(view === 'channel' && channel ? { kind: 'tavrine', communityId, channelId: channel.idHex } : undefined);
+  useLegacyFocusParams(
+    view === 'channel' && channel ? { kind: 'tavrine', communityId, channelId: channel.idHex } : undefined,
+  );
 
   const isBare = route.channelId === undefined && route.pane === undefined;
   if (isBare && channel) {

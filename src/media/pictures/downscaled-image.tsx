@@ -32,3 +32,6 @@ export function DownscaledImage({ src, ...props }: ImageProps) {
   }
   return <StillAwareImage {...props} src={shownSrc} />;
 }
+
+/** For `DrawImageContext`, so that avatars are small copies as well. */
+export const drawDownscaledImage = (props: ImageProps) => <DownscaledImage {...props} />;

@@ -75,9 +75,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
         </div>
         <Roles pubkey={pubkey} />
         <NpubButton pubkey={pubkey} />
-        {metadata?.about && (
-          <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-line">{metadata.about}</p>
-        )}
+        {metadata?.about && <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
         {!isMe && (
           <Button icon={<AtSign className="size-4" />} onClick={mention} className="mt-1">
             {formatMessage(MESSAGES.mention)}

@@ -1,3 +1,8 @@
+import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+
 /** Which places of the rail hold something unread. */
 export interface RailUnread {
   readonly feed?: boolean;
@@ -7,4 +12,12 @@ export interface RailUnread {
   readonly notifications?: boolean;
 }
 
-export const useRailUnread = (): RailUnread => ({});
+export function useRailUnread(): RailUnread {
+  const community = useCommunity(CONFIGURED_COMMUNITY_ID);
+  const { byChannel } = useTavrineUnread(community, useCommunityChannels(community, false));
+  return {
+    feed: byChannel.size > 0,
+    chat: byChannel.has(MAIN_CHANNEL_ID),
+    notifications: [...byChannel.values()].some(({ mention }) => mention),
+  };
+}

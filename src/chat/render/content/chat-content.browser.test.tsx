@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { encryptAttachmentFile, encryptAttachmentWith } from '#src/core/media/attachment-crypto.ts';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
@@ -195,4 +196,27 @@ test('a message is drawn again only when it has changed', async () => {
   update(draw(messages.map((message, index) => (index === 1 ? { ...message, content: 'three' } : message))));
   await expect.element(screen.getByText('three')).toBeVisible();
   expect(reads[0]).toBe(before);
+});
+
+test('an encrypted picture is shown by its small copy, which has the same key and another hash', async () => {
+  const { key, nonce, originalHash } = await encryptAttachmentFile(new File(['the large one'], 'large.svg'));
+  const canvas = new OffscreenCanvas(40, 20);
+  canvas.getContext('2d')?.fillRect(0, 0, 40, 20);
+  const small = await encryptAttachmentWith(new File([await canvas.convertToBlob()], 'small.png'), key, nonce);
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(small.file));
+  const { screen } = await show(`${SITE}/large`, [
+    [
+      'imeta',
+      `url ${SITE}/large`,
+      `thumb ${SITE}/small`,
+      'm image/svg+xml',
+      'encryption-algorithm aes-gcm',
+      `decryption-key ${key}`,
+      `decryption-nonce ${nonce}`,
+      `ox ${originalHash}`,
+    ],
+  ]);
+  await vi.waitFor(() => expect(screen.container.querySelector('img')?.naturalWidth).toBe(40));
+  expect(fetched.mock.calls.map(([input]) => input)).toEqual([`${SITE}/small`]);
+  fetched.mockRestore();
 });

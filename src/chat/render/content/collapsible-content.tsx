@@ -48,7 +48,10 @@ export function CollapsibleContent({ draw, isCut }: CollapsibleContentProps) {
           type="button"
           aria-expanded={isExpanded}
           className="py-0.5 text-sm font-semibold text-primary hover:underline"
-          onClick={() => setIsExpanded(!isExpanded)}
+          onClick={(event) => {
+            event.stopPropagation();
+            setIsExpanded(!isExpanded);
+          }}
         >
           {formatMessage(isExpanded ? MESSAGES.showLess : MESSAGES.readMore)}
         </button>

@@ -84,61 +84,17 @@ const messages = [
 ];
 const hold = { media: (pubkey: string) => pubkey === INES, host: () => false, mode: 'trusted' as const };
 
-for (const [name, width, height] of [
-  ['1440', 1440, 900],
-  ['390', 390, 844],
-] as const)
-  for (const theme of ['dark', 'light'] as const)
-    for (const [part, list] of (width > 500
-      ? [messages.slice(0, 5), messages.slice(5, 9), messages.slice(9)]
-      : [messages.slice(0, 4), messages.slice(4, 8), messages.slice(8, 9), messages.slice(9)]
-    ).entries())
-      test(`${name} ${theme} ${part}`, async () => {
-        document.documentElement.classList.toggle('dark', theme === 'dark');
-        if (theme === 'light') {
-          const light = {
-            background: '0 0% 100%',
-            foreground: '0 0% 7%',
-            card: '0 0% 100%',
-            popover: '0 0% 100%',
-            primary: '0 0% 10%',
-            'primary-foreground': '0 0% 98%',
-            ring: '0 0% 10%',
-            secondary: '0 0% 94%',
-            muted: '0 0% 94%',
-            'muted-foreground': '0 0% 38%',
-            border: '0 0% 82%',
-            input: '0 0% 82%',
-            destructive: '0 0% 25%',
-          };
-          for (const [key, value] of Object.entries(light))
-            document.documentElement.style.setProperty(`--${key}`, value);
-        } else document.documentElement.removeAttribute('style');
-        await page.viewport(width, height);
-        const { screen } = await renderMessages(
-          <MemoryRouter>
-            <MediaHoldContext value={hold}>
-              <div className="bg-background" style={{ width }}>
-                {list.map((m) => (
-                  <article
-                    key={m.id}
-                    className="relative mt-3 grid grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pr-6 pl-4 text-base"
-                  >
-                    <span className="mt-0.5 size-9 rounded-full bg-muted" />
-                    <div className="min-w-0">
-                      <div className="name">Jonah</div>
-                      <ChatContent event={m} everyoneMention />
-                    </div>
-                  </article>
-                ))}
-              </div>
-            </MediaHoldContext>
-          </MemoryRouter>,
-        );
-        await new Promise((r) => setTimeout(r, 1500));
-        for (const b of document.querySelectorAll('button')) if (part && b.textContent === 'Read more') b.click();
-        await new Promise((r) => setTimeout(r, 300));
-        void screen;
-        await page.screenshot({ path: `/work/main/.local/content-shots/${name}-${theme}-${part}.png` });
-        void cdp;
-      }, 60000);
+
+test('emoji', async () => {
+  document.documentElement.classList.add('dark');
+  const c = new OffscreenCanvas(128, 128); const x = c.getContext('2d')!; x.fillStyle = '#f1a208'; x.beginPath(); x.arc(64, 64, 62, 0, 7); x.fill(); x.fillStyle = '#000'; x.fillRect(38, 40, 12, 16); x.fillRect(78, 40, 12, 16); x.fillRect(38, 80, 52, 8);
+  const png = await c.convertToBlob();
+  globalThis.fetch = async () => new Response(png);
+  await page.viewport(700, 700);
+  const tags = [['emoji', 'wave', `${P}wave.png`]];
+  await renderMessages(<MemoryRouter><div className="p-4 text-base">
+    {[messageBy(JONAH, 'hello :wave: there, **:wave:** 😀 and on\nthe next line', { tags }), messageBy(JONAH, ':wave: 😀', { tags }), messageBy(JONAH, ':wave:', { tags }), messages.at(-1)!].map((m) => <ChatContent key={m.id} event={m} />)}
+  </div></MemoryRouter>);
+  await new Promise((r) => setTimeout(r, 1200));
+  await page.screenshot({ path: `/work/main/.local/content-shots/emoji.png` });
+});

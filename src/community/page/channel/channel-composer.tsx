@@ -1,12 +1,13 @@
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { ChatComposer, type ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
-import { PlainComposer } from './plain-composer.tsx';
 
 const MESSAGES = messageDescriptorMap({
   chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
@@ -21,26 +22,50 @@ const MESSAGES = messageDescriptorMap({
     id: 'tavrinePage.composer.placeholderRestricted',
     defaultMessage: 'Message #{channel} · Only some members can post',
   },
+  pausedRefusal: {
+    id: 'tavrinePage.paused.cantSend',
+    defaultMessage: 'This community is paused. A moderator must resume it before anyone can post.',
+  },
   open: { id: 'tavrinePage.composer.placeholder', defaultMessage: 'Message #{channel}' },
 });
 
-export interface ChannelComposerProps {
+export interface ChannelComposerProps extends Pick<
+  ChatComposerProps,
+  | 'canMentionEveryone'
+  | 'canSend'
+  | 'mentionRoles'
+  | 'onCancelReply'
+  | 'onEditLast'
+  | 'onJumpToReply'
+  | 'onTyping'
+  | 'replyTo'
+> {
   readonly channel: CommunityChannel;
-  readonly onTyping: () => void;
+  /** The message is on its way. */
   readonly onSent: () => void;
 }
 
-export function ChannelComposer({ channel, onSent, onTyping }: ChannelComposerProps) {
+/** The composer of the chat, as an encrypted channel needs it. */
+export function ChannelComposer({ channel, onSent, ...props }: ChannelComposerProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { mutateAsync } = useSendChannelMessage(page.community, channel);
+  const isTouch = useIsCoarsePointer();
   const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
+  const isReply = props.replyTo !== undefined;
   return (
-    <PlainComposer
+    <ChatComposer
+      {...props}
+      relayUrl="dm"
+      groupId={channel.idHex}
+      sealed
       placeholder={formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name })}
-      onTyping={onTyping}
+      mentionPubkeys={page.members}
+      canSend={() => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : props.canSend?.())}
+      // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
+      autoFocus={!isTouch}
       sendOverride={async (content, tags) => {
-        await mutateAsync({ content, extraTags: outgoingTags(tags, false) });
+        await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
         onSent();
       }}
     />

@@ -34,7 +34,7 @@ export const ChannelMessage = memo(function ChannelMessage(props: ChannelMessage
       onDiscard={isFailed ? onDiscard : undefined}
     />
   );
-});
+}, (a, b) => { const keys = new Set([...Object.keys(a), ...Object.keys(b)]); const diff = [...keys].filter((k) => !Object.is((a as any)[k], (b as any)[k])); if (diff.length) console.log('ROW', diff.join()); return diff.length === 0; });
 
 const newestAuthorsFirst = (replies: readonly TimelineMessage[]): string[] => [
   ...new Set(replies.toReversed().map(({ pubkey }) => pubkey)),

@@ -1,5 +1,5 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
@@ -9,7 +9,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { entryAuthor, mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
 import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
 import { useChatEditing } from '#src/chat/timeline/message/edit/use-chat-editing.ts';
@@ -91,8 +91,10 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
     isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
   });
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
-  const composer = useRef<HTMLDivElement>(null);
+  const composer = useRef<HTMLElement>(null);
   const known = new Map(allMessages.map((message) => [message.id, message]));
+  const [replyTarget, setReplyTarget] = useState<ReplyTarget>();
+  const answered = (replyTarget && known.get(replyTarget.id)?.content) ?? '';
   const notice = postingNoticeKind(page);
   const typers = useChannelTypers(community, channel, allMessages);
   const signalTyping = useChannelTypingSender(community, channel, allMessages);
@@ -116,6 +118,7 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
         replyToId={replyToId}
         replyParent={replyToId ? known.get(replyToId) : undefined}
         onJumpToReply={jumpToMessage}
+        onReply={transport.canWrite && !notice ? setReplyTarget : undefined}
         onDelete={transport.deleteMessage}
         onRetry={transport.retry}
         onDiscard={transport.discard}
@@ -153,13 +156,24 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
         }
       />
       <TypingLine pubkeys={typers} />
-      <div ref={composer}>
-        {notice ? (
-          <PostingNotice kind={notice} />
-        ) : (
-          channel && <ChannelComposer key={channelId} channel={channel} onTyping={signalTyping} onSent={clearFocus} />
-        )}
-      </div>
+      {notice ? (
+        <PostingNotice kind={notice} />
+      ) : (
+        channel && (
+          <ChannelComposer
+            channel={channel}
+            replyTo={replyTarget && { ...replyTarget, content: answered }}
+            onCancelReply={() => setReplyTarget(undefined)}
+            onJumpToReply={jumpToMessage}
+            canSend={transport.canSend}
+            canMentionEveryone={transport.canMentionEveryone}
+            mentionRoles={transport.mentionRoles}
+            onTyping={signalTyping}
+            onEditLast={transport.canWrite ? editing.editLast : undefined}
+            onSent={clearFocus}
+          />
+        )
+      )}
     </ComposerAnchorProvider>
   );
 }

@@ -48,11 +48,7 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
       {groups.map(({ category, channels: shown }) => (
         <div key={category?.key ?? ''} role="group" aria-label={category?.name}>
           {category && (
-            <CategoryHeading
-              name={category.name}
-              isFolded={category.isFolded}
-              onToggle={() => toggle(category.key)}
-            />
+            <CategoryHeading name={category.name} isFolded={category.isFolded} onToggle={() => toggle(category.key)} />
           )}
           {shown.map((channel) => (
             <ChannelRow
@@ -111,9 +107,7 @@ function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityC
         <CheckCheck />
         {formatMessage(MESSAGES.markAsRead)}
       </DropdownMenuItem>
-      <DropdownMenuItem
-        onSelect={() => void copy(buildShareUrl({ kind: 'tavrine', communityId, channelId: idHex }))}
-      >
+      <DropdownMenuItem onSelect={() => void copy(buildShareUrl({ kind: 'tavrine', communityId, channelId: idHex }))}>
         <LinkIcon />
         {formatMessage(COMMON_MESSAGES.copyLink)}
       </DropdownMenuItem>

@@ -1,3 +1,4 @@
+import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 
 const NONE: readonly string[] = [];
@@ -7,12 +8,12 @@ export function useFoldedCategories(communityId: string) {
   const { config, updateConfig } = useAppContext();
   return {
     folded: config.collapsedChannelCategories[communityId] ?? NONE,
-    toggle: (key: string) =>
-      updateConfig((current) => {
-        const { [communityId]: before = NONE, ...others } = current.collapsedChannelCategories;
-        const folded = before.includes(key) ? before.filter((each) => each !== key) : [...before, key];
-        const collapsedChannelCategories = folded.length > 0 ? { ...others, [communityId]: folded } : others;
-        return { ...current, collapsedChannelCategories };
-      }),
+    toggle: (key: string) => updateConfig((current) => withToggledCategory(current, communityId, key)),
   };
+}
+
+function withToggledCategory(config: AppConfig, communityId: string, key: string): AppConfig {
+  const { [communityId]: before = NONE, ...others } = config.collapsedChannelCategories;
+  const folded = before.includes(key) ? before.filter((each) => each !== key) : [...before, key];
+  return { ...config, collapsedChannelCategories: folded.length > 0 ? { ...others, [communityId]: folded } : others };
 }

@@ -1,6 +1,9 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
-import { hasChannelScopedPermission, hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import {
+  hasChannelScopedPermission,
+  hasCommunityPermission,
+} from '#src/community/protocol/roster/member-permissions.ts';
 import { holdsAll, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import type { PageRights } from '#src/community/sync/view/community-page.ts';

@@ -11,8 +11,5 @@ const MAX_MEMBERS = 50;
 export function useMemberProfiles(members: readonly Pubkey[]): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
-  useEffect(
-    () => wantProfiles(members.slice(0, MAX_MEMBERS), { nostr, queryClient }),
-    [nostr, queryClient, members],
-  );
+  useEffect(() => wantProfiles(members.slice(0, MAX_MEMBERS), { nostr, queryClient }), [nostr, queryClient, members]);
 }

@@ -1,10 +1,10 @@
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { TYPING_AVATARS_MAX } from '#src/chat/composer/typing/typing-rules.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 
 const SOMEONE = { id: 'typingIndicator.someoneTyping', defaultMessage: 'Someone is typing' };
-const MAX_FACES = 3;
 
 /** Who is typing. It keeps its height when nobody is, so that the conversation above never moves for it. */
 export function TypingLine({ pubkeys }: { readonly pubkeys: readonly string[] }) {
@@ -17,11 +17,11 @@ export function TypingLine({ pubkeys }: { readonly pubkeys: readonly string[] })
 
 function Typers({ pubkeys }: { readonly pubkeys: readonly string[] }) {
   const { formatMessage } = useAppIntl();
-  const others = pubkeys.length - MAX_FACES;
+  const others = pubkeys.length - TYPING_AVATARS_MAX;
   return (
     <div role="status" aria-label={formatMessage(SOMEONE)} className="flex h-full items-center gap-2">
       <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
-        {pubkeys.slice(0, MAX_FACES).map((pubkey) => (
+        {pubkeys.slice(0, TYPING_AVATARS_MAX).map((pubkey) => (
           <PersonFace key={pubkey} pubkey={pubkey} withName className="size-5" />
         ))}
         {others > 0 && (

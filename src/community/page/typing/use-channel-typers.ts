@@ -1,12 +1,11 @@
 import { useEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { activeTypers, type TypingSignal } from '#src/community/sync/typing/typing-signals.ts';
-import { watchChannelTypers } from '#src/community/sync/typing/watch-channel-typers.ts';
+import { activeTypers, type TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
+import { watchChannelTypers } from './watch-channel-typers.ts';
 
 const NOBODY: readonly TypingSignal[] = [];
 
@@ -15,11 +14,14 @@ export function useChannelTypers(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
   messages: readonly TimelineMessage[],
-): readonly Pubkey[] {
+): readonly string[] {
   const { nostr } = useNostr();
   const self = useCurrentUser().user?.pubkey;
   const { dmTypingIndicators: isOn } = useAppContext().config;
-  const [heard, setHeard] = useState<{ readonly channel: CommunityChannel; readonly signals: readonly TypingSignal[] }>();
+  const [heard, setHeard] = useState<{
+    readonly channel: CommunityChannel;
+    readonly signals: readonly TypingSignal[];
+  }>();
   useEffect(() => {
     if (!isOn || !community || !channel) return undefined;
     const release = watchChannelTypers(nostr, community, channel, self, (signals) => setHeard({ channel, signals }));

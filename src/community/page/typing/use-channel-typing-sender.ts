@@ -7,8 +7,8 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { sendTypingSignal } from '#src/community/sync/typing/send-typing-signal.ts';
-import { hasSentSince, TYPING_WINDOW_MS } from '#src/community/sync/typing/typing-signals.ts';
+import { hasSentSince, TYPING_WINDOW_MS } from '#src/chat/composer/typing/typing-rules.ts';
+import { sendTypingSignal } from './send-typing-signal.ts';
 
 /** To be called while the member types; it signals only as often as it has to. */
 export function useChannelTypingSender(
@@ -22,9 +22,10 @@ export function useChannelTypingSender(
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const lastSentMs = useRef(0);
+  const self = user?.pubkey;
   useEffect(() => {
-    if (hasSentSince(lastSentMs.current, messages, user?.pubkey)) lastSentMs.current = 0;
-  }, [messages, user?.pubkey]);
+    if (self && hasSentSince(lastSentMs.current, messages, self)) lastSentMs.current = 0;
+  }, [messages, self]);
   return () => {
     if (!isOn || !user || !community || !channel || deviceMs() - lastSentMs.current < TYPING_WINDOW_MS) return;
     lastSentMs.current = deviceMs();

@@ -53,9 +53,10 @@ const NONE: ReadonlySet<string> = new Set();
 export function useChannel(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
-  channelIdHex: ChannelId | undefined = channel?.idHex,
+  shownId?: ChannelId,
   focus?: ChannelFocus,
 ): ChannelView {
+  const channelIdHex = shownId ?? channel?.idHex;
   const rules = useCommunityMessageRules(community);
   const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
   const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules);

@@ -1,7 +1,16 @@
 // A person's small card, which opens on their name or face. A screen has hundreds of these and one card, so a trigger costs
 // no more than its handler.
 import { Slot } from 'radix-ui';
-import { createContext, Suspense, useContext, useRef, useState, type MouseEvent, type ReactElement, type ReactNode } from 'react';
+import {
+  createContext,
+  Suspense,
+  useContext,
+  useRef,
+  useState,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+} from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { OptionalPart } from '../optional-part.tsx';

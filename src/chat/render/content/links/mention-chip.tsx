@@ -1,6 +1,6 @@
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
-import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { isAnonymousName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { CHIP_CLASS } from './self-link-chip.tsx';
@@ -15,7 +15,7 @@ export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
   return (
-    <bdi title={pubkey} className={cn(CHIP_CLASS, !data?.metadata && 'text-muted-foreground')}>
+    <bdi title={pubkey} className={cn(CHIP_CLASS, isAnonymousName(name) && 'text-muted-foreground')}>
       {!noAtPrefix && '@'}
       <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
     </bdi>

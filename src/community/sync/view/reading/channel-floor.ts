@@ -15,10 +15,8 @@ export const ABOVE_ALL: ChannelFloor = { until: 2 ** 40, ids: new Set() };
 
 type Row = Pick<PlainRumor, 'createdAt' | 'kind' | 'rumorId'>;
 
-export const isMessageRow = ({ kind }: Row): boolean => CHANNEL_MESSAGE_KINDS.includes(kind);
-
 export function floorOf(rows: readonly Row[]): ChannelFloor | undefined {
-  const messages = rows.filter(isMessageRow);
+  const messages = rows.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind));
   if (messages.length === 0) return undefined;
   const until = messages.reduce((oldest, { createdAt }) => Math.min(oldest, createdAt), Infinity);
   return { until, ids: new Set(messages.flatMap(({ createdAt, rumorId }) => (createdAt === until ? rumorId : []))) };

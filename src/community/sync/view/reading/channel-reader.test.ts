@@ -135,6 +135,7 @@ test('what came while the channel was closed stands where it belongs', async () 
   await store(0, 5);
   await store(180, 300);
   await vi.waitFor(() => expect(shown(reader)).toEqual(names(5, 300)));
+  expect(reader.loaded.rows).toHaveLength(295);
   await reader.pager.loadOlder();
   expect(shown(reader)).toEqual(names(0, 300));
 });

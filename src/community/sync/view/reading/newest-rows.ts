@@ -8,6 +8,7 @@ import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.t
 import { loadScopeCursor } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
 import { throttled } from '../../history/throttle.ts';
+import type { ChannelRow } from '../../send/channel-rows.ts';
 import { queryChannelBefore, queryChannelPage } from '../../store/channel-queries.ts';
 import { ingestChannelMessages } from '../../store/ingest-channel-messages.ts';
 import { liveChannelRumors, subscribeChannelRumors } from '../../store/live-rows.ts';
@@ -18,6 +19,8 @@ import type { LoadedRows, Rows } from './loaded-rows.ts';
 
 const PAGE_ROWS = 100;
 const REFRESH_MS = 500;
+/** In a rush, messages are shown several at a time: each change has the whole list folded again. */
+const RUSH_MS = 100;
 /** More than this is not made up for after an absence: the list begins anew. */
 const MAX_REJOINED = 500;
 
@@ -26,6 +29,9 @@ export class NewestRows {
   readonly #viewer: Pubkey | undefined;
   readonly #onRead: () => void;
   readonly #refreshes = throttled(REFRESH_MS, () => void this.#enqueue(() => this.#refresh()));
+  readonly #additions = throttled(RUSH_MS, () => this.#loaded.add(this.#waiting.splice(0)));
+  /** What has come and is not shown yet. */
+  readonly #waiting: ChannelRow[] = [];
   /** Reads follow one another. */
   #turn: Promise<unknown> = Promise.resolve();
   /** What has come since the last read began. */
@@ -49,6 +55,7 @@ export class NewestRows {
     ];
     return () => {
       for (const release of releases) release();
+      this.#additions.flush();
     };
   }
 
@@ -73,7 +80,8 @@ export class NewestRows {
     const wanted = rows.filter(({ createdAt }) => createdAt >= from);
     if (wanted.length === 0) return;
     this.#arrived = [...this.#arrived, ...wanted];
-    this.#loaded.add(wanted);
+    this.#waiting.push(...wanted);
+    this.#additions.ring();
   }
 
   #scopes(): string[] {

@@ -46,9 +46,10 @@ export function useTavrineTransport(
   channel: CommunityChannel | undefined,
   canWrite: boolean,
   canModerate: boolean,
-  channelIdHex: ChannelId | undefined = channel?.idHex,
+  shownId?: ChannelId,
   focus?: ChannelFocus,
 ): ChannelTransport {
+  const channelIdHex = shownId ?? channel?.idHex;
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const { foldSimilarMessages } = useAppContext().config;

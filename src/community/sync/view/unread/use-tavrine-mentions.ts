@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useContext, useState } from 'react';
+import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -18,6 +18,7 @@ import { mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';
 import { useControlState } from '../../control/use-control-state.ts';
+import { throttled } from '../../history/throttle.ts';
 import { useCommunityListEntry } from '../../list/use-communities.ts';
 import { loadChannelMessagesById } from '../../store/channel-queries.ts';
 import type { ChannelRumor } from '../../store/community-store.ts';
@@ -40,6 +41,8 @@ export interface CommunityMentions {
 }
 
 const MAX_MENTIONS = 200;
+/** Each search begins anew, so in a rush one after the other would never end. */
+const REFRESH_MS = 1_000;
 const NO_ROWS: readonly ChannelRumor[] = [];
 
 /** The messages that mention the account, found on this device in all channels of a community. */
@@ -108,9 +111,15 @@ function useMentionRows(
     staleTime: 0,
     structuralSharing: shareRowsByRumorId,
   });
+  const refreshes = useMemo(
+    () =>
+      throttled(REFRESH_MS, () => {
+        void queryClient.invalidateQueries({ queryKey: mentionsQueryKey(communityIdHex ?? null, viewer) });
+      }),
+    [queryClient, communityIdHex, viewer],
+  );
   useWireScopes((scopes) => {
-    if (!communityIdHex || !channelIds.some((id) => scopes.has(channelScope(id)))) return;
-    void queryClient.invalidateQueries({ queryKey: mentionsQueryKey(communityIdHex, viewer) });
+    if (channelIds.some((id) => scopes.has(channelScope(id)))) refreshes.ring();
   });
   return { rows, isLoading: isEnabled && isPending };
 }

@@ -106,7 +106,10 @@ function useChannelActivities(
   useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, () => setJudgedMs(nowMs()));
   useEffect(() => {
     if (!communityIdHex) return;
-    for (const [id, { spam }] of activities) if (spam.length > 0) recordQuarantine(communityIdHex, id, spam);
+    for (const entry of activities) {
+      const [id, { spam }] = entry;
+      if (spam.length > 0) recordQuarantine(communityIdHex, id, spam);
+    }
   }, [communityIdHex, activities]);
   return activities;
 }

@@ -7,7 +7,7 @@ import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND, TYPING_KIND } from '#src/community/protocol/kinds.ts';
 import { resolveWriterBinding } from '#src/community/protocol/writers/writer-binding.ts';
-import type { ChannelSender } from '../send/channel-sender.ts';
+import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 
 const RELAY_TIMEOUT_MS = 6_000;
 

@@ -7,9 +7,10 @@ import { checkChannelBinding } from '#src/community/protocol/codec/channel-bindi
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { TYPING_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { currentWriterStreams } from '../channels/build-channel-list.ts';
-import { TypingLog, type TypingSignal } from './typing-signals.ts';
-import { isWithinClockWindow, watchGroupWraps } from './watch-group-wraps.ts';
+import { currentWriterStreams } from '#src/community/sync/channels/build-channel-list.ts';
+import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/typing/watch-group-wraps.ts';
+import type { TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
+import { TypingLog } from './typing-log.ts';
 
 /** Calls back with everybody else who types in the channel, whenever that changes. */
 export function watchChannelTypers(
@@ -20,15 +21,16 @@ export function watchChannelTypers(
   onChange: (signals: readonly TypingSignal[]) => void,
 ): Release {
   const { epoch, group } = channel.current;
-  const groups = new Map([group, ...currentWriterStreams(channel).map((stream) => stream.group)].map((key) => [key.pk, key]));
+  const groups = new Map(
+    [group, ...currentWriterStreams(channel).map((stream) => stream.group)].map((key) => [key.pk, key]),
+  );
   const log = new TypingLog();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const report = () => {
     clearTimeout(timer);
-    const now = deviceMs();
-    const { lapsesMs, signals } = log.read(now);
-    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - now);
-    onChange(signals);
+    onChange(log.read(deviceMs()));
+    const { lapsesMs } = log;
+    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - deviceMs());
   };
   const onWrap = (wrap: NostrEvent) => {
     const signal = openSignal(wrap);

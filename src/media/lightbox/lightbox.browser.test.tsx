@@ -1,0 +1,77 @@
+import '#src/styles/styles.css';
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { Lightbox } from './lightbox.tsx';
+
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><path d="M0 0h400v300H0z"/></svg>';
+const media = ['a', 'b', 'c'].map((name, index) => ({
+  url: `https://pictures.example/${name}.svg`,
+  alt: name,
+  spoiler: index !== 1,
+}));
+for (const { url } of media) rememberAttachmentBlob(url, undefined, new Blob([PICTURE], { type: 'image/svg+xml' }));
+
+async function openViewer(first: number) {
+  const onClose = vi.fn<() => void>();
+  function Viewer() {
+    const [index, setIndex] = useState(first);
+    const step = (by: number) => () => setIndex(index + by);
+    return <Lightbox media={media} currentIndex={index} onClose={onClose} onNext={step(1)} onPrev={step(-1)} />;
+  }
+  const screen = await render(
+    <AppProvider storageKey="lightbox-test">
+      <Viewer />
+    </AppProvider>,
+  );
+  return { screen, onClose, viewer: screen.getByRole('dialog') };
+}
+
+function swipe(element: Element, dx: number, dy: number): void {
+  const fire = (type: string, x: number, y: number) =>
+    element.dispatchEvent(
+      new PointerEvent(type, {
+        bubbles: true,
+        pointerId: 5,
+        pointerType: 'touch',
+        isPrimary: true,
+        clientX: x,
+        clientY: y,
+      }),
+    );
+  fire('pointerdown', 300, 300);
+  fire('pointermove', 300 + dx / 2, 300 + dy / 2);
+  fire('pointermove', 300 + dx, 300 + dy);
+  fire('pointerup', 300 + dx, 300 + dy);
+}
+
+test('a finger pages sideways, not past the end, and closes up or down', async () => {
+  const { viewer, onClose } = await openViewer(1);
+  swipe(viewer.element(), -250, 0);
+  await expect.element(viewer).toHaveTextContent('3 / 3');
+  swipe(viewer.element(), -250, 0);
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  await expect.element(viewer).toHaveTextContent('3 / 3');
+  swipe(viewer.element(), 0, 250);
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+});
+
+test('the spoiler that was opened shows, its neighbours stay covered until they are asked for', async () => {
+  const { screen } = await openViewer(0);
+  await expect.element(screen.getByRole('img', { name: 'a' })).toBeVisible();
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}');
+  await expect.element(screen.getByRole('img', { name: 'c' })).not.toBeInTheDocument();
+  await screen.getByRole('button', { name: 'Reveal spoiler' }).click();
+  await expect.element(screen.getByRole('img', { name: 'c' })).toBeVisible();
+});
+
+test('a click beside the picture closes, one on it does not', async () => {
+  const { screen, viewer, onClose } = await openViewer(1);
+  await screen.getByRole('img', { name: 'b' }).click();
+  expect(onClose).not.toHaveBeenCalled();
+  await viewer.click({ position: { x: 100, y: 80 } });
+  expect(onClose).toHaveBeenCalledOnce();
+});
