@@ -1,7 +1,6 @@
 // Where people write, in every kind of chat. The host says where a message goes; this makes its text and its tags.
 import { SendHorizontal, Smile } from 'lucide-react';
 import {
-  Suspense,
   useContext,
   useEffect,
   useEffectEvent,
@@ -18,21 +17,33 @@ import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
-import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
+import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
+import { runSlashCommand } from '../timeline/panels/slash/run-slash-command.ts';
+import { SlashCommandAutocomplete } from '../timeline/panels/slash/slash-command-autocomplete.tsx';
+import {
+  isSupported,
+  parseSlashCommand,
+  pubkeyFromMention,
+  type ParsedSlashCommand,
+  type SlashCapability,
+  type SlashCommandAction,
+} from '../timeline/panels/slash/slash-commands.ts';
 import { EmojiShortcodeAutocomplete } from './complete/emoji-shortcode-autocomplete.tsx';
 import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
 import { MentionAutocomplete, type MentionableRole } from './complete/mention-autocomplete.tsx';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
+import { EmojiPanel } from './emoji-panel.tsx';
 import { buildMessageTags } from './message-tags.ts';
+import { QuotePreviewBar } from './preview/quote-preview-bar.tsx';
 import { ReplyPreviewBar } from './preview/reply-preview-bar.tsx';
 import { findQuotedReferences } from './quoted-references.ts';
 import { RichTextArea } from './text/rich-text-area.tsx';
@@ -50,13 +61,23 @@ const MESSAGES = messageDescriptorMap({
     id: 'chatComposer.signerDown',
     defaultMessage: "Couldn't reach your signer. Check your remote signer connection and try again.",
   },
+  commandFailed: { id: 'chatComposer.commandFailed', defaultMessage: 'Command failed' },
+  actionFailed: { id: 'chatComposer.actionFailed', defaultMessage: 'The action could not be completed.' },
 });
 
 const MAX_COMPOSER_CHARS = 5_000;
 const COUNT_FROM_CHARS = 4_000;
 const NO_ROLES: readonly MentionableRole[] = [];
 
-const EmojiPicker = lazyPart(async () => (await import('#src/personal/emoji/picker/emoji-picker.tsx')).EmojiPicker);
+/** What the writer has decided for a message beside its text. */
+interface Choices {
+  /** Roles that were picked from the list. */
+  readonly roleIds: ReadonlySet<string>;
+  /** References, as they stand in the text, that are only to be links. */
+  readonly plainLinks: ReadonlySet<string>;
+}
+
+const NO_CHOICES: Choices = { roleIds: new Set(), plainLinks: new Set() };
 
 export interface ChatComposerProps {
   /** The relay of a relay group or a workspace server; "dm" for every other chat. */
@@ -75,6 +96,10 @@ export interface ChatComposerProps {
   readonly onTyping?: (() => void) | undefined;
   /** Opens the writer's last message for a change; false when there is none. */
   readonly onEditLast?: (() => boolean) | undefined;
+  /** The person may act on others here, also by commands. */
+  readonly canModerate?: boolean | undefined;
+  /** Does what a command asks of the chat: without it such commands are plain text. */
+  readonly onSlashAction?: ((action: SlashCommandAction) => void | Promise<void>) | undefined;
   readonly mentionPubkeys?: readonly string[] | undefined;
   readonly canMentionEveryone?: boolean | undefined;
   readonly mentionRoles?: readonly MentionableRole[] | undefined;
@@ -93,6 +118,7 @@ export function ChatComposer(props: ChatComposerProps) {
 function Composer({
   autoFocus = false,
   canMentionEveryone = false,
+  canModerate = false,
   canSend,
   composerKey,
   groupId,
@@ -102,6 +128,7 @@ function Composer({
   onEditLast,
   onJumpToReply,
   onSent,
+  onSlashAction,
   onTyping,
   placeholder,
   relayUrl,
@@ -115,9 +142,10 @@ function Composer({
   const { emojis } = useCustomEmojis();
   const isTouch = useIsCoarsePointer();
   const draft = useComposerDraft(composerKey);
-  const [pickedRoleIds, setPickedRoleIds] = useState<ReadonlySet<string>>(new Set());
+  const [choices, setChoices] = useState(NO_CHOICES);
   const [isPicking, setPicking] = useState(false);
   const textareaRef = useRef<HTMLTextAreaElement>(null);
+  const emojiButtonRef = useRef<HTMLButtonElement>(null);
   const anchor = useComposerAnchor();
 
   const rich = useRichText({
@@ -135,10 +163,11 @@ function Composer({
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
   const cancelReply = useEffectEvent(() => onCancelReply?.());
-  useEffect(() => cancelReply(), []);
+  // What is being answered belongs to this chat.
+  useEffect(() => () => cancelReply(), []);
   const replyId = replyTo?.id;
   useEffect(() => {
-    if (replyId) textareaRef.current?.focus({ preventScroll: true });
+    if (replyId) focusNextFrame();
   }, [replyId]);
   useEffect(() => {
     if (!autoFocus) return undefined;
@@ -153,48 +182,87 @@ function Composer({
     };
   }, [autoFocus, isTouch]);
 
-  const submit = async () => {
-    const trimmed = draft.text.trim();
-    const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
+  const fail = (title: keyof typeof MESSAGES, description: string) =>
+    void toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
+  const reset = () => {
+    draft.clear();
+    setChoices(NO_CHOICES);
+    setPicking(false);
+    onCancelReply?.();
+    focusNextFrame();
+  };
+
+  const quotesIn = (text: string) =>
+    findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
+  /** `typed` is what the person gets back when it can't be sent. */
+  const send = async (content: string, typed = content) => {
     if (!content || !user || content.length > MAX_COMPOSER_CHARS) return;
     const refusal = canSend?.();
-    if (refusal) {
-      toast({ title: formatMessage(MESSAGES.notSent), description: refusal, variant: 'destructive' });
-      return;
-    }
+    if (refusal) return fail('notSent', refusal);
     const tags = buildMessageTags(content, {
       groupId,
       relayUrl,
       sealed,
       me: user.pubkey,
       replyTo,
-      quotes: findQuotedReferences(content),
+      quotes: quotesIn(content),
       emojis,
       roles: mentionRoles,
-      pickedRoleIds,
+      pickedRoleIds: choices.roleIds,
     });
-    draft.clear();
-    setPickedRoleIds(new Set());
-    setPicking(false);
-    onCancelReply?.();
-    focusNextFrame();
+    reset();
     onSent?.();
     try {
       await sendOverride(content, tags);
     } catch (error) {
-      draft.setText((current) => current || content);
-      const description = isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error);
-      toast({ title: formatMessage(MESSAGES.notSent), description, variant: 'destructive' });
+      draft.giveBack(typed);
+      setChoices((current) => (current === NO_CHOICES ? choices : current));
+      fail('notSent', isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error));
     }
   };
 
+  const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
+  const replaceText = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
+  useCommandClickListener((name) => replaceText(`/${name}`));
+  useMentionListener(rich.handle.insertAtSelection);
+  const runCommand = ({ arg, command }: ParsedSlashCommand, typed: string) =>
+    runSlashCommand(
+      command,
+      arg,
+      { canModerate, resolvePubkey: pubkeyFromMention },
+      {
+        send: (text) => send(text, typed),
+        openMention: (prefix = '') => replaceText(`${prefix}@`),
+        clearDraft: reset,
+        onError: (text) => fail('commandFailed', text),
+        onAction: async (action) => {
+          try {
+            await onSlashAction?.(action);
+            reset();
+          } catch {
+            fail('commandFailed', formatMessage(MESSAGES.actionFailed));
+          }
+        },
+      },
+    );
+  const submit = async () => {
+    const trimmed = draft.text.trim();
+    const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
+    const parsed = parseSlashCommand(content);
+    await (parsed && isSupported(parsed.command, capabilities) ? runCommand(parsed, draft.text) : send(content, draft.text));
+  };
+
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
+    // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
     const isSendKey = sendOnEnterFor(config.sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       void submit();
+    } else if (event.key === 'Escape' && isPicking && !event.defaultPrevented) {
+      event.preventDefault();
+      setPicking(false);
     } else if (event.key === 'Escape' && replyTo && onCancelReply && !event.defaultPrevented) {
       event.preventDefault();
       onCancelReply();
@@ -216,9 +284,21 @@ function Composer({
 
   const label = placeholder ?? formatMessage(MESSAGES.placeholder);
   const left = MAX_COMPOSER_CHARS - draft.text.length;
+  const quotes = new Map(quotesIn(draft.text).map((quote) => [quote.value, quote]));
   return (
     <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box">
       {replyTo && <ReplyPreviewBar event={replyTo} onCancel={onCancelReply} onJump={onJumpToReply} />}
+      {quotes.size > 0 && (
+        <div className="max-h-40 overflow-y-auto">
+          {Array.from(quotes, ([value, quote]) => (
+            <QuotePreviewBar
+              key={value}
+              quote={quote}
+              onRemove={() => setChoices({ ...choices, plainLinks: new Set([...choices.plainLinks, value]) })}
+            />
+          ))}
+        </div>
+      )}
       <div className="flex items-end gap-0.5">
         <div className="relative flex min-w-0 flex-1">
           {!rich.display && (
@@ -248,9 +328,17 @@ function Composer({
               roles={mentionRoles}
               isMentionStart={rich.handle.isMentionStart}
               onInsertMention={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
-              onPickRole={(id) => setPickedRoleIds((picked) => new Set(picked).add(id))}
+              onPickRole={(id) => setChoices({ ...choices, roleIds: new Set([...choices.roleIds, id]) })}
             />
           )}
+          <SlashCommandAutocomplete
+            textareaRef={textareaRef}
+            content={rich.display}
+            canModerate={canModerate}
+            capabilities={capabilities}
+            onInsertCommand={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
+            onRunCommand={(command) => void runCommand({ command, arg: '' }, draft.text)}
+          />
           <EmojiShortcodeAutocomplete
             textareaRef={textareaRef}
             content={rich.display}
@@ -259,8 +347,8 @@ function Composer({
         </div>
         <IconButton
           label={formatMessage(MESSAGES.emoji)}
+          ref={emojiButtonRef}
           aria-expanded={isPicking}
-          data-emoji-button
           onClick={() => setPicking(!isPicking)}
           className="size-9 rounded-md touch:size-10"
         >
@@ -282,41 +370,12 @@ function Composer({
           {left}
         </div>
       )}
-      {isPicking && <EmojiPanel onClose={() => setPicking(false)} onInsert={rich.handle.insertAtSelection} />}
-    </div>
-  );
-}
-
-interface EmojiPanelProps {
-  readonly onClose: () => void;
-  readonly onInsert: (text: string) => void;
-}
-
-function EmojiPanel({ onClose, onInsert }: EmojiPanelProps) {
-  const { emojis } = useCustomEmojis();
-  const panel = useRef<HTMLDivElement>(null);
-  const close = useEffectEvent(onClose);
-  useOverlayBackHandler(() => {
-    onClose();
-    return true;
-  });
-  useEffect(() => {
-    const onPress = ({ target }: PointerEvent) => {
-      const isInside =
-        target instanceof Element && (panel.current?.contains(target) || target.closest('[data-emoji-button]'));
-      if (!isInside) close();
-    };
-    document.addEventListener('pointerdown', onPress);
-    return () => document.removeEventListener('pointerdown', onPress);
-  }, []);
-  return (
-    <div ref={panel} className="mt-1 h-90 max-h-[50dvh] animate-enter overflow-hidden border-t border-line">
-      <Suspense>
-        <EmojiPicker
-          customEmojis={emojis}
-          onSelect={(picked) => onInsert(picked.type === 'custom' ? `:${picked.shortcode}: ` : picked.emoji)}
-        />
-      </Suspense>
+      <EmojiPanel
+        open={isPicking}
+        opener={emojiButtonRef}
+        onClose={() => setPicking(false)}
+        onInsert={rich.handle.insertAtSelection}
+      />
     </div>
   );
 }

@@ -1,12 +1,14 @@
 // The tags of a new message. Their order is fixed: hosts and other clients rely on it.
 import { mediaUrlsIn } from '#src/core/media/media-url-patterns.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
+import { imetaTagUrl } from '#src/core/profiles/imeta.ts';
 import { buildRoleMentionTags } from '#src/community/protocol/rules/role-mentions.ts';
 import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import { extractHashtags } from '#src/chat/render/text/hashtags.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { quoteTagsFor } from '../timeline/list/quotes/quote-tag.ts';
+import { carryMediaTags } from './carried-tags.ts';
 import type { MentionableRole } from './complete/mention-autocomplete.tsx';
 import type { QuoteEmbed } from './quoted-references.ts';
 import { mentionedPubkeys } from './text/model/mentions.ts';
@@ -22,30 +24,44 @@ export interface MessageTagsInput {
   /** The events that the text points at, without those that the writer took out. */
   readonly quotes: readonly QuoteEmbed[];
   readonly emojis: readonly CustomEmoji[];
+  /** The `imeta` tags of the attachments whose address the text holds, in the order in which they were added. */
+  readonly attachmentTags?: readonly string[][];
+  /** What came along with a shared or forwarded text. */
+  readonly carriedTags?: readonly string[][];
   readonly roles: readonly MentionableRole[];
   /** Those that the writer picked: a role's name alone mentions nobody. */
   readonly pickedRoleIds: ReadonlySet<string>;
 }
 
 export function buildMessageTags(content: string, input: MessageTagsInput): string[][] {
-  const { groupId, me, relayUrl, replyTo, sealed } = input;
+  const { attachmentTags = [], carriedTags = [], emojis, groupId, me } = input;
+  /** What stands in code mentions nobody and leads nowhere. */
   const words = maskCodeSpans(content);
   const mentioned = mentionedPubkeys(words).filter((pubkey) => pubkey !== me);
-  const tags = [
+  const emojiTags = emojiTagsForText(content, emojis);
+  const carried = carryMediaTags(carriedTags, content, {
+    urls: urlsOf(attachmentTags),
+    shortcodes: emojiTags.map(([, shortcode = '']) => shortcode),
+  });
+  return [
     ['h', groupId],
-    ...extractHashtags(content).map((tag) => ['t', tag]),
+    ...[...new Set(extractHashtags(words))].map((tag) => ['t', tag]),
     ...mentioned.map((pubkey) => ['p', pubkey]),
+    ...replyTags(input, mentioned),
+    ...(input.sealed ? [] : input.quotes.map(quoteTag)),
+    ...emojiTags,
+    ...attachmentTags,
+    ...carried,
+    ...mediaLinkTags(words, new Set([...urlsOf(attachmentTags), ...urlsOf(carried)])),
+    ...buildRoleMentionTags(words, input.roles, input.pickedRoleIds),
   ];
-  if (replyTo) {
-    tags.push(['q', replyTo.id, sealed ? '' : relayUrl, replyTo.pubkey], ...quoteTagsFor(replyTo));
-    if (replyTo.pubkey !== me && !mentioned.some((pubkey) => pubkey === replyTo.pubkey))
-      tags.push(['p', replyTo.pubkey]);
-  }
-  if (!sealed) tags.push(...input.quotes.map(quoteTag));
-  tags.push(...emojiTagsForText(content, input.emojis));
-  const media = new Map(mediaUrlsIn(words).map(({ extension, url }) => [url, mimeFromExtension(extension)]));
-  for (const [url, mime] of media) tags.push(['imeta', `url ${url}`, `m ${mime}`]);
-  return [...tags, ...buildRoleMentionTags(words, input.roles, input.pickedRoleIds)];
+}
+
+function replyTags({ me, relayUrl, replyTo, sealed }: MessageTagsInput, mentioned: readonly string[]): string[][] {
+  if (!replyTo) return [];
+  const { id, pubkey } = replyTo;
+  const isTold = pubkey === me || mentioned.includes(pubkey);
+  return [['q', id, sealed ? '' : relayUrl, pubkey], ...quoteTagsFor(replyTo), ...(isTold ? [] : [['p', pubkey]])];
 }
 
 function quoteTag(quote: QuoteEmbed): string[] {
@@ -62,3 +78,11 @@ export function emojiTagsForText(text: string, emojis: readonly CustomEmoji[]): 
     return url ? [['emoji', shortcode, url]] : [];
   });
 }
+
+/** For media that the writer only links to. */
+function mediaLinkTags(words: string, tagged: ReadonlySet<string>): string[][] {
+  const linked = new Map(mediaUrlsIn(words).map(({ extension, url }) => [url, mimeFromExtension(extension)]));
+  return [...linked].filter(([url]) => !tagged.has(url)).map(([url, mime]) => ['imeta', `url ${url}`, `m ${mime}`]);
+}
+
+const urlsOf = (tags: readonly string[][]): string[] => tags.flatMap((tag) => imetaTagUrl(tag) ?? []);

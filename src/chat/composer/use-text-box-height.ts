@@ -5,7 +5,7 @@ const BAR_MAX_PX = 160;
 const DOCUMENT_MIN_PX = 120;
 
 /** Heights of empty text boxes, so that opening a chat measures nothing. */
-const emptyHeights = new Map<string, number>();
+const emptyHeights = new Map<string, string>();
 
 /** Lets a text box grow with its text. While someone types on, it never shrinks. */
 export function useTextBoxHeight(
@@ -20,7 +20,7 @@ export function useTextBoxHeight(
   useLayoutEffect(() => {
     const box = field.current;
     if (!box) return;
-    const isTypedOn = display !== '' && before.current !== '' && display.startsWith(before.current);
+    const isTypedOn = display !== '' && display.startsWith(before.current);
     before.current = display;
     if (isTypedOn) growTo(box, clampHeight(box.scrollHeight, layout));
     else if (display) measure(box, layout);
@@ -39,23 +39,25 @@ export function useTextBoxHeight(
 function showEmpty(box: HTMLTextAreaElement, layout: 'bar' | 'document', key: string): void {
   const known = emptyHeights.get(key);
   if (known === undefined) emptyHeights.set(key, measure(box, layout));
-  else box.style.height = `${known}px`;
+  else box.style.height = known;
 }
 
 function growTo(box: HTMLElement, height: number): void {
-  if (!(height <= Number.parseFloat(box.style.height))) box.style.height = `${height}px`;
+  if (height > box.offsetHeight) box.style.height = inRem(height);
 }
 
-function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): number {
+function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): string {
   const parent = box.parentElement;
   // The page must not jump while the box has no height of its own.
   if (parent) parent.style.height = `${parent.offsetHeight}px`;
   box.style.height = 'auto';
-  const height = clampHeight(box.scrollHeight, layout);
-  box.style.height = `${height}px`;
+  box.style.height = inRem(clampHeight(box.scrollHeight, layout));
   if (parent) parent.style.height = '';
-  return height;
+  return box.style.height;
 }
+
+/** So that the box follows the reader's text size. */
+const inRem = (px: number): string => `${px / Number.parseFloat(getComputedStyle(document.documentElement).fontSize)}rem`;
 
 function clampHeight(height: number, layout: 'bar' | 'document'): number {
   if (layout === 'bar') return Math.min(height, BAR_MAX_PX);

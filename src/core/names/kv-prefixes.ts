@@ -33,6 +33,13 @@ export const WIRE_DEFERRED_PREFIX = 'wire-deferred:';
 /** When each person's profile was last looked up: everyone of whom this device has asked. */
 export const PROFILE_FRESH_PREFIX = 'profile-fresh:';
 
+/** The secret from which the keys of an account's synced settings are derived. It is sealed. */
+export const settingsRootKey = (pubkey: string) => `nip78root:${pubkey}`;
+/** Those that it has replaced; sealed too. */
+export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubkey}`;
+/** Folded: up to when each relay has sent the account's own lists and settings. */
+export const SELF_SYNC_READ_MARKS = 'self-sync-read-marks';
+
 /** Messages of channels that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';
 /** The signed seal of a rumor, for those that have to be passed on with it. */
@@ -100,6 +107,11 @@ export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-j
 export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
+
+/** Folded: whom an account blocks, as this device knows it. */
+export const muteListCopyName = (pubkey: string) => `mute-pubkeys:${pubkey}`;
+/** Folded: the last readable edition of an account's group list. */
+export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`;
 
 /** What was written but not sent, by composer. */
 export const DRAFT_PREFIX = 'draft:';

@@ -5,5 +5,11 @@ export const OUTBOX_LOCK = 'ostrel:outbox';
 export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
 /** Held while the device's copy of an account's community list is read and written. */
 export const communityListLock = (pubkey: string) => `ostrel:community-list:${pubkey}`;
+/** Held while an account's settings root is looked for and made. */
+export const settingsRootLock = (pubkey: string) => `ostrel:settings-root:${pubkey}`;
+/** Held while a synced document is read, changed and sent. */
+export const settingsDocLock = (pubkey: string, name: string) => `ostrel:settings-doc:${pubkey}:${name}`;
+/** Held while one of an account's lists, named by its event kind, is read and written. */
+export const accountListLock = (pubkey: string, kind: number) => `ostrel:account-list:${pubkey}:${kind}`;
 /** Held by the tab that logs out until it starts again: no other may sign anybody in while the device is wiped. */
 export const WIPE_LOCK = 'ostrel:wipe';

@@ -9,15 +9,58 @@ export const searchProfilesKey = (query: string) => ['search-profiles', query] a
 /** The profiles of a list of people. */
 export const followProfilesKey = (pubkeys: readonly string[]) =>
   ['follow-profiles', pubkeys.toSorted().join(',')] as const;
+/** The event that a text in the composer points at, by the reference as it was written. */
+export const quotedEventKey = (reference: string) => ['quoted-event', reference] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;
+
+export const SETTINGS_ROOTS_KEY = ['settings-root'] as const;
+/** The `SettingsKeys` of an account. */
+export const settingsRootQueryKey = (pubkey: string) => [...SETTINGS_ROOTS_KEY, pubkey] as const;
+/** The newest version of a synced document with all its versions, or null. */
+export const settingsDocQueryKey = (name: string, pubkey?: string) =>
+  pubkey === undefined ? (['settings-doc', name] as const) : (['settings-doc', name, pubkey] as const);
+/** The emoji of an account's own. */
+export const CUSTOM_EMOJIS_KEY = ['custom-emojis'] as const;
+/** The invite links that an account has made. */
+export const INVITE_LISTS_KEY = ['tavrine', 'invite-list'] as const;
+export const GIF_FAVORITES_SYNC_KEY = ['favorite-gifs-sync'] as const;
+export const DM_CONVERSATIONS_SYNC_KEY = ['dm-conversations-sync'] as const;
+/** All that lies under the settings root. */
+export const SETTINGS_DEPENDENT_KEYS = [['settings-doc'], GIF_FAVORITES_SYNC_KEY, DM_CONVERSATIONS_SYNC_KEY] as const;
+
+/** Whom an account blocks, as read from these relays. */
+export const MUTE_LISTS_KEY = ['mute-list'] as const;
+export const muteListKey = (pubkey = '', relays: readonly string[] = []) =>
+  [...MUTE_LISTS_KEY, pubkey, relays.join(',')] as const;
+/** Whom an account follows. */
+export const followListKey = (pubkey = '') => ['follow-list', pubkey] as const;
+/** The same as this device has stored it. */
+export const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as const;
+/** Where an account wants its private messages. */
+export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as const;
+/** The same of others. `known` has a "1" for each of them whose own relays may be asked, and a "0" for the rest. */
+export const peerDmRelaysKey = (pubkeys: readonly string[], relays: readonly string[], known: string) =>
+  ['dm-relay-list', 'peers', pubkeys.join(','), relays.join(','), known] as const;
+/** The relay groups and servers of an account. */
+export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
+export const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;
+export const mediaServerListKey = (pubkey = '') => ['blossom-server-list', pubkey] as const;
+export const searchRelayListKey = (pubkey = '') => ['search-relay-list', pubkey] as const;
+/** How somebody can be paid. */
+export const paymentTargetsKey = (pubkey = '') => ['payment-targets', pubkey] as const;
+/** What somebody is called on one server. */
+export const serverProfileQueryKey = (relay = '', pubkey = '') => ['server-profile', relay, pubkey] as const;
 
 export const COMMUNITY_LISTS_KEY = ['tavrine', 'list'] as const;
 /** The `CommunityListQueryData` of an account. */
 export const communityListKey = (pubkey: string) => [...COMMUNITY_LISTS_KEY, pubkey] as const;
 /** Names the changes to the community list; they run one after another. */
 export const COMMUNITY_LIST_MUTATION_KEY = ['tavrine-list'] as const;
+/** The newest messages of all channels; without the rest, every such query of the community. */
+export const communityFeedKey = (communityId: string | null, ...read: readonly unknown[]) =>
+  ['tavrine-community-feed', communityId, ...read] as const;
 /** The channels that are followed live. `communities` says which ones with which keys. */
 export const WIRE_CHANNELS_QUERY_KEY = ['wire', 'tavrine-channels'] as const;
 export const wireChannelsQueryKey = (communities: string, focusCount: number) =>

@@ -4,8 +4,10 @@
 export const dmReadKey = (conversation: string) => `dm:${conversation}`;
 /** A group on a relay, with the relay's address as it is given. */
 export const groupReadKey = (relay: string, group: string) => `${relay}::${group}`;
+/** How the keys of communities begin; relay groups have their relay's address there. */
+export const COMMUNITY_ROOM_PREFIX = 't2';
 /** A whole community by its id, or one of its channels by the channel's id. */
-export const tavrineChannelReadKey = (id: string) => `t2:${id}`;
+export const tavrineChannelReadKey = (id: string) => `${COMMUNITY_ROOM_PREFIX}:${id}`;
 export const tavrineMentionReadKey = (communityId: string) => `t2m:${communityId}`;
 export const tavrineThreadReadKey = (threadRoot: string) => `t2t:${threadRoot}`;
 export const tavrineInviteReadKey = 't2inv';

@@ -20,6 +20,9 @@ export const ESPLORA_APIS_KEY = 'ostrel:esplora-apis';
 /** The account's own copy of a key; the key itself when no account is given. */
 export const accountScopedKey = (key: string, pubkey?: string | null): string => (pubkey ? `${key}:${pubkey}` : key);
 
+/** Scoped by account: until when each room has been read. */
+export const READ_STATE_KEY = 'ostrel:read-state';
+
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
 /** Scoped by account. The bare key belongs to the signed-out device. */
 export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
@@ -78,6 +81,8 @@ export const CHUNK_RELOADED_KEY = 'ostrel:chunk-reloaded';
 /** Which build that was. */
 export const CHUNK_RELOADED_BUILD_KEY = 'ostrel:chunk-reloaded-build';
 
+/** The custom emoji that an account can use, as they were last put together. */
+export const customEmojisKey = (pubkey: string) => `ostrel:custom-emojis:${pubkey}`;
 /** Messages that a person has removed from this device. */
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that a person has hidden from their own view. */
@@ -88,6 +93,8 @@ export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
 export const SEND_LIMIT_KEY = 'tavrine2:send-limit';
 /** "1" once this device knows the account's notification settings. */
 export const notificationSettingsReadyKey = (pubkey: string) => `ostrel:notification-settings-ready:v1:${pubkey}`;
+/** The last editions of a synced document that this device has taken in. */
+export const settingsEditionsKey = (name: string, pubkey: string) => `ostrel:settings-editions:${name}:${pubkey}`;
 /** Ids of the forum channels that this device shows as a chat. */
 export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';
 /** Which reactions a person uses most. */

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, type PointerEvent } from 'react';
 import { followSwipe, planSwipe, swipeAxis, type Swipe } from './plan-swipe.ts';
 
-export const SLIDE_MS = 280;
+const SLIDE_MS = 280;
 /** The last part of the dimming that a swipe up or down leaves in place. */
 const MAX_FADE = 0.6;
 const FADE_SHARE = 0.4;

@@ -14,7 +14,8 @@ async function showButton() {
     </button>
   );
   const screen = await render(<Button />);
-  return { button: screen.getByRole('button').element(), onLongPress, onClick };
+  const button = screen.getByRole('button').element() as HTMLElement;
+  return { button, onLongPress, onClick };
 }
 
 test('a finger that stays is heard once, and the click that ends it is not', async () => {

@@ -32,7 +32,7 @@ export function useDownscaledImage(url: string | undefined, edge: number): Downs
   return { src: url, animation: copy, pending: false };
 }
 
-export function copySizeFor(edge: number, pixelRatio = globalThis.devicePixelRatio || 1): number {
+function copySizeFor(edge: number, pixelRatio = globalThis.devicePixelRatio || 1): number {
   const pixels = Math.ceil(edge * Math.max(1, pixelRatio));
   return SIZES.find((size) => size >= pixels) ?? 512;
 }

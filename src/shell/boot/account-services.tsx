@@ -1,28 +1,50 @@
 // What runs while an account is signed in, in the order in which it starts. A new service gets a line in the list whose
 // surroundings it needs. Most draw nothing; each ends when its component goes.
-import { useEffect, type ComponentType } from 'react';
+import { Suspense, useEffect, type ComponentType } from 'react';
+import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
+import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { usePendingGuestbookJoinRetry } from '#src/community/admin/guestbook/use-pending-guestbook-join-retry.ts';
 import { usePendingJoinRetry } from '#src/community/admin/join/use-pending-join-retry.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
+import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
+import {
+  getFrequentReactions,
+  mergeFrequentReactions,
+  onFrequentReactionCounted,
+} from '#src/personal/reactions/frequent-reactions.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+
+const SettingsServices = lazyPart(
+  async () => (await import('#src/accounts/settings/settings-services.tsx')).SettingsServices,
+);
+const FREQUENT_REACTIONS = {
+  get: getFrequentReactions,
+  merge: mergeFrequentReactions,
+  onCounted: onFrequentReactionCounted,
+};
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
   CommunitySync,
   WireSync,
-  CommunityWireSync,
+  CommunityWire,
   HistoryWalk,
+  SyncedSettings,
   OutboxRetry,
   StreamAuth,
   JoinRetry,
@@ -35,6 +57,36 @@ const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSend
 export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;
 export const SignedInRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
+
+/** A community that would not notify, and shows something unread already, can wait until it is opened. */
+function CommunityWire() {
+  const { getLastRead } = useReadState();
+  const { tavrineChannelLevel } = useNotificationLevels();
+  const { isTavrineChannelMuted } = useMutes();
+  const forumAsChat = useForumAsChat();
+  return (
+    <CommunityWireSync
+      marks={{
+        readUntil: (channelId) => getLastRead(tavrineChannelReadKey(channelId)),
+        notifies: (communityId, channelId) =>
+          tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, communityId, channelId) !== 'nothing',
+        isMuted: (communityId, channelId) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, channelId),
+        isForum: (channel) => isForumView(channel, forumAsChat),
+      }}
+    />
+  );
+}
+
+/** Nobody waits for the other devices while the first page is on its way. */
+function SyncedSettings() {
+  return (
+    useBootSettled() && (
+      <Suspense>
+        <SettingsServices frequentReactions={FREQUENT_REACTIONS} />
+      </Suspense>
+    )
+  );
+}
 
 function StreamAuth() {
   useStreamAuth();

@@ -1,8 +1,10 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
+import { useCachedGroupListServers } from '#src/accounts/lists/groups/group-list-copy.ts';
 import { AccountExitGate } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser, useRelayAccount } from '#src/accounts/login/current-user.ts';
 import { LoginProvider } from '#src/accounts/login/login-provider.tsx';
+import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
 import { setPowDifficultyOverride } from '#src/accounts/signers/proof-of-work.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
@@ -15,6 +17,7 @@ import { LocaleProvider } from '#src/i18n/locale-provider.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
+import { AccountPeople } from './account-people.tsx';
 import { AppRouter } from './app-router.tsx';
 import { LateParts } from './late-parts.tsx';
 import { QUERY_CLIENT } from './query-client.ts';
@@ -46,10 +49,15 @@ export function AppRoot() {
 function AccountRelays({ children }: { readonly children: ReactNode }) {
   const { config } = useAppContext();
   const account = useRelayAccount();
+  const groupServers = useCachedGroupListServers(account?.pubkey);
   return (
-    <NostrProvider relaySets={planRelaySets(config, account?.pubkey)} account={account}>
+    <NostrProvider relaySets={planRelaySets(config, account?.pubkey, groupServers)} account={account}>
       <CurrentUserContext value={useCurrentUser()}>
-        <ProfileHookContext value={useKnownAuthor}>{children}</ProfileHookContext>
+        <ProfileHookContext value={useKnownAuthor}>
+          <ReadStateProvider>
+            <AccountPeople>{children}</AccountPeople>
+          </ReadStateProvider>
+        </ProfileHookContext>
       </CurrentUserContext>
     </NostrProvider>
   );

@@ -1,10 +1,14 @@
 // The page of a community with all its panes. Each is loaded when it is opened; a feature adds its pane here.
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/page/panes/page-parts.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
-import { isPageBuilt } from './pages.ts';
+import { isPageBuilt, PAGES } from './pages.ts';
 
-const PANES: PageParts['panes'] = {};
+const PANES: PageParts['panes'] = {
+  all: PAGES.FeedPane,
+  mentions: lazyPart(async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane),
+};
 
 export const CommunityPage = () => (
   <TavrinePage

@@ -31,7 +31,7 @@ export interface SignupWizardProps {
 export const PAGES = {
   TavrinePage: lazyPart(async () => (await import('./community-page.tsx')).CommunityPage),
   /** Panes of that page, for which the rail has entries of their own. */
-  FeedPane: ComingPage,
+  FeedPane: lazyPart(async () => (await import('#src/community/page/feed/all-messages-pane.tsx')).AllMessagesPane),
   TopicsPane: ComingPage,
   HistoryAuditPage: ComingPage,
   DMsPage: ComingPage,

@@ -85,9 +85,15 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
     if (!pane || !below) return;
     const transition = ms > 0 ? `transform ${ms}ms var(--ease-settle)` : 'none';
     const shift = (1 - x / viewWidth()) * UNDERLAY_SHIFT * 100;
-    Object.assign(pane.style, { transition, transform: x > 0 ? `translateX(${x}px)` : 'none' });
+    const withVisibility = ms > 0 ? `${transition}, visibility ${ms}ms` : 'none';
+    Object.assign(pane.style, {
+      transition: withVisibility,
+      transform: x > 0 ? `translateX(${x}px)` : 'none',
+      // Its shadow would still fall on the list.
+      visibility: x < viewWidth() ? 'visible' : 'hidden',
+    });
     Object.assign(below.style, {
-      transition: ms > 0 ? `${transition}, visibility ${ms}ms` : 'none',
+      transition: withVisibility,
       transform: shift > 0 ? `translateX(-${shift}%)` : 'none',
       visibility: x > 0 ? 'visible' : 'hidden',
     });

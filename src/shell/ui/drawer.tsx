@@ -25,12 +25,21 @@ export interface DrawerContentProps extends ComponentProps<typeof DrawerPrimitiv
   readonly title: string;
 }
 
-export function DrawerContent({ title, className, children, ...props }: DrawerContentProps) {
+export function DrawerContent({ title, className, children, onClick, ...props }: DrawerContentProps) {
   const container = usePortalContainer();
   return (
     <DrawerPrimitive.Portal container={container}>
       <DrawerPrimitive.Overlay className="overlay" />
-      <DrawerPrimitive.Content aria-describedby={undefined} className={cn('drawer', className)} {...props}>
+      <DrawerPrimitive.Content
+        aria-describedby={undefined}
+        className={cn('drawer', className)}
+        onClick={(event) => {
+          // React takes the click on to whatever has opened the drawer, such as a message.
+          event.stopPropagation();
+          onClick?.(event);
+        }}
+        {...props}
+      >
         <DrawerPrimitive.Title className="sr-only">{title}</DrawerPrimitive.Title>
         <span aria-hidden className="mx-auto my-2 h-1 w-10 flex-none rounded-full bg-wash-3" />
         <div className="min-h-0 overflow-y-auto overscroll-contain px-2 pb-2">

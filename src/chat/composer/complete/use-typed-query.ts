@@ -13,6 +13,7 @@ export interface TypedQueryOptions {
   /** What the text area shows. */
   readonly content: string;
   readonly find: (text: string, caret: number) => TypedQuery | undefined;
+  readonly dropdownWidth?: number;
 }
 
 export interface OpenQuery extends TypedQuery {
@@ -29,13 +30,14 @@ export interface TypedQueryState {
 const CARET_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
 
 /** Follows the word at the caret while a person types or moves. */
-export function useTypedQuery({ textareaRef, content, find }: TypedQueryOptions): TypedQueryState {
+export function useTypedQuery({ textareaRef, content, find, dropdownWidth }: TypedQueryOptions): TypedQueryState {
   const [open, setOpen] = useState<OpenQuery>();
   const close = () => setOpen(undefined);
   const { computeBottomPosition, renderPortal } = useCaretDropdown({
     textareaRef,
     isOpen: open !== undefined,
     onClose: close,
+    dropdownWidth,
   });
 
   const check = useEffectEvent(() => {

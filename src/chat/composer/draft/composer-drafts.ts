@@ -1,4 +1,6 @@
 // What people have written but not sent, for each chat. It outlives leaving the chat and reloading the page.
+import { getActivePubkey } from '#src/core/config/active-account.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
@@ -10,18 +12,25 @@ export interface ComposerDraft {
   readonly attachments: readonly Attachment[];
 }
 
-export const EMPTY_DRAFT: ComposerDraft = { content: '', attachments: [] };
+interface StoredDraft extends ComposerDraft {
+  /** Accounts share the chats of a device, but not what they write. Absent when nobody was signed in. */
+  readonly author?: string;
+}
 
-export const composerDrafts = new KvPrefixMap<Partial<ComposerDraft>>({ prefix: DRAFT_PREFIX });
+const EMPTY_DRAFT: ComposerDraft = { content: '', attachments: [] };
+
+export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFIX });
 
 /** Names a composer: two of one chat, such as the channel's and a thread's, have different scopes. */
 export const composerKeyOf = (relayUrl: string, groupId: string, draftScope?: string): string =>
   [relayUrl, groupId, ...(draftScope ? [draftScope] : [])].join(':');
 
+/** The draft of the account that is active; what another one has written stays out of sight. */
 export function readComposerDraft(key: string): ComposerDraft {
   const draft: unknown = composerDrafts.get(key);
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
-  const { attachments, content } = draft as Partial<Record<string, unknown>>;
+  const { attachments, author, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
+  if (author !== undefined && author !== getActivePubkey()) return EMPTY_DRAFT;
   return {
     content: typeof content === 'string' ? content : '',
     attachments: Array.isArray(attachments) ? (attachments as Attachment[]) : [],
@@ -29,6 +38,28 @@ export function readComposerDraft(key: string): ComposerDraft {
 }
 
 export function saveComposerDraft(key: string, content: string, attachments: readonly Attachment[] = []): void {
-  if (content.trim() || attachments.length > 0) composerDrafts.set(key, { content, attachments });
-  else composerDrafts.delete(key);
+  const author = getActivePubkey();
+  if (content.trim() || attachments.length > 0) {
+    composerDrafts.set(key, { content, attachments, ...(author && { author }) });
+  } else {
+    composerDrafts.delete(key);
+  }
+}
+
+/** Composers on the screen, by their key. */
+const composers = new Map<string, (text: string) => void>();
+
+/** Registers the composer that texts come back to, for as long as it is there. */
+export function listenForReturns(key: string, onReturn: (text: string) => void): Release {
+  composers.set(key, onReturn);
+  return () => {
+    if (composers.get(key) === onReturn) composers.delete(key);
+  };
+}
+
+/** A text that could not be sent goes back to where it was written, also when its composer has been left. */
+export function returnText(key: string, text: string): void {
+  const composer = composers.get(key);
+  if (composer) composer(text);
+  else if (!readComposerDraft(key).content) saveComposerDraft(key, text);
 }

@@ -1,33 +1,40 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { composerDrafts, readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { composerDrafts, listenForReturns, readComposerDraft, returnText, saveComposerDraft } from './composer-drafts.ts';
 
 const SAVE_DELAY_MS = 300;
 
 /** The text of a composer, kept as a draft while it is there. `key` stays the same as long as the composer. */
 export function useComposerDraft(key: string) {
   const [text, setText] = useState(() => readComposerDraft(key).content);
-  const [isLoaded, setLoaded] = useState(false);
-  const unsaved = useRef(false);
+  const [isLoaded, setLoaded] = useState(composerDrafts.warmed);
+  /** While an account is being left, its composers are still there for a moment. */
+  const [writer] = useState(getActivePubkey);
+  const isUnsaved = useRef(false);
 
   const save = useEffectEvent(() => {
-    if (!unsaved.current) return;
-    unsaved.current = false;
-    saveComposerDraft(key, text);
+    if (!isUnsaved.current) return;
+    isUnsaved.current = false;
+    if (getActivePubkey() === writer) saveComposerDraft(key, text);
   });
   useEffect(() => {
     let isGone = false;
+    registerExitReset('drafts', () => composerDrafts.reset());
     void composerDrafts.ready().then(() => {
       if (isGone) return;
       setLoaded(true);
       setText((current) => current || readComposerDraft(key).content);
     });
+    const stopListening = listenForReturns(key, (returned) => setText((current) => current || returned));
     return () => {
       isGone = true;
+      stopListening();
     };
   }, [key]);
   useEffect(() => {
     if (!isLoaded) return undefined;
-    unsaved.current = readComposerDraft(key).content !== text;
+    isUnsaved.current = readComposerDraft(key).content !== text;
     const timer = setTimeout(() => save(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [isLoaded, key, text]);
@@ -38,9 +45,13 @@ export function useComposerDraft(key: string) {
     setText,
     /** After sending. */
     clear() {
-      unsaved.current = false;
+      isUnsaved.current = false;
       composerDrafts.delete(key);
       setText('');
+    },
+    /** What was sent and refused. It comes back unless something else has been written since. */
+    giveBack(sent: string) {
+      if (getActivePubkey() === writer) returnText(key, sent);
     },
   };
 }

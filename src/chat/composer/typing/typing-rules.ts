@@ -10,7 +10,7 @@ export interface TypingSignal {
   readonly date: number;
 }
 
-interface SentMessage {
+export interface SentMessage {
   readonly pubkey: string;
   readonly created_at: number;
 }
@@ -38,7 +38,7 @@ export const keepTypersIdentity = (
     ? previous
     : next;
 
-/** After a message of one's own the next letter signals again at once. */
+/** Whether one has written a message since one's last signal. */
 export function hasSentSince(lastSignalMs: number, messages: readonly SentMessage[], me: string): boolean {
   const newestSecs = messages.reduce(
     (newest, { created_at, pubkey }) => (pubkey === me ? Math.max(newest, created_at) : newest),

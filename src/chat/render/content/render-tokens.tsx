@@ -197,7 +197,7 @@ function renderImages(images: readonly ContentImageRef[], { media }: TokenView):
   return <ContentImage image={first} onOpen={() => open(0)} />;
 }
 
-export function renderListToken(list: ListToken, view: TokenView, depth = 0): ReactNode {
+function renderListToken(list: ListToken, view: TokenView, depth = 0): ReactNode {
   const { ordered, start, items, children } = list;
   const List = ordered ? 'ol' : 'ul';
   return (

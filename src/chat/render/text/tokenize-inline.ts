@@ -1,7 +1,7 @@
+import { isPayableUri } from '#src/accounts/lists/payments/payable-uri.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { isMagnetLink } from '#src/core/urls/magnet-link.ts';
 import { parseCashuToken } from './cashu/cashu-token.ts';
-import { isPaymentUri } from './elsewhere.ts';
 import { inlinePieceFinder, type InlinePiece } from './find-inline-pieces.ts';
 import { decodeSegment } from './links/decode-segment.ts';
 import { parseNostrId } from './links/nostr-id.ts';
@@ -67,7 +67,7 @@ function readPiece(piece: InlinePiece, around: Surroundings, state: Tokenization
 function uriType(url: string): 'magnet-link' | 'nsite-link' | 'payment-link' | undefined {
   if (isMagnetLink(url)) return 'magnet-link';
   if (isNsiteLink(url)) return 'nsite-link';
-  return isPaymentUri(url) ? 'payment-link' : undefined;
+  return isPayableUri(url) ? 'payment-link' : undefined;
 }
 
 function readId({ start, end, value }: InlinePiece, text: string): Reading | undefined {

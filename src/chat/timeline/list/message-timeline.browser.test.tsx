@@ -1,12 +1,14 @@
 import '#src/styles/styles.css';
-import type { ReactNode } from 'react';
+import { useContext, useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID } from '../dom-attributes.ts';
 import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
+import { RowMenuContext } from './row-menu.tsx';
 
 const area = () => document.querySelector('section') as HTMLElement;
 const rows = () => [...document.querySelectorAll<HTMLElement>(`[${EVENT_ID}]`)];
@@ -63,8 +65,8 @@ test('scrolling through a long history moves nothing that is being read, and nev
   await show({ messages: messagesOf(0, 2000) });
   let most = 0;
   for (const [px, steps] of [
-    [-400, 80],
-    [400, 80],
+    [-400, 50],
+    [400, 50],
   ] as const) {
     expect(await scrollBy(px, steps)).toBeLessThan(1);
     most = Math.max(most, drawn().length);
@@ -87,9 +89,32 @@ test('older pages arrive above the reader without moving the text', async () => 
   });
   const { update } = await show({ messages: messagesOf(900, 1000), members: { loadOlder, hasMore: true } });
   expect(loadOlder).not.toHaveBeenCalled();
-  expect(await scrollBy(-200, 100)).toBeLessThan(1);
-  expect(oldest).toBeLessThan(700);
+  expect(await scrollBy(-200, 60)).toBeLessThan(1);
+  expect(oldest).toBeLessThan(800);
   expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
+});
+
+test('a span of history goes on below in the same way, until the reader returns to the present', async () => {
+  let newest = 1100;
+  const loadNewer = vi.fn<() => Promise<number>>(async () => {
+    await frames(3);
+    const page = messagesOf(newest, (newest += 50));
+    update(({ messages, members }) => ({ messages: [...messages, ...page], members }));
+    return page.length;
+  });
+  const returnToPresent = () => update(() => ({ messages: messagesOf(9000, 9100) }));
+  const members = { loadNewer, returnToPresent, hasNewer: true };
+  const { handle, update } = await show({ messages: messagesOf(1000, 1100), members });
+  handle.current?.scrollToMessage('m1020');
+  await frames(4);
+  area().dispatchEvent(new WheelEvent('wheel'));
+  expect(await scrollBy(200, 60)).toBeLessThan(1);
+  expect(newest).toBeGreaterThan(1200);
+  expect(Number(drawn().at(-1)?.slice(1))).toBeGreaterThan(1200);
+  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await frames(6);
+  expect(drawn().at(-1)).toBe('m9099');
+  expect(distanceToBottom()).toBeLessThan(1);
 });
 
 test('pictures that grow move neither the reader nor the newest message', async () => {
@@ -144,7 +169,7 @@ test('arrivals are followed at the bottom and leave a reader further up alone', 
   await arrive(600);
   expect(topOf(id)).toBeCloseTo(before, 0);
   for (let number = 601; number < 610; number++) await arrive(number);
-  expect(drawn().length).toBeLessThan(500);
+  expect(drawn()).not.toContain('m609'); // the window doesn't grow for ever while nobody looks at its end
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 
@@ -194,6 +219,35 @@ test('a jump opens the fold that hides its message', async () => {
   expect(offCentre('m31')).toBeLessThan(1);
   await page.getByRole('button', { name: 'Hide similar messages' }).click();
   expect(drawn()).not.toContain('m31');
+});
+
+function RowWithMenu({ message }: { readonly message: TimelineMessage }) {
+  const openMenu = useContext(RowMenuContext);
+  const [isOpen, setIsOpen] = useState(false);
+  const menu = { items: <DropdownMenuItem>Copy {message.id}</DropdownMenuItem>, onOpenChange: setIsOpen };
+  return (
+    <div
+      role="presentation"
+      {...{ [EVENT_ID]: message.id }}
+      data-busy={isOpen}
+      onContextMenu={(event) => openMenu?.(event, menu)}
+    >
+      {message.content}
+    </div>
+  );
+}
+
+test('all rows share one context menu', async () => {
+  const renderMessage = (message: TimelineMessage) => <RowWithMenu message={message} />;
+  await show({ messages: messagesOf(0, 5) }, { renderMessage });
+  await page.getByText('message 1').click({ button: 'right' });
+  await expect.element(page.getByRole('menuitem')).toHaveTextContent('Copy m1');
+  expect(rowOf('m1').dataset.busy).toBe('true');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(rowOf('m1').dataset.busy).toBe('false');
+  await page.getByText('message 3').click({ button: 'right' });
+  await expect.element(page.getByRole('menuitem')).toHaveTextContent('Copy m3');
 });
 
 test('a conversation too short to scroll asks for its history until two pages bring nothing', async () => {

@@ -144,8 +144,9 @@ export class TimelineScroller implements TimelineHandle {
 
   readonly scrollToMessage = (id: string, focus = false): boolean => {
     const index = this.#indexOf((entry) => entry.type === 'chat' && entry.message.id === id);
-    if (index >= 0) this.#jump(index, { id, focus });
-    return index >= 0;
+    if (index < 0 || !this.#position) return false;
+    this.#jump(index, { id, focus });
+    return true;
   };
 
   readonly jumpToUnread = (): void => {
@@ -232,7 +233,7 @@ export class TimelineScroller implements TimelineHandle {
   /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */
   #limitOpenEnd(position: ViewPosition, { list, window, edges, transport, isGrown }: DrawnTimeline): void {
     const lastId = list.entries.at(-1)?.id;
-    if (edges.lastId !== undefined || lastId === undefined || !isGrown || this.#isReturning) return;
+    if (edges.lastId !== undefined || lastId === undefined || window.isLost || !isGrown || this.#isReturning) return;
     const isTooLong = () => countWindowRows(list, window.start, window.end) > MAX_WINDOW_ROWS;
     if (!transport.hasNewer && (position.isPinned || !isTooLong())) return;
     this.#drawWindow({ firstId: edges.firstId ?? list.entries[window.start]?.id, lastId });
@@ -256,12 +257,11 @@ export class TimelineScroller implements TimelineHandle {
   #onResize(position: ViewPosition, heightChanged: boolean): void {
     if (this.#opensAtBottom || this.#awaited) return;
     position.catchUp();
-    if (position.recentre() || position.restore()) {
-      // The place is kept.
-    } else if (heightChanged && position.gapPx > 1) {
+    const isKept = position.recentre() || position.restore();
+    if (!isKept && heightChanged && position.gapPx > 1) {
       position.measureGap();
       position.capture();
-    } else {
+    } else if (!isKept) {
       position.keepBottom();
     }
     this.#offerJumps();

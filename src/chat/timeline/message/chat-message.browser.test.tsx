@@ -52,7 +52,12 @@ test('a reaction on one message draws that one again', async () => {
 
 test('a mouse finds the actions over the message and all of them in its menu', async () => {
   const [onReply, onDelete] = [vi.fn(), vi.fn()];
-  const message: ChatMessageProps = { event: messageBy(ADA, 'Bring the long cable'), canWrite: true, onReply, onDelete };
+  const message: ChatMessageProps = {
+    event: messageBy(ADA, 'Bring the long cable'),
+    canWrite: true,
+    onReply,
+    onDelete,
+  };
   const { screen } = await renderMessages(draw(message));
   await screen.getByText('Bring the long cable').hover();
   await screen.getByRole('button', { name: 'Reply' }).click();
@@ -82,7 +87,9 @@ test('the keyboard reaches every message and its actions, and a reader hears who
   await userEvent.keyboard('{Tab}');
   await expect.element(screen.getByRole('article', { name: /^Mira 9:20 AM On the roof$/ })).toHaveFocus();
   await userEvent.keyboard('{ArrowUp}');
-  await expect.element(screen.getByRole('article', { name: /^Mira May 20, 2026, 9:20 AM Tonight at 21:40$/ })).toHaveFocus();
+  await expect
+    .element(screen.getByRole('article', { name: /^Mira May 20, 2026, 9:20 AM Tonight at 21:40$/ }))
+    .toHaveFocus();
   await expect.element(screen.getByRole('button', { name: 'Reply' })).toBeVisible();
   await userEvent.keyboard('{Tab}{Enter}');
   expect(onReply).toHaveBeenCalledWith(first.event);
@@ -110,10 +117,41 @@ const tap = (element: Element, x = 0) => {
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 test.each([
-  ['of 60 px to the left replies once', [[200, 50], [180, 50], [140, 52]], 1],
-  ['of 59 px springs back', [[200, 50], [180, 50], [141, 52]], 0],
-  ['that begins upwards belongs to the list', [[200, 50], [195, 40], [100, 40]], 0],
-  ['to the right is none', [[100, 50], [200, 50]], 0],
+  [
+    'of 60 px to the left replies once',
+    [
+      [200, 50],
+      [180, 50],
+      [140, 52],
+    ],
+    1,
+  ],
+  [
+    'of 59 px springs back',
+    [
+      [200, 50],
+      [180, 50],
+      [141, 52],
+    ],
+    0,
+  ],
+  [
+    'that begins upwards belongs to the list',
+    [
+      [200, 50],
+      [195, 40],
+      [100, 40],
+    ],
+    0,
+  ],
+  [
+    'to the right is none',
+    [
+      [100, 50],
+      [200, 50],
+    ],
+    0,
+  ],
 ] satisfies [string, [number, number][], number][])('a swipe %s', async (_, path, replies) => {
   useFinger();
   const onReply = vi.fn();

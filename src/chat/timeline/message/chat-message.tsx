@@ -18,7 +18,7 @@ import { bridgedLabelOf } from './bridge-label.ts';
 import type { MessageTools } from './menu/use-message-actions.ts';
 import { useMessageMenus } from './menu/use-message-menus.ts';
 import { MessageBody } from './message-body.tsx';
-import { MessageFooter } from './message-footer.tsx';
+import { hasFooter, MessageFooter } from './message-footer.tsx';
 import { QuoteContext } from './reply-line.tsx';
 import { MessageRow } from './row/message-row.tsx';
 import { SelectionCheckbox } from './selection-checkbox.tsx';
@@ -85,62 +85,59 @@ function VisibleMessage(props: ChatMessageProps) {
 
   return (
     <ChatImageMenuContext value={{ isTouch, openSheet, stage }}>
-      <div {...(!isTouch && mouseHandlers)}>
-        <MessageRow
-          pubkey={event.pubkey}
-          identityOverride={props.identityOverride}
-          createdAt={event.created_at}
-          expiresAt={expirationOf(event.tags)}
-          pending={sendStatus === 'pending'}
-          edited={!isEditing && event.tags.some(([name]) => name === 'edited')}
-          proxy={bridgedLabelOf(event.tags)}
-          nameBadge={props.nameBadge}
-          continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
-          {...gestures}
-          actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
-          leading={isSelecting && <SelectionCheckbox label={selection.label} isSelected={isSelected} />}
-          beforeBody={quote ? <QuoteContext value={quote}>{replyContext}</QuoteContext> : replyContext}
-          containerProps={{
-            [EVENT_ID]: event.id,
-            ...(isSelecting && { [SELECTABLE_MESSAGE]: '' }),
-            ...(opened?.surface === 'sheet' && { 'data-active': '' }),
-          }}
-          className={cn(
-            isSelecting && 'touch-none select-none',
-            isFailed && 'hatch',
-            mentionsMe && 'shadow-[inset_2px_0_hsl(var(--primary))]',
-            groundOf(isSelected || selectText.active, mentionsMe, isPinned || !!opened?.surface),
-          )}
-          afterBody={<MessageFooter {...props} />}
+      <MessageRow
+        pubkey={event.pubkey}
+        identityOverride={props.identityOverride}
+        createdAt={event.created_at}
+        expiresAt={expirationOf(event.tags)}
+        pending={sendStatus === 'pending'}
+        edited={!isEditing && event.tags.some(([name]) => name === 'edited')}
+        proxy={bridgedLabelOf(event.tags)}
+        nameBadge={props.nameBadge}
+        continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
+        {...gestures}
+        actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
+        leading={isSelecting && <SelectionCheckbox label={selection.label} isSelected={isSelected} />}
+        beforeBody={quote ? <QuoteContext value={quote}>{replyContext}</QuoteContext> : replyContext}
+        containerProps={{
+          ...(!isTouch && mouseHandlers),
+          [EVENT_ID]: event.id,
+          ...(isSelecting && { [SELECTABLE_MESSAGE]: '' }),
+          ...(opened?.surface === 'sheet' && { 'data-active': '' }),
+        }}
+        className={cn(
+          isSelecting && 'touch-none select-none',
+          isFailed && 'hatch text-muted-foreground',
+          mentionsMe && 'shadow-[inset_2px_0_hsl(var(--primary))]',
+          groundOf(isSelected || selectText.active, mentionsMe, isPinned || !!opened?.surface),
+        )}
+        afterBody={hasFooter(props) && <MessageFooter {...props} />}
+      >
+        {heading}
+        <QuoteSelectionArea
+          event={event}
+          onReply={canWrite && !isEditing && !isSelecting ? onReply : undefined}
+          selectable={!isTouch || selectText.active}
+          touch={isTouch}
+          onQuoted={selectText.stop}
+          bodyRef={selectText.bodyRef}
         >
-          {heading}
-          <QuoteSelectionArea
-            event={event}
-            onReply={canWrite && !isEditing && !isSelecting ? onReply : undefined}
-            selectable={!isTouch || selectText.active}
-            touch={isTouch}
-            onQuoted={selectText.stop}
-            bodyRef={selectText.bodyRef}
-          >
-            <div className={cn('max-w-176 wrap-anywhere', isFailed && 'text-muted-foreground')}>
-              {isEditing ? (
-                <Suspense fallback={<MessageBody {...props} />}>
-                  <MessageEditBox
-                    content={event.content}
-                    initialText={props.editText}
-                    tags={event.tags}
-                    sendOnEnter={sendOnEnterFor(config.sendOnEnter, isTouch)}
-                    onSubmit={(text) => props.onEditSubmit?.(event, text)}
-                    onCancel={() => props.onEditCancel?.()}
-                  />
-                </Suspense>
-              ) : (
-                <MessageBody {...props} />
-              )}
-            </div>
-          </QuoteSelectionArea>
-        </MessageRow>
-      </div>
+          {isEditing ? (
+            <Suspense fallback={<MessageBody {...props} />}>
+              <MessageEditBox
+                content={event.content}
+                initialText={props.editText}
+                tags={event.tags}
+                sendOnEnter={sendOnEnterFor(config.sendOnEnter, isTouch)}
+                onSubmit={(text) => props.onEditSubmit?.(event, text)}
+                onCancel={() => props.onEditCancel?.()}
+              />
+            </Suspense>
+          ) : (
+            <MessageBody {...props} />
+          )}
+        </QuoteSelectionArea>
+      </MessageRow>
       <Suspense>
         {opened && <MessageMenus message={props} tools={tools} opened={opened} onShow={show} />}
         {isDeleting && (

@@ -50,7 +50,11 @@ function CommandButton({ name }: Pick<CommandRun, 'name'>) {
     announceCommandClick(name);
   };
   return (
-    <button type="button" onClick={announce} className="rounded-xs bg-wash-2 px-1 font-mono text-sm not-italic hover:bg-wash-3">
+    <button
+      type="button"
+      onClick={announce}
+      className="rounded-xs bg-wash-2 px-1 font-mono text-sm not-italic hover:bg-wash-3"
+    >
       /{name}
     </button>
   );

@@ -3,6 +3,9 @@ import { ReactionBar } from './reactions/reaction-bar.tsx';
 import { ThreadSummary } from './thread-summary.tsx';
 import type { ChatMessageProps } from './types.ts';
 
+export const hasFooter = ({ reactions, replyCount = 0, sendStatus }: ChatMessageProps): boolean =>
+  !!reactions?.tallies.length || replyCount > 0 || sendStatus === 'failed';
+
 /** What others did with a message, and what went wrong with it. */
 export function MessageFooter(props: ChatMessageProps) {
   const { event, canWrite = false, isEditing, reactions, replyCount = 0, threadParticipants = [], lastReplyAt } = props;
@@ -10,11 +13,7 @@ export function MessageFooter(props: ChatMessageProps) {
   return (
     <>
       {!isEditing && reactions && (
-        <ReactionBar
-          tallies={reactions.tallies}
-          canReact={canWrite}
-          onReact={(choice) => reactions.react(choice)}
-        />
+        <ReactionBar tallies={reactions.tallies} canReact={canWrite} onReact={(choice) => reactions.react(choice)} />
       )}
       {!isEditing && replyCount > 0 && onOpenThread && (
         <ThreadSummary
@@ -25,10 +24,7 @@ export function MessageFooter(props: ChatMessageProps) {
         />
       )}
       {sendStatus === 'failed' && (
-        <FailureLine
-          onRetry={onRetry && (() => onRetry(event))}
-          onDiscard={onDiscard && (() => onDiscard(event.id))}
-        />
+        <FailureLine onRetry={onRetry && (() => onRetry(event))} onDiscard={onDiscard && (() => onDiscard(event.id))} />
       )}
     </>
   );

@@ -37,11 +37,7 @@ const NAMES: ReadonlyMap<Pubkey, string> = new Map([
 export const MORNING = new Date(2026, 4, 20, 9, 20).getTime() / 1000;
 
 let count = 0;
-export const messageBy = (
-  pubkey: Pubkey,
-  content: string,
-  fields: Partial<TimelineMessage> = {},
-): TimelineMessage => ({
+export const messageBy = (pubkey: Pubkey, content: string, fields: Partial<TimelineMessage> = {}): TimelineMessage => ({
   id: (++count).toString(16).padStart(64, '0'),
   pubkey,
   created_at: MORNING,

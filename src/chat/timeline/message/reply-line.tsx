@@ -59,7 +59,7 @@ export function ReplyContextLine({ name, pubkey, preview, thumbnail, onClick }: 
 }
 
 /** While the answered message isn't loaded. */
-export function MissingParentLine({ onClick }: { readonly onClick: () => void }) {
+export function MissingParentLine({ onClick }: Pick<ReplyContextLineProps, 'onClick'>) {
   const { formatMessage } = useAppIntl();
   const quote = useContext(QuoteContext);
   return (

@@ -25,7 +25,11 @@ export function ThreadSummary({ count, participants, lastReplyAt, onClick }: Thr
   const nowSecs = Math.floor(useTimeUntil(() => MINUTE_MS) / 1000);
   const others = participants.length - MAX_FACES;
   return (
-    <button type="button" onClick={onClick} className="group/summary my-0.5 flex h-7 items-center gap-2 text-sm touch:h-8">
+    <button
+      type="button"
+      onClick={onClick}
+      className="group/summary my-0.5 flex h-7 items-center gap-2 text-sm touch:h-8"
+    >
       {participants.length > 0 && (
         <span aria-hidden className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
           {participants.slice(0, MAX_FACES).map((pubkey) => (
@@ -41,7 +45,9 @@ export function ThreadSummary({ count, participants, lastReplyAt, onClick }: Thr
       <span className="font-semibold underline-offset-3 group-hover/summary:underline">
         {formatMessage(REPLY_COUNT, { count })}
       </span>
-      {lastReplyAt !== undefined && <span className="text-muted-foreground">{formatShortAge(lastReplyAt, nowSecs)}</span>}
+      {lastReplyAt !== undefined && (
+        <span className="text-muted-foreground">{formatShortAge(lastReplyAt, nowSecs)}</span>
+      )}
     </button>
   );
 }

@@ -1,17 +1,16 @@
 import { MessageCircleDashed } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
-import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
-import { entryAuthor, mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import { replyParentIdOf } from '#src/chat/timeline/fold/rows/message-references.ts';
 import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
-import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
 import { useChatEditing } from '#src/chat/timeline/message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '#src/chat/timeline/message/menu/composer-anchor.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
@@ -24,10 +23,9 @@ import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { ChannelComposer } from './channel-composer.tsx';
 import { ChannelMessage } from './channel-message.tsx';
 import { PostingNotice, postingNoticeKind } from './posting-notice.tsx';
-import { replyParentIdOf } from './reply-parent.ts';
 import { DisappearingTimerNotice } from './timer-notice.tsx';
 import { useMessageJumps } from './use-message-jumps.ts';
-import { useReadMark } from './use-read-marks.ts';
+import { useReadMarks } from './use-read-marks.ts';
 
 const MESSAGES = messageDescriptorMap({
   empty: {
@@ -47,7 +45,7 @@ const NO_REPLIES: readonly TimelineMessage[] = [];
 export function ChannelView({ route }: { readonly route: TavrineRoute }) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
-  const { can, channel, community, me } = page;
+  const { can, channel, community, communityId, me } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
@@ -70,27 +68,22 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
   useEffect(() => {
     if (isEmptyHere) markBootSettled();
   }, [isEmptyHere]);
-  const readKey = tavrineChannelReadKey(channelId ?? '');
-  const newDividerId = useUnreadDividerId(
-    readKey,
-    entries.map((entry) => ({
-      id: entry.type === 'chat' ? entry.message.id : entry.id,
-      createdAt: entry.createdAt,
-      author: entryAuthor(entry),
-    })),
-    me,
-    transport.hasMore,
-  );
-  useReadMark(channelId, transport.hasNewer ? 0 : (entries.at(-1)?.createdAt ?? 0));
+  const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
+  const newDividerId = useReadMarks({
+    id: channelId,
+    entries,
+    hasOlder: transport.hasMore === true,
+    hasNewer: transport.hasNewer === true,
+    isSyncing: status === 'idle' || status === 'pending',
+  });
 
-  const { clearFocus, jumpToMessage, timeline } = useMessageJumps(route, transport);
+  const { clearFocus, jumpToMessage, timeline } = useMessageJumps(transport);
   const editing = useChatEditing({
     edit: (message, text) => transport.editMessage?.(message, text),
     messages,
     self: me,
     isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
   });
-  const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
   const composer = useRef<HTMLElement>(null);
   const known = new Map(allMessages.map((message) => [message.id, message]));
   const [replyTarget, setReplyTarget] = useState<ReplyTarget>();
@@ -99,6 +92,7 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
   const typers = useChannelTypers(community, channel, allMessages);
   const signalTyping = useChannelTypingSender(community, channel, allMessages);
 
+  const permalink: TavrineRoute = { kind: 'tavrine', communityId, channelId };
   const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
   const renderMessage = (message: TimelineMessage, continuation: boolean) => {
     const { id } = message;
@@ -110,7 +104,7 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
         continuation={continuation}
         canWrite={transport.canWrite}
         canModerate={transport.canModerate}
-        permalink={{ kind: 'tavrine', communityId: page.communityId, channelId }}
+        permalink={permalink}
         everyoneMention={transport.mentionsEveryone?.(message)}
         reactions={transport.reactionsFor?.(id)}
         replies={transport.threadRepliesFor?.(id) ?? NO_REPLIES}

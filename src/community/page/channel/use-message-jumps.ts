@@ -1,37 +1,24 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
-import { useLocation } from 'react-router';
+import { useRef } from 'react';
 import { useStableNavigate } from '#src/shell/routes/navigation.ts';
-import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { useMessageFocus } from '#src/chat/timeline/list/page/use-message-focus.ts';
 
 /** Leads to messages: to those that are loaded by scrolling, to all others by their address, which loads them. */
-export function useMessageJumps(route: TavrineRoute, { isLoading, messages }: TimelineTransport) {
-  const { key: visit } = useLocation();
+export function useMessageJumps({ hasMore, isLoading, loadOlder, messages }: TimelineTransport) {
   const navigate = useStableNavigate();
   const timeline = useRef<TimelineHandle>(null);
-  const { messageId } = route;
-
-  const isThere = !isLoading && messages.some(({ id }) => id === messageId);
-  const scroll = useEffectEvent(() => {
-    if (messageId) timeline.current?.scrollToMessage(messageId, true);
-  });
-  // Once a visit: whoever scrolls on from there isn't brought back.
-  useEffect(() => {
-    if (!isThere) return undefined;
-    const frame = requestAnimationFrame(scroll);
-    return () => cancelAnimationFrame(frame);
-  }, [visit, messageId, isThere]);
-
-  const go = (id: string | undefined) =>
-    void navigate(buildRoutePath({ ...route, threadRoot: undefined, messageId: id }), { replace: true });
+  const scrollTo = (id: string) => timeline.current?.scrollToMessage(id, true) === true;
+  const clearFocus = useMessageFocus({ messages, isLoading, hasMore, loadOlder, scrollTo });
   return {
     timeline,
-    jumpToMessage: (id: string) => {
-      if (!timeline.current?.scrollToMessage(id, true)) go(id);
-    },
     /** Takes the message out of the address; the list stays where it is. */
-    clearFocus: () => {
-      if (messageId) go(undefined);
+    clearFocus,
+    jumpToMessage: (id: string) => {
+      const { hash, pathname, search } = window.location;
+      const route = scrollTo(id) ? null : parseRoutePath(pathname);
+      const isThread = route !== null && route.kind !== 'dm' && route.threadRoot !== undefined;
+      if (route && !isThread) void navigate(buildRoutePath({ ...route, messageId: id }) + search + hash, { replace: true });
     },
   };
 }

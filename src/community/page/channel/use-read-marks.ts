@@ -1,19 +1,55 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
 
-/** Marks the channel as read up to there, for as long as somebody looks at it. */
-export function useReadMark(channelId: ChannelId | undefined, newestSecs: number): void {
+/** What is known to have come shows within this time, or the list will never have it. */
+const CATCH_UP_MS = 2_000;
+
+interface ReadChannel {
+  readonly id: ChannelId | undefined;
+  /** Oldest first. */
+  readonly entries: readonly TimelineEntry[];
+  readonly hasOlder: boolean;
+  /** The list ends somewhere in the history. */
+  readonly hasNewer: boolean;
+  /** The relays are still being asked for what came while the reader was away. */
+  readonly isSyncing: boolean;
+}
+
+/** Marks a channel as read while somebody looks at it, and says where the new messages of this visit begin. */
+export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: ReadChannel): string | undefined {
+  const { me } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
+  const newestSecs = hasNewer ? 0 : (entries.at(-1)?.createdAt ?? 0);
+  const latestSecs = (id && byChannel.get(id)?.latest) ?? 0;
+  const isBehind = !hasNewer && latestSecs > newestSecs;
+  const isStuck = useDelayedFlag(isBehind, CATCH_UP_MS);
+
   const isCovered = useIsSettingsOverlayOpen();
-  const latest = Math.max(newestSecs, (channelId && byChannel.get(channelId)?.latest) ?? 0);
+  const readSecs = isStuck ? latestSecs : newestSecs;
   const mark = useEffectEvent(() => {
-    if (channelId && !isCovered && document.visibilityState === 'visible') markRead(channelId, latest);
+    if (id && !isCovered && document.visibilityState === 'visible') markRead(id, readSecs);
   });
   useEffect(() => {
     mark();
-    document.addEventListener('visibilitychange', mark);
-    return () => document.removeEventListener('visibilitychange', mark);
-  }, [channelId, latest, isCovered]);
+    const onChange = () => mark();
+    document.addEventListener('visibilitychange', onChange);
+    return () => document.removeEventListener('visibilitychange', onChange);
+  }, [id, readSecs, isCovered]);
+
+  const rows = entries.map((entry) => ({
+    id: entry.type === 'chat' ? entry.message.id : entry.id,
+    createdAt: entry.createdAt,
+    author: entryAuthor(entry),
+  }));
+  // The place is found once a visit, so not before everything is there.
+  const isComplete = !isSyncing && (!isBehind || isStuck);
+  return useUnreadDividerId(tavrineChannelReadKey(id ?? ''), isComplete ? rows : [], me, hasOlder);
 }

@@ -21,13 +21,13 @@ const MESSAGES = messageDescriptorMap({
 export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
   const place = { onSelect };
   return (
-    <>
+    <div className="sidebar:pt-2">
       <PaneRow pane="profile" {...place} />
       <PaneRow pane="all" {...place} />
       <MainChatRow {...place} />
       <PaneRow pane="dialogs" {...place} />
       <PaneRow pane="topics" {...place} />
-    </>
+    </div>
   );
 }
 

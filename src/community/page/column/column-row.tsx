@@ -22,11 +22,13 @@ export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSel
       onClick={onSelect}
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
-        'cut-sm relative flex h-8 w-full items-center gap-2 px-2 text-muted-foreground transition-colors duration-120 select-none touch:h-11 touch:text-base',
+        'cut-sm relative flex h-8 w-full items-center gap-2 px-2 transition-colors duration-120 select-none touch:h-11 touch:text-base',
         'sidebar:group-data-collapsed/column:mx-auto sidebar:group-data-collapsed/column:h-10 sidebar:group-data-collapsed/column:w-10 sidebar:group-data-collapsed/column:justify-center',
         isCurrent
           ? 'bg-primary font-medium text-primary-foreground'
-          : cn('hover:bg-wash-2 hover:text-foreground', isUnread && 'font-semibold text-foreground'),
+          : isUnread
+            ? 'font-semibold text-foreground hover:bg-wash-2'
+            : 'text-muted-foreground hover:bg-wash-2 hover:text-foreground',
       )}
     >
       {icon}

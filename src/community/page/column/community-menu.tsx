@@ -23,14 +23,10 @@ export function useCommunityMenuItems(): readonly CommunityMenuItem[] {
   const { formatMessage } = useAppIntl();
   const { openPane } = useCommunityPage();
   const { panes } = usePageParts();
-  const { byChannel, markRead } = useCommunityUnread();
+  const { byChannel, markAllRead } = useCommunityUnread();
   const items: CommunityMenuItem[] = [];
   if (byChannel.size > 0) {
-    items.push({
-      icon: CheckCheck,
-      text: formatMessage(MESSAGES.markAllRead),
-      run: () => byChannel.forEach(({ latest }, channelId) => markRead(channelId, latest)),
-    });
+    items.push({ icon: CheckCheck, text: formatMessage(MESSAGES.markAllRead), run: markAllRead });
   }
   if (panes.settings) {
     items.push({

@@ -42,5 +42,8 @@ export function PageContexts({ children, page }: PageContextsProps) {
 }
 
 function UnreadProvider({ children, page: { channels, community } }: PageContextsProps) {
-  return <CommunityUnreadContext value={useTavrineUnread(community, channels)}>{children}</CommunityUnreadContext>;
+  const unread = useTavrineUnread(community, channels);
+  const { byChannel, markRead } = unread;
+  const markAllRead = () => byChannel.forEach(({ latest }, channelId) => markRead(channelId, latest));
+  return <CommunityUnreadContext value={{ ...unread, markAllRead }}>{children}</CommunityUnreadContext>;
 }

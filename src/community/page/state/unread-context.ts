@@ -1,11 +1,16 @@
 import { createContext, useContext } from 'react';
 import type { CommunityUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
 
-/** Apart from the rest of the page, since it changes with every message. */
-export const CommunityUnreadContext = createContext<CommunityUnread>({
+export interface PageUnread extends CommunityUnread {
+  readonly markAllRead: () => void;
+}
+
+/** Apart from the rest of the page, since it changes with the messages. */
+export const CommunityUnreadContext = createContext<PageUnread>({
   byChannel: new Map(),
   markRead: () => {},
   getLastRead: () => 0,
+  markAllRead: () => {},
 });
 
-export const useCommunityUnread = (): CommunityUnread => useContext(CommunityUnreadContext);
+export const useCommunityUnread = (): PageUnread => useContext(CommunityUnreadContext);

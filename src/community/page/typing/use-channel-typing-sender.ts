@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
@@ -7,7 +7,8 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { hasSentSince, TYPING_WINDOW_MS } from '#src/chat/composer/typing/typing-rules.ts';
+import { TYPING_WINDOW_MS } from '#src/chat/composer/typing/typing-rules.ts';
+import { useResetTypingOnSend } from '#src/chat/composer/typing/use-reset-typing-on-send.ts';
 import { sendTypingSignal } from './send-typing-signal.ts';
 
 /** To be called while the member types; it signals only as often as it has to. */
@@ -22,10 +23,7 @@ export function useChannelTypingSender(
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const lastSentMs = useRef(0);
-  const self = user?.pubkey;
-  useEffect(() => {
-    if (self && hasSentSince(lastSentMs.current, messages, self)) lastSentMs.current = 0;
-  }, [messages, self]);
+  useResetTypingOnSend(lastSentMs, messages, user?.pubkey);
   return () => {
     if (!isOn || !user || !community || !channel || deviceMs() - lastSentMs.current < TYPING_WINDOW_MS) return;
     lastSentMs.current = deviceMs();

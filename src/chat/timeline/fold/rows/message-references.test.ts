@@ -1,6 +1,6 @@
 import { neventEncode, noteEncode } from 'nostr-tools/nip19';
 import { expect, test } from 'vitest';
-import { commentTagsFor, quotedEventIdOf } from './message-references.ts';
+import { commentTagsFor, replyParentIdOf } from './message-references.ts';
 
 const [first, second] = ['ab'.repeat(32), 'cd'.repeat(32)] as const;
 
@@ -34,7 +34,34 @@ test.each([
     ],
     undefined,
   ],
-])('the parent of %s', (_, content, tags, parent) => expect(quotedEventIdOf({ content, tags })).toBe(parent));
+  [
+    'one that also has markers',
+    '',
+    [
+      ['e', second, '', 'reply'],
+      ['q', first],
+    ],
+    first,
+  ],
+  [
+    'one from elsewhere',
+    '',
+    [
+      ['e', first, '', 'root'],
+      ['e', second, '', 'reply'],
+    ],
+    second,
+  ],
+  [
+    'one that answers the first message of a thread',
+    '',
+    [
+      ['e', second, '', 'mention'],
+      ['e', first, '', 'root'],
+    ],
+    first,
+  ],
+])('the parent of %s', (_, content, tags, parent) => expect(replyParentIdOf({ content, tags })).toBe(parent));
 
 test('a comment on a comment belongs to the same root', () => {
   const message = { id: first, pubkey: 'ann', kind: 9, tags: [['p', 'x']] };

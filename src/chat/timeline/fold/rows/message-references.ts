@@ -24,6 +24,12 @@ export function quotedEventIdOf({
   return quoted.find((id) => !embedded.has(id));
 }
 
+/** The message that this one answers: what it quotes, or for messages from elsewhere what their markers say (NIP-10). */
+export function replyParentIdOf(message: Parameters<typeof quotedEventIdOf>[0]): string | undefined {
+  const marked = (marker: string) => message.tags.find((tag) => tag[0] === 'e' && tag[3] === marker)?.[1];
+  return quotedEventIdOf(message) ?? marked('reply') ?? marked('root');
+}
+
 export const commentRootEventId = ({
   kind,
   tags,

@@ -10,7 +10,11 @@ import { useChatEditing } from './use-chat-editing.ts';
 vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
 
 const own = messageBy(ADA, 'Bring the cable');
-const others = [messageBy(ADA, 'Still on its way'), messageBy(ADA, 'A poll', { kind: 1068 }), messageBy(MIRA, 'I will')];
+const others = [
+  messageBy(ADA, 'Still on its way'),
+  messageBy(ADA, 'A poll', { kind: 1068 }),
+  messageBy(MIRA, 'I will'),
+];
 
 interface ChatProps {
   readonly message?: TimelineMessage;
@@ -56,7 +60,12 @@ test.each([
   ['Escape leaves all as it was', {}, ' tonight{Escape}', []],
   ['blanks alone are no edit', {}, '  {Enter}', []],
   ['an emptied text is none either', {}, '{Control>}a{/Control}{Backspace}{Enter}', []],
-  ['Enter can break the line', { desktop: false }, '{Enter}tonight{Control>}{Enter}{/Control}', ['Bring the cable\ntonight']],
+  [
+    'Enter can break the line',
+    { desktop: false },
+    '{Enter}tonight{Control>}{Enter}{/Control}',
+    ['Bring the cable\ntonight'],
+  ],
 ] satisfies [string, object, string, string[]][])(
   'the newest message that can be edited opens: %s',
   async (_, sendOnEnter, keys, texts) => {

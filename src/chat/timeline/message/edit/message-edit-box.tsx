@@ -60,7 +60,7 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
     else onCancel();
   };
   return (
-    <div className="my-1 grid gap-1.5">
+    <div className="my-1 grid max-w-176 gap-1.5">
       <div className="flex rounded-lg bg-secondary shadow-[inset_0_0_0_1px_var(--line)] focus-within:shadow-[inset_0_0_0_1px_var(--line-field)]">
         <RichTextArea
           rich={rich}

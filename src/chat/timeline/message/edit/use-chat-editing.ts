@@ -86,5 +86,6 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
 
 const lastEditableMessage = ({ messages, self, isPending }: ChatEditingOptions): TimelineMessage | undefined =>
   messages.findLast(
-    ({ id, pubkey, kind }) => self !== undefined && pubkey === self && EDITABLE_KINDS.includes(kind) && !isPending?.(id),
+    ({ id, pubkey, kind }) =>
+      self !== undefined && pubkey === self && EDITABLE_KINDS.includes(kind) && !isPending?.(id),
   );

@@ -3,4 +3,6 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { MessageAction } from '../types.ts';
 
 /** A page's own actions for a message. They come first in every menu. */
-export const MessageExtraActionsContext = createContext<(message: TimelineMessage) => readonly MessageAction[]>(() => []);
+export const MessageExtraActionsContext = createContext<(message: TimelineMessage) => readonly MessageAction[]>(
+  () => [],
+);

@@ -17,7 +17,8 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const SLOTS = 5;
-const ITEM = 'h-9 w-9 min-w-0 justify-center p-0 text-lg data-[mine=true]:bg-primary/12 data-[mine=true]:shadow-[inset_0_0_0_1.5px_var(--focus)]';
+const ITEM =
+  'h-9 w-9 min-w-0 justify-center p-0 text-lg data-[mine=true]:bg-primary/12 data-[mine=true]:shadow-[inset_0_0_0_1.5px_var(--focus)]';
 
 export interface MenuReactionsProps {
   readonly reactions: MessageReactions;

@@ -15,7 +15,13 @@ export interface MessageContextMenuProps {
   readonly onOpenPicker: () => void;
 }
 
-export function MessageContextMenu({ menu, collisionPadding, actions, reactions, onOpenPicker }: MessageContextMenuProps) {
+export function MessageContextMenu({
+  menu,
+  collisionPadding,
+  actions,
+  reactions,
+  onOpenPicker,
+}: MessageContextMenuProps) {
   const wantsPicker = useRef(false);
   return (
     <PointMenu

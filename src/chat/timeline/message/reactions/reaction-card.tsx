@@ -27,7 +27,11 @@ export function ReactionCard({ tally: { key, count, pubkeys }, image }: Reaction
   return (
     <>
       <div className="flex items-center gap-2 border-b border-line px-3 py-2">
-        <EmojiGlyph emojiKey={key} url={image.url} className="inline-block h-8 max-w-full truncate text-2xl leading-8" />
+        <EmojiGlyph
+          emojiKey={key}
+          url={image.url}
+          className="inline-block h-8 max-w-full truncate text-2xl leading-8"
+        />
         <span className="text-sm text-muted-foreground">{title}</span>
       </div>
       {pubkeys.length > VISIBLE_ROWS ? (

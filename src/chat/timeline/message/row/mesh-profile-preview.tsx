@@ -99,7 +99,11 @@ function CopyPeerId({ peerID }: { readonly peerID: string }) {
     return () => clearTimeout(timer);
   }, [copied]);
   // The id stands there to be read; without a clipboard it is copied by hand.
-  const copy = () => void copyText(peerID).then(() => setCopied(true), () => {});
+  const copy = () =>
+    void copyText(peerID).then(
+      () => setCopied(true),
+      () => {},
+    );
   const Icon = copied ? Check : Copy;
   return (
     <button

@@ -1,17 +1,18 @@
-import type { ReactNode } from 'react';
+import { useContext, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
-import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { isAnonymousName, useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import type { DisplayIdentity } from '../types.ts';
 import { BotPill } from './bot-pill.tsx';
 import { MeshProfilePreview, type MeshActions } from './mesh-profile-preview.tsx';
-import { PeerFace, PeerName, tintOf } from './peer-identity.tsx';
+import { initialOf, PeerFace, PeerName, tintOf } from './peer-identity.tsx';
 import { StaffPill } from './staff-pill.tsx';
 
 /** Beside the name and the first line of text. */
@@ -30,14 +31,18 @@ interface AuthorLineProps {
 export function MessageAuthor({ id, pubkey, badges, children }: AuthorLineProps & { readonly pubkey: string }) {
   const { data } = useAuthor(pubkey);
   const { displayName, color, label } = useAuthorDisplay(pubkey, data?.metadata);
+  const drawEmojiText = useContext(EmojiTextContext);
+  // Rows are drawn by the dozen while somebody scrolls, and the parts of the kit would each read the profile again.
+  const isNamed = !isAnonymousName(displayName);
+  const picture = data?.metadata?.picture;
   return (
     <>
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" tabIndex={-1} aria-hidden className={FACE}>
           <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
-            <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
+            {picture && <AvatarImage src={picture} imeta={data?.imeta?.picture} />}
             <AvatarFallback>
-              <AvatarInitial name={displayName} pubkey={pubkey} />
+              {isNamed ? initialOf(displayName) : <AvatarInitial name={displayName} pubkey={pubkey} />}
             </AvatarFallback>
           </Avatar>
         </button>
@@ -49,7 +54,11 @@ export function MessageAuthor({ id, pubkey, badges, children }: AuthorLineProps 
             className={cn('name min-w-0 truncate underline-offset-3 hover:underline', color && 'tinted')}
             style={tintOf(color)}
           >
-            <UserName pubkey={pubkey} name={displayName} tags={data?.event?.tags} />
+            {isNamed ? (
+              drawEmojiText({ text: displayName, tags: data?.event?.tags ?? [] })
+            ) : (
+              <UserName pubkey={pubkey} name={displayName} />
+            )}
           </button>
         </ProfilePreviewCard>
         <StaffPill pubkey={pubkey} />

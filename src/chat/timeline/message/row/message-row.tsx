@@ -43,6 +43,7 @@ export interface MessageRowProps {
   /** Goes on in the group above: no face and no name. */
   readonly continuation?: boolean;
   readonly className?: string;
+  /** Where the row has gestures, they take the place of its handlers for pointers, clicks and the context menu. */
   readonly containerProps?: RowAttributes;
   readonly onSwipeReply?: (() => void) | undefined;
   readonly onDoubleTapReply?: (() => void) | undefined;
@@ -76,7 +77,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-busy={pending || undefined}
       {...containerProps}
       {...(onSwipeReply && swipe.touchHandlers)}
-      {...gestures}
+      {...((onLongPress || props.onDoubleTapReply) && gestures)}
       ref={joinTabOrder}
       onKeyDown={onRowKeyDown}
       onPointerEnter={(event) => {
@@ -99,11 +100,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       )}
     >
       {swipe.offset > 0 && (
-        <Reply
-          aria-hidden
-          className="absolute inset-e-4 top-1/2 -mt-2.5 size-5"
-          style={{ opacity: swipe.progress }}
-        />
+        <Reply aria-hidden className="absolute inset-e-4 top-1/2 -mt-2.5 size-5" style={{ opacity: swipe.progress }} />
       )}
       {props.leading}
       <div
@@ -114,35 +111,53 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         style={swipe.offset > 0 ? { transform: `translateX(${-swipe.offset}px)` } : undefined}
       >
         {props.beforeBody && <div className="col-span-2 min-w-0">{props.beforeBody}</div>}
-        {continuation ? <GutterTime {...props} id={`${id}by`} /> : <AuthorLine {...props} id={`${id}by`} />}
-        <div className="col-start-2 min-w-0">
-          {props.actions && wasEntered && (
-            <Suspense>
-              <div
-                {...{ [MESSAGE_ACTIONS]: '' }}
-                className={cn('message-actions lift', continuation ? '-top-4' : '-top-5')}
-              >
-                <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
-              </div>
-            </Suspense>
-          )}
-          <div id={`${id}text`}>{props.children}</div>
-          {continuation && edited && <EditedMark />}
-          {props.afterBody}
+        {continuation ? (
+          <GutterTime {...props} id={`${id}by`} isNamed={wasEntered} />
+        ) : (
+          <AuthorLine {...props} id={`${id}by`} />
+        )}
+        {props.actions && wasEntered && (
+          <Suspense>
+            <div
+              {...{ [MESSAGE_ACTIONS]: '' }}
+              className={cn('message-actions lift', continuation ? '-top-4' : '-top-5')}
+            >
+              <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
+            </div>
+          </Suspense>
+        )}
+        <div id={`${id}text`} className={COLUMN}>
+          {props.children}
         </div>
+        {continuation && edited && (
+          <div className={COLUMN}>
+            <EditedMark />
+          </div>
+        )}
+        {props.afterBody && <div className={COLUMN}>{props.afterBody}</div>}
       </div>
     </article>
   );
 });
 
-/** Tells when, while the row is hovered; readers also hear who. */
-function GutterTime({ pubkey, identityOverride, createdAt, id }: MessageRowProps & { readonly id: string }) {
+const COLUMN = 'col-start-2 min-w-0';
+
+interface GutterTimeProps extends MessageRowProps {
+  readonly id: string;
+  /** The name stands above the group; a reader who goes from message to message hears it with each. */
+  readonly isNamed: boolean;
+}
+
+/** Tells when, while the row is hovered. */
+function GutterTime({ pubkey, identityOverride, createdAt, id, isNamed }: GutterTimeProps) {
   return (
-    <span id={id} className="relative">
-      <span className="sr-only">{identityOverride ? identityOverride.name : <UserName pubkey={pubkey} />}</span>
+    <span id={id} className="text-end">
+      {isNamed && (
+        <span className="sr-only">{identityOverride ? identityOverride.name : <UserName pubkey={pubkey} />}</span>
+      )}
       <Time
         seconds={createdAt}
-        className="absolute inset-e-0 text-2xs leading-5.5 whitespace-nowrap opacity-0 group-hover/message:opacity-100"
+        className="text-2xs leading-5.5 whitespace-nowrap opacity-0 group-hover/message:opacity-100"
       >
         {formatClockTime(createdAt)}
       </Time>

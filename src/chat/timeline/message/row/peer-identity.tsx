@@ -1,4 +1,4 @@
-// How a peer without a profile looks. Its colour is its only picture.
+// How a peer without a profile looks: a letter on a ground of its colour.
 import type { ComponentProps, CSSProperties } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { DisplayIdentity } from '../types.ts';
@@ -9,6 +9,8 @@ export const tintOf = (color: string | undefined): CSSProperties | undefined =>
 export const peerGround = (color: string | undefined): string =>
   color ? 'bg-[color-mix(in_srgb,var(--tint)_20%,transparent)]' : 'bg-wash-2';
 
+export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '?').toUpperCase();
+
 export function PeerFace({ identity, className }: { readonly identity: DisplayIdentity; readonly className?: string }) {
   const { name, color } = identity;
   return (
@@ -17,12 +19,16 @@ export function PeerFace({ identity, className }: { readonly identity: DisplayId
       style={tintOf(color)}
       className={cn('grid flex-none place-items-center rounded-full font-semibold', peerGround(color), className)}
     >
-      <span className={cn(color && 'tinted')}>{(Array.from(name.trim())[0] ?? '?').toUpperCase()}</span>
+      <span className={cn(color && 'tinted')}>{initialOf(name)}</span>
     </span>
   );
 }
 
-export function PeerName({ identity, className, ...props }: { readonly identity: DisplayIdentity } & ComponentProps<'span'>) {
+export function PeerName({
+  identity,
+  className,
+  ...props
+}: { readonly identity: DisplayIdentity } & ComponentProps<'span'>) {
   const { name, color, suffix } = identity;
   return (
     <span className={cn('name', color && 'tinted', className)} style={tintOf(color)} {...props}>

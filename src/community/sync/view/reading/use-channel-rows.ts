@@ -34,7 +34,6 @@ export interface ChannelRows {
   readonly pager: ChannelPager | undefined;
 }
 
-const STALE_MS = 10_000;
 const NO_ROWS: Rows = [];
 const NO_PAGING: ChannelPaging = { hasMore: false, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
@@ -51,9 +50,8 @@ export function useChannelRows(
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: channelQueryKey(channelIdHex ?? null),
     queryFn: reader ? () => reader.newest.read() : skipToken,
-    staleTime: STALE_MS,
-    // Nobody has listened while the channel was closed.
-    refetchOnMount: 'always',
+    // Nobody has listened while the channel was closed, however short that was.
+    staleTime: 0,
     structuralSharing: shareRowsByRumorId,
   });
   const unsent = useSyncExternalStore(subscribeOutbox, () =>

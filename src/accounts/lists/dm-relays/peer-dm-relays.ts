@@ -1,0 +1,42 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { isPrivateHost } from '#src/core/urls/private-host.ts';
+import { pickNewestReplaceable } from '../own/editions.ts';
+import { DM_RELAY_LIST_KIND, dmRelayListUrls } from './dm-relay-list.ts';
+
+const TIMEOUT_MS = 6_000;
+
+interface PeerLookup {
+  /**
+   * Also look on the relays that the peer names. Only for people whom the account knows: others could make this device
+   * call any address.
+   */
+  readonly followPeerRelays: boolean;
+}
+
+/** Where somebody wants their private messages; nothing when they have not said. */
+export async function fetchPeerDmRelays(
+  pool: ReadingPool,
+  pubkey: string,
+  relays: readonly string[],
+  signal: AbortSignal | undefined,
+  { followPeerRelays }: PeerLookup,
+): Promise<readonly RelayUrl[]> {
+  const ask = (urls: readonly string[], ...kinds: readonly number[]) => {
+    const filters = kinds.map((kind) => ({ kinds: [kind], authors: [pubkey], limit: 1 }));
+    const stop = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]);
+    return queryRelaySetEvents(pool, urls, filters, stop);
+  };
+  const found = await ask(relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
+  const own = followPeerRelays ? writeRelaysOf(found, pubkey) : [];
+  const more = own.length > 0 ? await ask(own, DM_RELAY_LIST_KIND) : [];
+  return dmRelayListUrls(pickNewestReplaceable([...found, ...more], pubkey, DM_RELAY_LIST_KIND));
+}
+
+function writeRelaysOf(events: readonly NostrEvent[], pubkey: string): RelayUrl[] {
+  const list = newestRelayListEvent(events.filter((event) => event.pubkey === pubkey));
+  const entries = list ? parseRelayListTags(list) : [];
+  return entries.flatMap(({ url, write }) => (write && !isPrivateHost(url) ? [url] : []));
+}

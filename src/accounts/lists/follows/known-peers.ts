@@ -1,0 +1,41 @@
+// Who is no stranger: private messages of known people go to the inbox, those of others wait as requests.
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import type { ConversationMark } from './started-conversations.ts';
+
+export interface KnownPeerSources {
+  readonly followed: readonly string[];
+  readonly accepted: readonly string[];
+  /** Keys of conversations. */
+  readonly pinned: readonly string[];
+  readonly conversations: readonly ConversationMark[];
+  readonly muted: ReadonlySet<string>;
+}
+
+/** All in the order of their texts. */
+export interface KnownPeers {
+  readonly knownPeers: readonly string[];
+  readonly knownConversationKeys: readonly string[];
+  readonly mutedPeers: readonly string[];
+}
+
+export const NO_PEERS: KnownPeers = { knownPeers: [], knownConversationKeys: [], mutedPeers: [] };
+
+export function findKnownPeers({ followed, accepted, pinned, conversations, muted }: KnownPeerSources): KnownPeers {
+  const isWelcome = (pubkey: string) => isHex64(pubkey) && !muted.has(pubkey);
+  const chosen = [...pinned, ...conversations.flatMap(({ key, mine }) => (mine ? [key] : []))];
+  const peerLists = chosen.map(peersOf);
+  // A group conversation makes nobody in it known by themselves.
+  const single = peerLists.flatMap((peers) => (peers.length === 1 ? peers : []));
+  const isKnown = (_key: string, at: number) => {
+    const peers = peerLists[at] ?? [];
+    return peers.length > 0 && peers.every(isWelcome);
+  };
+  return {
+    knownPeers: sortedSet([...followed, ...accepted, ...single].filter(isWelcome)),
+    knownConversationKeys: sortedSet(chosen.filter(isKnown)),
+    mutedPeers: sortedSet([...muted].filter(isHex64)),
+  };
+}
+
+const peersOf = (conversationKey: string): string[] => conversationKey.split(',').filter(Boolean);
+const sortedSet = (texts: readonly string[]): string[] => [...new Set(texts)].toSorted();

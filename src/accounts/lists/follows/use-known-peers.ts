@@ -1,0 +1,59 @@
+import { useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { storedFollowListKey } from '#src/core/names/query-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useMuteList } from '../mutes/use-mute-list.ts';
+import { pickNewestReplaceable, queryStoreByAuthor } from '../own/editions.ts';
+import { FOLLOW_LIST_KIND } from './follow-list.ts';
+import { findKnownPeers, NO_PEERS } from './known-peers.ts';
+import { StartedConversationsContext } from './started-conversations.ts';
+import { useFollowList } from './use-follow-list.ts';
+
+/** The people whom the signed-in account knows, and how far that can be relied on. */
+export function useKnownPeers() {
+  const { config } = useAppContext();
+  const conversations = useContext(StartedConversationsContext);
+  const mutes = useMuteList();
+  const follows = useFollowList();
+  const stored = useStoredFollowList(follows.isLoading);
+  const peers = mutes.ready
+    ? findKnownPeers({
+        followed: follows.data?.pubkeys ?? [],
+        accepted: config.acceptedDms,
+        pinned: config.pinnedDms,
+        conversations: conversations.entries,
+        muted: mutes.mutedPubkeys,
+      })
+    : NO_PEERS;
+  const known = new Set(peers.knownPeers);
+  const isWaiting = !conversations.ready || !mutes.ready;
+  return {
+    ...peers,
+    /** `mine` says that the account began the conversation with them. */
+    isKnown: (pubkey: string, mine: boolean): boolean => !mutes.mutedPubkeys.has(pubkey) && (mine || known.has(pubkey)),
+    isLoading: follows.isLoading || isWaiting,
+    /** A device that has no follow list yet need not wait for the relays to draw something. */
+    displayLoading: (follows.isLoading && stored !== null) || isWaiting,
+    authoritativeReady: follows.data?.wireReady === true && conversations.ready && mutes.wireReady,
+    configurationReady:
+      (follows.data?.wireReady === true || Boolean(follows.data?.event)) && conversations.ready && mutes.configReady,
+  };
+}
+
+/** What the device has while the relays are being asked; null when that is nothing. */
+function useStoredFollowList(isWanted: boolean) {
+  const pubkey = useContext(CurrentUserContext).user?.pubkey ?? '';
+  const eventStore = useEventStore();
+  const { data } = useQuery({
+    queryKey: storedFollowListKey(pubkey),
+    queryFn: async ({ signal }) => {
+      const { events } = await queryStoreByAuthor(eventStore, pubkey, [FOLLOW_LIST_KIND], signal);
+      return pickNewestReplaceable(events, pubkey, FOLLOW_LIST_KIND) ?? null;
+    },
+    enabled: isWanted && pubkey !== '',
+    staleTime: Infinity,
+  });
+  return data;
+}

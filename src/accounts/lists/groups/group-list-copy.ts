@@ -1,0 +1,23 @@
+// The last readable edition of an account's group list, for this device's next start and for the relay pool.
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { groupListCacheKey } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { useFolded } from '../own/use-folded.ts';
+import type { GroupList } from './group-list.ts';
+
+export interface GroupListCopy extends GroupList {
+  readonly event: Rumor;
+}
+
+const NO_SERVERS: readonly string[] = [];
+
+export const readCachedGroupList = (pubkey: string): Promise<GroupListCopy | undefined> =>
+  readFolded<GroupListCopy>(groupListCacheKey(pubkey));
+
+/** It never fails: what could not be stored is read from the relays again. */
+export const saveGroupListCopy = (pubkey: string, { event, groups, servers }: GroupListCopy): Promise<void> =>
+  writeFolded(groupListCacheKey(pubkey), { event, groups, servers });
+
+/** The servers of the device's copy, known before any relay is connected. */
+export const useCachedGroupListServers = (pubkey: string | undefined): readonly string[] =>
+  useFolded<GroupListCopy>(pubkey && groupListCacheKey(pubkey))?.servers ?? NO_SERVERS;

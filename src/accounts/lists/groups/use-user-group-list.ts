@@ -1,0 +1,52 @@
+import { skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useRemoveFromRail } from '#src/core/config/use-remove-from-rail.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { GROUP_LISTS_KEY, groupListKey } from '#src/core/names/query-keys.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useListAccess } from '../own/use-list-access.ts';
+import { changeGroupList } from './change-group-list.ts';
+import { serverKey, type GroupListAction } from './group-list.ts';
+import { bootGroupList, loadGroupList, type GroupListData } from './load-group-list.ts';
+
+const NOT_LOGGED_IN = { id: 'useUserGroupList.notLoggedIn', defaultMessage: 'User is not logged in' };
+const STALE_MS = 30_000;
+
+/** The relay groups and servers of the signed-in account, from this device at once and then as its relays have them. */
+export function useUserGroupList() {
+  const access = useListAccess();
+  const queryClient = useQueryClient();
+  const queryKey = groupListKey(access?.user.pubkey);
+  const cached = () => queryClient.getQueryData<GroupListData>(queryKey);
+  return useQuery({
+    queryKey,
+    queryFn: access
+      ? async ({ signal }) => {
+          const known = cached() ? undefined : await bootGroupList(access);
+          if (known && !cached()) queryClient.setQueryData<GroupListData>(queryKey, known);
+          return loadGroupList(access, cached(), signal);
+        }
+      : skipToken,
+    staleTime: STALE_MS,
+  });
+}
+
+/** Changes the list, one change after another. Fails with a text for the person. */
+export function useUserGroupListMutation() {
+  const access = useListAccess();
+  const removeFromRail = useRemoveFromRail();
+  const queryClient = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async (action: GroupListAction) => {
+      if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      return changeGroupList(access, action);
+    },
+    onSettled: (_event, error, action) => {
+      // A list that waits for some relays has changed all the same.
+      const isChanged = !error || isPublishQueuedError(error);
+      if (isChanged && action.type === 'remove-server') removeFromRail(serverKey(action.url));
+      // Not waited for: whoever made the change has its result.
+      void queryClient.invalidateQueries({ queryKey: GROUP_LISTS_KEY });
+    },
+  });
+}

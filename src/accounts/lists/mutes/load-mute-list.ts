@@ -1,0 +1,46 @@
+import { isNewerReplaceable } from '../own/editions.ts';
+import { readList, type ListAccess, type ListReading } from '../own/read-list.ts';
+import { loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
+import { decryptMuteList, MUTE_LIST_KIND } from './mute-list.ts';
+
+const READ_TIMEOUT_MS = 6_000;
+
+export interface MuteListData {
+  readonly pubkeys: readonly string[];
+  /** Every relay has answered, and the whole list could be read. */
+  readonly wireReady: boolean;
+  /** Some edition of the list is known. */
+  readonly configReady: boolean;
+}
+
+/** Whom the account blocks. As long as something may be missing, everybody whom any source names stays hidden. */
+export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Promise<MuteListData> {
+  const { pubkey, signer } = access.user;
+  const [reading, copy] = await Promise.all([
+    readList(access, MUTE_LIST_KIND, { timeoutMs: READ_TIMEOUT_MS, signal }),
+    loadMuteListCopy(pubkey),
+  ]);
+  const { pubkeys, decryptFailed } = await decryptMuteList(reading.newest, signer);
+  const isWhole = reading.isComplete && !decryptFailed;
+  const data = reconcileMuteList({ newest: reading.newest, pubkeys, isWhole }, copy);
+  const isAdopted = data.pubkeys === pubkeys;
+  if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);
+  return data;
+}
+
+interface ReadMutes {
+  readonly newest: ListReading['newest'];
+  readonly pubkeys: readonly string[];
+  readonly isWhole: boolean;
+}
+
+export function reconcileMuteList({ newest, pubkeys, isWhole }: ReadMutes, copy: MuteListCopy): MuteListData {
+  const everybody = () => [...new Set([...copy.pubkeys, ...pubkeys])];
+  if (!isWhole) return { pubkeys: everybody(), wireReady: false, configReady: copy.version !== undefined };
+  // An own edition that the relays don't show yet.
+  const isCopyNewer = !newest || (copy.version !== undefined && isNewerReplaceable(copy.version, newest));
+  if (isCopyNewer) return { pubkeys: copy.pubkeys, wireReady: true, configReady: true };
+  const mayBeNewer = !copy.version && copy.pubkeys.some((muted) => !pubkeys.includes(muted));
+  if (mayBeNewer) return { pubkeys: everybody(), wireReady: false, configReady: true };
+  return { pubkeys, wireReady: true, configReady: true };
+}

@@ -1,0 +1,36 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { muteListCopyName } from '#src/core/names/kv-prefixes.ts';
+import { muteListKey } from '#src/core/names/query-keys.ts';
+import { MuteListContext, type MuteListState } from '#src/core/profiles/mute-list-context.ts';
+import { useFolded } from '../own/use-folded.ts';
+import { useListAccess } from '../own/use-list-access.ts';
+import { loadMuteList } from './load-mute-list.ts';
+import { parseMuteListCopy } from './mute-list-copy.ts';
+
+const STALE_MS = 300_000;
+const NOBODY: readonly string[] = [];
+
+/** Keeps everybody whom the signed-in account blocks out of sight, wherever people are shown. */
+export const MuteListProvider = ({ children }: { readonly children: ReactNode }) => (
+  <MuteListContext value={useMuteListLoader()}>{children}</MuteListContext>
+);
+
+function useMuteListLoader(): MuteListState {
+  const access = useListAccess();
+  const pubkey = access?.user.pubkey;
+  const stored = useFolded<unknown>(pubkey && muteListCopyName(pubkey));
+  const copy = stored === undefined ? undefined : parseMuteListCopy(stored);
+  const { data } = useQuery({
+    queryKey: muteListKey(pubkey, access?.relays),
+    queryFn: access ? ({ signal }) => loadMuteList(access, signal) : skipToken,
+    staleTime: STALE_MS,
+  });
+  const pubkeys = data?.pubkeys ?? copy?.pubkeys ?? NOBODY;
+  return {
+    mutedPubkeys: new Set(pubkeys),
+    ready: !access || data !== undefined || copy !== undefined,
+    wireReady: !access || data?.wireReady === true,
+    configReady: !access || data?.configReady === true || copy?.version !== undefined,
+  };
+}

@@ -1,0 +1,109 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ListAccess } from '../own/read-list.ts';
+import {
+  edition,
+  newestOn,
+  ownTags,
+  pubkey,
+  seal,
+  startAccountNetwork,
+  unseal,
+  user,
+  type AccountNetwork,
+} from '../own/account-device.fixture.ts';
+import { loadMuteList, reconcileMuteList } from './load-mute-list.ts';
+import { loadMuteListCopy, parseMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
+import { withBlocked, withoutBlocked } from './mute-list.ts';
+import { updateMuteList } from './update-mute-list.ts';
+
+const kind = 10_000;
+const [ana, ben, cem] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
+
+let network: AccountNetwork;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+});
+afterEach(() => network.close());
+
+const publish = async (event: ReturnType<typeof edition>) => network.relays.forEach((relay) => relay.add(event));
+
+test('somebody blocked in public and in private is free after one change, and the rest of the list stays', async () => {
+  const hidden = [['p', ana], ['word', 'spoiler'], ['p', ben, 'wss://hint.example'], 'not a tag'];
+  await publish(edition({ kind, tags: [['p', ana], ['t', 'news']], content: await seal(hidden) }));
+  const device = await network.openDevice();
+  expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: true, configReady: true });
+
+  const updated = await updateMuteList(device, withoutBlocked(ana));
+  expect(updated?.pubkeys).toEqual([ben]);
+  const list = newestOn(network.relays, kind);
+  expect(ownTags(list)).toEqual([['t', 'news']]);
+  expect(await unseal(list)).toEqual([['word', 'spoiler'], ['p', ben, 'wss://hint.example']]);
+  // Nothing to change, so nothing to publish.
+  expect(await updateMuteList(device, withoutBlocked(cem))).toBeUndefined();
+  expect(await updateMuteList(device, withBlocked(ben))).toBeUndefined();
+  expect(newestOn(network.relays, kind)).toEqual(list);
+});
+
+test('a block that waits for a relay counts, and stays through the next start', async () => {
+  const device = await network.openDevice();
+  for (const relay of network.relays) relay.script({ refuseEvents: 'error: disk full' });
+  const blocked = await updateMuteList(device, withBlocked(ana));
+  expect(blocked?.pubkeys).toEqual([ana]);
+  expect(await loadMuteListCopy(pubkey)).toEqual({ pubkeys: [ana], version: expect.objectContaining({}) as unknown });
+  expect(await loadMuteList(device)).toMatchObject({ pubkeys: [ana], wireReady: true });
+});
+
+describe('a block is refused', () => {
+  const withoutNip44 = (access: ListAccess): ListAccess => {
+    const { getPublicKey, signEvent } = user.signer;
+    const signer = { getPublicKey: getPublicKey.bind(user.signer), signEvent: signEvent.bind(user.signer) };
+    return { ...access, user: { ...user, signer } };
+  };
+  test.each([
+    ['when the private part was written with another key', 'not encrypted', (access: ListAccess) => access, "Couldn't read your"],
+    ['when the signer can not encrypt', '', withoutNip44, "Your signer can't encrypt"],
+  ])('%s', async (_, content, change, message) => {
+    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+    await publish(edition({ kind, content }));
+    const device = await network.openDevice();
+    await expect(updateMuteList(change(device), withBlocked(ana))).rejects.toThrow(message);
+    expect(newestOn(network.relays, kind)?.content).toBe(content);
+  });
+
+  test('when the device remembers a newer list than anybody can show', async () => {
+    await publish(edition({ kind, created_at: 1_000 }));
+    const device = await network.openDevice();
+    await saveMuteListCopy(pubkey, [ben], { id: 'e', created_at: 2_000 });
+    await expect(updateMuteList(device, withBlocked(ana))).rejects.toThrow("Couldn't load your");
+    expect(newestOn(network.relays, kind)?.created_at).toBe(1_000);
+  });
+});
+
+test('as long as a relay is silent, everybody whom the device or another relay names stays hidden', async () => {
+  await publish(edition({ kind, created_at: 2_000, tags: [['p', ben]] }));
+  network.relays[0].script({ silent: true });
+  const device = await network.openDevice();
+  await saveMuteListCopy(pubkey, [ana], { id: 'e', created_at: 1_000 });
+  expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: false, configReady: true });
+  network.relays[0].script();
+  expect(await loadMuteList(device)).toEqual({ pubkeys: [ben], wireReady: true, configReady: true });
+  await vi.waitFor(async () => expect(await loadMuteListCopy(pubkey)).toMatchObject({ pubkeys: [ben] }));
+});
+
+test.each([
+  ['an own edition that the relays lack', { id: 'e', created_at: 2_001 }, [ana], true],
+  ['an older one', { id: 'e', created_at: 1_999 }, [ben], true],
+  ['one of an older build, with others', undefined, [ana, ben], false],
+])('the device remembers %s', (_, version, pubkeys, wireReady) => {
+  const newest = edition({ kind, created_at: 2_000 });
+  const copy = { pubkeys: [ana], ...(version && { version }) };
+  const data = reconcileMuteList({ newest, pubkeys: [ben], isWhole: true }, copy);
+  expect(data).toEqual({ pubkeys, wireReady, configReady: true });
+});
+
+test.each<[unknown, object]>([
+  [[ana, 1], { pubkeys: [ana] }],
+  [{ pubkeys: [ana, null], version: { id: 'e', created_at: '1' } }, { pubkeys: [ana] }],
+  [null, { pubkeys: [] }],
+])('a device copy of %o is read', (stored, copy) => expect(parseMuteListCopy(stored)).toEqual(copy));

@@ -1,0 +1,63 @@
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
+import { isNewerReplaceable } from '../own/editions.ts';
+import { sealPrivateTags } from '../own/private-tags.ts';
+import type { ListAccess } from '../own/read-list.ts';
+import { loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
+import { MUTE_LIST_KIND, mutedPubkeysOf, readMuteListForEdit, type MuteListEdit } from './mute-list.ts';
+
+const MESSAGES = messageDescriptorMap({
+  loadFailed: {
+    id: 'useMuteList.loadFailed',
+    defaultMessage: "Couldn't load your existing block list. Not saving, to avoid losing it.",
+  },
+  readFailed: {
+    id: 'useMuteList.readFailed',
+    defaultMessage: "Couldn't read your existing block list. Not saving, to avoid losing it.",
+  },
+});
+
+export const NO_NIP44 = {
+  id: 'useMuteList.noNip44',
+  defaultMessage: "Your signer can't encrypt the block list (NIP-44 required).",
+};
+
+/**
+ * Changes whom the account blocks and remembers it on the device. Nothing when there was nothing to change. A list that
+ * is signed and waits for its relays counts as changed.
+ */
+export async function updateMuteList(
+  access: ListAccess,
+  edit: MuteListEdit,
+): Promise<{ readonly pubkeys: readonly string[]; readonly event: NostrEvent } | undefined> {
+  const { pubkey, signer } = access.user;
+  let pubkeys: readonly string[] = [];
+  const change = changeList(access, {
+    kind: MUTE_LIST_KIND,
+    unconfirmed: MESSAGES.loadFailed,
+    edit: async ({ newest }) => {
+      if (await isNewerKnown(pubkey, newest)) throw new Error(translate(MESSAGES.loadFailed));
+      if (newest?.content && !signer.nip44) throw new Error(translate(NO_NIP44));
+      const { privateReadable, ...tags } = await readMuteListForEdit(newest, signer);
+      if (!privateReadable) throw new Error(translate(MESSAGES.readFailed));
+      const next = edit(tags);
+      if (!next) return undefined;
+      pubkeys = mutedPubkeysOf(next);
+      // Once there was a private part, its absence would tell that nobody is blocked any more.
+      const hasContent = next.privateTags.length > 0 || Boolean(newest?.content);
+      const content = hasContent ? await sealPrivateTags(next.privateTags, access.user, NO_NIP44) : '';
+      return { tags: next.publicTags, content };
+    },
+    keep: (event) => saveMuteListCopy(pubkey, pubkeys, event),
+  });
+  const event = await evenIfQueued(change);
+  return event && { pubkeys, event };
+}
+
+/** This device remembers an edition that neither the relays nor its event store can show. */
+async function isNewerKnown(pubkey: string, newest: Rumor | undefined): Promise<boolean> {
+  const { version, pubkeys } = await loadMuteListCopy(pubkey);
+  return version ? isNewerReplaceable(version, newest) : !newest && pubkeys.length > 0;
+}

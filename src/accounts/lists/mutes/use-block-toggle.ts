@@ -1,0 +1,53 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useListAccess } from '../own/use-list-access.ts';
+import { useBlockMutation, useUnblockMutation } from './use-block-mutations.ts';
+import { useMuteList } from './use-mute-list.ts';
+
+const MESSAGES = messageDescriptorMap({
+  block: { id: 'useMuteList.block', defaultMessage: 'Block' },
+  unblock: { id: 'useMuteList.unblock', defaultMessage: 'Unblock' },
+  blocked: { id: 'useMuteList.blocked.title', defaultMessage: 'Blocked' },
+  blockedText: { id: 'useMuteList.blocked.description', defaultMessage: "You won't see this person anymore." },
+  unblocked: { id: 'useMuteList.unblocked.title', defaultMessage: 'Unblocked' },
+  unblockedText: { id: 'useMuteList.unblocked.description', defaultMessage: "You'll see this person again." },
+  blockFailed: { id: 'useMuteList.blockFailed', defaultMessage: "Couldn't block" },
+  unblockFailed: { id: 'useMuteList.unblockFailed', defaultMessage: "Couldn't unblock" },
+  updateFailed: { id: 'useMuteList.updateFailed', defaultMessage: 'Failed to update your block list.' },
+});
+
+/** Blocks or unblocks somebody from a menu, and says how it went. Nobody can block themselves. */
+export function useBlockToggle(pubkey: string | undefined) {
+  const { formatMessage } = useAppIntl();
+  const own = useListAccess()?.user.pubkey;
+  const muted = useMuteList().mutedPubkeys.has(pubkey ?? '');
+  const block = useBlockMutation();
+  const unblock = useUnblockMutation();
+  const canMute = Boolean(pubkey && own && pubkey !== own);
+
+  const toggle = async (): Promise<void> => {
+    if (!pubkey || !canMute) return;
+    try {
+      await (muted ? unblock : block).mutateAsync(pubkey);
+      toast(
+        muted
+          ? { title: formatMessage(MESSAGES.unblocked), description: formatMessage(MESSAGES.unblockedText) }
+          : { title: formatMessage(MESSAGES.blocked), description: formatMessage(MESSAGES.blockedText) },
+      );
+    } catch (error) {
+      toast({
+        variant: 'destructive',
+        title: formatMessage(muted ? MESSAGES.unblockFailed : MESSAGES.blockFailed),
+        description: (error instanceof Error && error.message) || formatMessage(MESSAGES.updateFailed),
+      });
+    }
+  };
+  return {
+    muted,
+    canMute,
+    pending: block.isPending || unblock.isPending,
+    label: formatMessage(muted ? MESSAGES.unblock : MESSAGES.block),
+    toggle,
+  };
+}

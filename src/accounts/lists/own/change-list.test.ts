@@ -1,0 +1,151 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { RelayScript } from '../../../../test/network/relay.ts';
+import { publishDmRelayList } from '../dm-relays/dm-relay-list.ts';
+import { changeGroupList } from '../groups/change-group-list.ts';
+import { publishMediaServerList } from '../media-servers/media-server-list.ts';
+import { withBlocked } from '../mutes/mute-list.ts';
+import { updateMuteList } from '../mutes/update-mute-list.ts';
+import { publishPaymentTargets } from '../payments/payment-targets.ts';
+import { publishSearchRelayList } from '../search-relays/search-relay-list.ts';
+import {
+  edition,
+  memoryCache,
+  newestOn,
+  ownTags,
+  seal,
+  startAccountNetwork,
+  unseal,
+  type AccountNetwork,
+} from './account-device.fixture.ts';
+import type { ListAccess } from './read-list.ts';
+
+const ana = 'a'.repeat(64);
+
+interface Writer {
+  readonly kind: number;
+  readonly write: (access: ListAccess) => Promise<unknown>;
+  /** Where what it writes is to be found. */
+  readonly part: 'public' | 'private';
+  readonly written: readonly string[];
+}
+
+const WRITERS: readonly (readonly [string, Writer])[] = [
+  [
+    'blocked people',
+    { kind: 10_000, write: (access) => updateMuteList(access, withBlocked(ana)), part: 'private', written: ['p', ana] },
+  ],
+  [
+    'groups and servers',
+    {
+      kind: 10_009,
+      write: (access) => changeGroupList(access, { type: 'add-server', url: 'new.example' }),
+      part: 'private',
+      written: ['r', 'wss://new.example'],
+    },
+  ],
+  [
+    'relays for private messages',
+    {
+      kind: 10_050,
+      write: (access) => publishDmRelayList(access, memoryCache(), ['new.example']),
+      part: 'public',
+      written: ['relay', 'wss://new.example'],
+    },
+  ],
+  [
+    'media servers',
+    {
+      kind: 10_063,
+      write: (access) => publishMediaServerList(access, memoryCache(), ['new.example']),
+      part: 'public',
+      written: ['server', 'https://new.example/'],
+    },
+  ],
+  [
+    'search relays',
+    {
+      kind: 10_007,
+      write: (access) => publishSearchRelayList(access, memoryCache(), ['new.example']),
+      part: 'private',
+      written: ['relay', 'wss://new.example'],
+    },
+  ],
+  [
+    'ways to be paid',
+    {
+      kind: 10_133,
+      write: (access) => publishPaymentTargets(access, [{ type: 'lightning', authority: 'ana@wallet.example' }]),
+      part: 'public',
+      written: ['payto', 'lightning', 'ana@wallet.example'],
+    },
+  ],
+];
+
+let network: AccountNetwork;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+});
+afterEach(() => network.close());
+
+const sentEvents = () =>
+  network.relays.flatMap(({ received }) => received).filter(([type]) => type === 'EVENT').length;
+
+describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => {
+  test('keeps what other programs have put into it', async () => {
+    const old = edition({ kind, tags: [['theirs', '1']], content: await seal([['hidden', '2']]) });
+    network.relays[0].add(old);
+    await write(await network.openDevice());
+    for (const relay of network.relays) {
+      const list = newestOn([relay], kind);
+      expect(ownTags(list)).toContainEqual(['theirs', '1']);
+      expect(await unseal(list)).toContainEqual(['hidden', '2']);
+      expect(part === 'public' ? ownTags(list) : await unseal(list)).toContainEqual(written);
+    }
+  });
+
+  test.each([
+    ['no relay answers', [true, true], true],
+    ['none is found, but a relay is silent that may have it', [false, true], false],
+  ])('is not written when %s', async (_case, silent, isThere) => {
+    network.relays.forEach((relay, at) => {
+      if (isThere) relay.add(edition({ kind, tags: [['theirs', '1']] }));
+      relay.script({ silent: silent[at] });
+    });
+    await expect(write(await network.openDevice())).rejects.toThrow(/^(Couldn't|Could not) (load|confirm) your/);
+    expect(sentEvents()).toBe(0);
+  });
+
+  test('on a silent relay is not replaced by a change to an older one', () => expectNewerToStay(kind, write, { silent: true }));
+});
+
+test.each<[string, RelayScript]>([
+  ['answers too late', { delayMs: 800 }],
+  ['closes the request', { closeRequests: 'error: busy' }],
+  ['is down', { down: true }],
+])('a newer list is not replaced either when its relay %s', (_, behaviour) =>
+  expectNewerToStay(10_000, (access) => updateMuteList(access, withBlocked(ana)), behaviour),
+);
+
+async function expectNewerToStay(kind: number, write: Writer['write'], behaviour: RelayScript) {
+  const newest = edition({ kind, created_at: 2_000, tags: [['theirs', '1'], ['theirs', '2']] });
+  network.relays[0].add(newest);
+  network.relays[0].script(behaviour);
+  network.relays[1].add(edition({ kind, created_at: 1_000, tags: [['theirs', '1']] }));
+  await write(await network.openDevice());
+  expect(newestOn([network.relays[1]], kind)?.created_at).toBe(1_001);
+  expect(newestOn(network.relays, kind)).toEqual(newest);
+}
+
+test('two changes at once are made one after the other, also when an edition comes from the future', async () => {
+  const soon = nowSeconds() + 1_000;
+  network.relays[1].add(edition({ kind: 10_000, created_at: soon }));
+  const device = await network.openDevice();
+  const people = [ana, 'b'.repeat(64)];
+  await Promise.all(people.map((person) => updateMuteList(device, withBlocked(person))));
+  const list = newestOn(network.relays, 10_000);
+  expect(list?.created_at).toBe(soon + 2);
+  expect(ownTags(list)).toEqual([]);
+  expect(await unseal(list)).toEqual(people.map((person) => ['p', person]));
+});

@@ -1,0 +1,94 @@
+// The one way to write an account's lists. An edition replaces the whole list on every relay and in every other program,
+// so nobody may write one without having seen what it replaces.
+import { nowSeconds } from '#src/core/clock.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { accountListLock } from '#src/core/names/locks.ts';
+import { publishEvent } from '#src/core/publish/publish-event.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { readList, type ListAccess, type ListReading } from './read-list.ts';
+
+const READ_TIMEOUT_MS = 8_000;
+
+export interface ListEdition {
+  readonly tags: readonly (readonly string[])[];
+  readonly content: string;
+}
+
+export interface ListChange<Result extends ListEdition | undefined> {
+  readonly kind: number;
+  /** Why nothing was published: the relays did not tell what the list holds. */
+  readonly unconfirmed: MessageDescriptor;
+  /** An edition that the caller has from elsewhere. */
+  readonly known?: () => Rumor | null | undefined | Promise<Rumor | null | undefined>;
+  /** The new edition, which keeps what the writer doesn't own. Nothing leaves the list as it is. */
+  readonly edit: (reading: ListReading) => Result | Promise<Result>;
+  /** Called as soon as the edition can't be lost any more, and before the next change of this list begins. */
+  readonly keep?: (event: NostrEvent, reading: ListReading) => void | Promise<void>;
+}
+
+/** Nothing, where an edit may find nothing to change. */
+type Published<Result> = Result extends undefined ? undefined : NostrEvent;
+
+/**
+ * Reads one of the account's lists, has it changed and publishes the result to the relays that have answered; one change
+ * after another, in all tabs. A `PublishQueuedError` says that some of them will get it later.
+ */
+export const changeList = <Result extends ListEdition | undefined>(
+  access: ListAccess,
+  { kind, unconfirmed, known, edit, keep }: ListChange<Result>,
+): Promise<Published<Result>> =>
+  withTabLock(accountListLock(access.user.pubkey, kind), async () => {
+    const reading = await readList(access, kind, {
+      timeoutMs: READ_TIMEOUT_MS,
+      known: await known?.(),
+    });
+    if (!isEnoughToWrite(reading)) throw new Error(translate(unconfirmed));
+    const edition = await edit(reading);
+    if (!edition) return undefined as Published<Result>;
+
+    let keeping: Promise<void> | undefined;
+    const keepOnce = (event: NostrEvent) => (keeping ??= Promise.resolve(keep?.(event, reading)));
+    try {
+      const event = await publishEvent(access, {
+        ...edition,
+        kind,
+        created_at: nextEditionSecs(reading, nowSeconds()),
+        ...(reading.newest && { prev: reading.newest }),
+        relays: reading.answered,
+        inheritPendingTargets: false,
+        onQueued: (queued) => void keepOnce(queued),
+      });
+      await keepOnce(event);
+      return event as Published<Result>;
+    } finally {
+      await keeping;
+    }
+  });
+
+/** Nobody begins a new list while a relay that is silent may hold the old one. */
+const isEnoughToWrite = ({ answered, isComplete, newest }: ListReading): boolean =>
+  isComplete || (answered.length > 0 && newest !== undefined);
+
+/**
+ * A silent relay may hold an edition that is newer than all we know. Ours is then dated right after the one that it was
+ * made from, so that the newer list wins when the relay is back, instead of being replaced unseen.
+ */
+export function nextEditionSecs({ isComplete, newest }: Pick<ListReading, 'isComplete' | 'newest'>, nowSecs: number) {
+  if (!newest) return nowSecs;
+  return isComplete ? Math.max(nowSecs, newest.created_at + 1) : newest.created_at + 1;
+}
+
+/** For callers to whom a list that waits for some relays is as good as a delivered one. */
+export async function evenIfQueued<Event extends NostrEvent | undefined>(
+  change: Promise<Event>,
+): Promise<Event | NostrEvent> {
+  try {
+    return await change;
+  } catch (error) {
+    if (isPublishQueuedError(error)) return error.event;
+    throw error;
+  }
+}

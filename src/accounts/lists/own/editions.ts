@@ -1,0 +1,30 @@
+// Replaceable events (NIP-01): of an author's events of one kind only the newest edition holds.
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { newerFirst } from '#src/core/relay/newest-editions.ts';
+
+export type Edition = Pick<Rumor, 'id' | 'created_at'>;
+
+/** Whether `a` takes the place of `b`. */
+export const isNewerReplaceable = (a: Edition, b: Edition | undefined): boolean => !b || newerFirst(a, b) < 0;
+
+export const pickNewestReplaceable = <Event extends Rumor>(
+  events: readonly Event[],
+  pubkey: string,
+  kind: number,
+): Event | undefined =>
+  events.filter((event) => event.pubkey === pubkey && event.kind === kind).toSorted(newerFirst)[0];
+
+/** What the device has of an author. It never fails; `available` tells whether the store could be read. */
+export async function queryStoreByAuthor(
+  store: Promise<EventStore>,
+  pubkey: string,
+  kinds: readonly number[],
+  signal?: AbortSignal,
+): Promise<{ readonly events: readonly Rumor[]; readonly available: boolean }> {
+  try {
+    return { events: await (await store).query([{ authors: [pubkey], kinds }], { signal }), available: true };
+  } catch {
+    return { events: [], available: false };
+  }
+}

@@ -1,0 +1,70 @@
+// The private part of a list (NIP-51): tags that the account has encrypted to itself, as the event's content.
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { isNewerReplaceable, type Edition } from './editions.ts';
+import type { ListTag } from './list-tags.ts';
+
+export interface PrivatePart {
+  readonly tags: readonly ListTag[];
+  /** The content is a list at all. */
+  readonly isList: boolean;
+}
+
+const NO_TAGS: PrivatePart = { tags: [], isList: true };
+
+/** By author and kind, the newest edition that was opened: a signer may ask a person each time. */
+const opened = new Map<string, Edition & { readonly part: Promise<PrivatePart | undefined> }>();
+
+/** Nothing when it can't be read. It never fails; `listName` is for the log. */
+export function openPrivateTags(
+  event: Rumor | undefined,
+  signer: Signer,
+  listName: string,
+): Promise<PrivatePart | undefined> {
+  if (!event?.content) return Promise.resolve(NO_TAGS);
+  if (!signer.nip44) return Promise.resolve(undefined);
+  const key = `${event.kind}:${event.pubkey}`;
+  const known = opened.get(key);
+  if (known?.id === event.id) return known.part;
+
+  const part = decrypt(event, signer).catch((error: unknown) => {
+    console.warn(`Failed to decrypt ${listName} private items:`, error);
+    if (opened.get(key)?.id === event.id) opened.delete(key);
+    return undefined;
+  });
+  if (!known || !isNewerReplaceable(known, event)) {
+    opened.set(key, { id: event.id, created_at: event.created_at, part });
+    registerExitReset('private list items', clearPrivateListMemo);
+  }
+  return part;
+}
+
+/** The content that holds these tags. Fails with `noNip44` when the signer can't encrypt. */
+export async function sealPrivateTags(
+  tags: readonly ListTag[],
+  { pubkey, signer }: SignedInUser,
+  noNip44: MessageDescriptor,
+): Promise<string> {
+  if (!signer.nip44) throw new Error(translate(noNip44));
+  return signer.nip44.encrypt(pubkey, JSON.stringify(tags));
+}
+
+export const clearPrivateListMemo = (): void => opened.clear();
+
+async function decrypt({ content, pubkey }: Rumor, { nip44 }: Signer): Promise<PrivatePart> {
+  const value = parseJson((await nip44?.decrypt(pubkey, content)) ?? '');
+  return Array.isArray(value) ? { tags: value.filter(Array.isArray), isList: true } : { tags: [], isList: false };
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The parser's own message quotes the text, and would put it into the log.
+    throw new Error('The private items are no JSON');
+  }
+}

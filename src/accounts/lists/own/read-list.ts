@@ -1,0 +1,54 @@
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Publisher } from '#src/core/publish/publish-event.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { pickNewestReplaceable, queryStoreByAuthor } from './editions.ts';
+
+/** The account whose lists these are, and where it keeps them. */
+export interface ListAccess extends Publisher {
+  readonly user: SignedInUser;
+  readonly relays: readonly RelayUrl[];
+}
+
+export interface ListReading {
+  /** The newest edition that anybody knows. */
+  readonly newest: Rumor | undefined;
+  /** A relay or the device's event store has an edition. */
+  readonly isStored: boolean;
+  /** The relays that have sent what they hold. */
+  readonly answered: readonly RelayUrl[];
+  /** Every relay has, so there is no newer edition. */
+  readonly isComplete: boolean;
+}
+
+interface ReadListOptions {
+  readonly timeoutMs: number;
+  readonly signal?: AbortSignal;
+  /** An edition that the caller has from elsewhere. */
+  readonly known?: Rumor | null | undefined;
+}
+
+/** Asks every relay and the device for one of the account's lists, named by its event kind. It never fails. */
+export async function readList(
+  { nostr, eventStore, user: { pubkey }, relays }: ListAccess,
+  kind: number,
+  { timeoutMs, signal, known }: ReadListOptions,
+): Promise<ListReading> {
+  const stop = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);
+  const [{ events, answered }, stored] = await Promise.all([
+    queryRelaySet(nostr, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
+    queryStoreByAuthor(eventStore, pubkey, [kind], stop),
+  ]);
+  const found: Rumor | undefined = pickNewestReplaceable([...events, ...stored.events], pubkey, kind);
+  return {
+    newest: pickNewestReplaceable(
+      [found, known].filter((event) => event != null),
+      pubkey,
+      kind,
+    ),
+    isStored: found !== undefined,
+    answered,
+    isComplete: relays.length > 0 && answered.length === relays.length,
+  };
+}

@@ -1,0 +1,95 @@
+// How a person can be paid: one address or name for each way, published for everybody (kind 10133).
+import type { PaymentType } from '#src/core/config/app-config.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { republishEvent } from '#src/core/publish/publish-event.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
+import { pickNewestReplaceable, queryStoreByAuthor } from '../own/editions.ts';
+import { tagsWithout } from '../own/list-tags.ts';
+import type { ListAccess } from '../own/read-list.ts';
+import { PAYMENT_TARGET_TYPES } from './payment-types.ts';
+import { isSilentPaymentAddressLike } from './silent-payment-address.ts';
+
+export const PAYMENT_TARGETS_KIND = 10_133;
+
+const ALT_TEXT = 'Payment targets';
+/** An old address may be nobody's any more, so the slower relays get some time as well. */
+const GRACE_MS = 2_000;
+
+const UNCONFIRMED = {
+  id: 'usePaymentTargets.unconfirmed',
+  defaultMessage: 'Could not confirm your current payment methods; no changes were published',
+};
+
+export interface PaymentTarget {
+  readonly type: PaymentType;
+  /** The address or the name there. */
+  readonly authority: string;
+}
+
+export function parsePaymentTargets(event: Pick<Rumor, 'kind' | 'tags'> | undefined): PaymentTarget[] {
+  if (event?.kind !== PAYMENT_TARGETS_KIND) return [];
+  return firstOfEachType(
+    event.tags.flatMap(([name, type = '', authority = '']) =>
+      name === 'payto' ? [{ type: normalizeType(type), authority }] : [],
+    ),
+  );
+}
+
+export const paymentTargetTags = (targets: readonly PaymentTarget[]): string[][] =>
+  firstOfEachType(targets).map(({ type, authority }) => ['payto', type, authority]);
+
+export const bitcoinTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'bitcoin');
+export const lightningTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'lightning');
+
+export const isSilentPaymentTarget = (authority: string): boolean => isSilentPaymentAddressLike(authority.trim());
+
+export async function fetchPaymentTargets(
+  pool: Pick<RelayPool, 'query'>,
+  store: Promise<EventStore>,
+  pubkey: string,
+  signal?: AbortSignal,
+): Promise<readonly PaymentTarget[]> {
+  const filter = { kinds: [PAYMENT_TARGETS_KIND], authors: [pubkey], limit: 1 };
+  const [found, stored] = await Promise.all([
+    pool.query([filter], { signal, eoseTimeout: GRACE_MS }),
+    queryStoreByAuthor(store, pubkey, [PAYMENT_TARGETS_KIND], signal),
+  ]);
+  const known: readonly Rumor[] = [...found, ...stored.events];
+  return parsePaymentTargets(pickNewestReplaceable(known, pubkey, PAYMENT_TARGETS_KIND));
+}
+
+/** Ways to pay that only other programs know stay in the list. */
+export async function publishPaymentTargets(
+  access: ListAccess,
+  targets: readonly PaymentTarget[],
+): Promise<NostrEvent> {
+  const change = changeList(access, {
+    kind: PAYMENT_TARGETS_KIND,
+    unconfirmed: UNCONFIRMED,
+    edit: ({ newest }) => {
+      const others = tagsWithout(newest, 'alt').filter(([name, type = '']) => name !== 'payto' || !methodOf(type));
+      return {
+        tags: [...paymentTargetTags(targets), ...others, ['alt', ALT_TEXT]],
+        content: newest?.content ?? '',
+      };
+    },
+  });
+  const event = await evenIfQueued(change);
+  // Whoever wants to pay may look on other relays than the account's own.
+  republishEvent(access, { event }).catch(() => {});
+  return event;
+}
+
+const normalizeType = (type: string): string => type.trim().toLowerCase();
+const methodOf = (type: string) => PAYMENT_TARGET_TYPES.find((method) => method.type === normalizeType(type));
+
+/** The first valid one of each, in the order in which they are shown. */
+const firstOfEachType = (
+  candidates: readonly { readonly type: string; readonly authority: string }[],
+): PaymentTarget[] =>
+  PAYMENT_TARGET_TYPES.flatMap(({ type, validate }) => {
+    const target = candidates.find((candidate) => candidate.type === type && validate(candidate.authority));
+    return target ? [{ type, authority: target.authority.trim() }] : [];
+  });

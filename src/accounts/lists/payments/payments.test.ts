@@ -1,0 +1,90 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import { edition, newestOn, ownTags, pubkey, startAccountNetwork } from '../own/account-device.fixture.ts';
+import { isPayableUri } from './payable-uri.ts';
+import { fetchPaymentTargets, parsePaymentTargets, paymentTargetTags, publishPaymentTargets } from './payment-targets.ts';
+import { PAYMENT_TARGET_TYPES } from './payment-types.ts';
+import { decodeSilentPaymentAddress } from './silent-payment-address.ts';
+
+// Addresses from the vectors of BIP-173, BIP-350 and BIP-352.
+const WITNESS = 'bc1qrp33g0q5c5txsp9arysrx4k6zdkfs4nce4xj0gdcccefvpysxf3qccfmv3';
+const TAPROOT = 'bc1p0xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqzk5jj0';
+const SILENT =
+  'sp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc9pkqwv';
+
+test.each([
+  ['bitcoin', ` ${WITNESS} `, true],
+  ['bitcoin', TAPROOT, true],
+  ['bitcoin', 'BC1QW508D6QEJXTDG4Y5R3ZARVARY0C5XW7KV8F3T4', true],
+  ['bitcoin', '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa', true],
+  ['bitcoin', '3J98t1WpEZ73CNmQviecrnyiWrnqRhWNLy', true],
+  ['bitcoin', SILENT, true],
+  ['bitcoin', SILENT.replace('qqgs', 'qqgt'), false],
+  ['bitcoin', 'bc1q0xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqh2y7hd', false],
+  ['bitcoin', 'BC1SW50QGDZ25J', false],
+  ['bitcoin', 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx', false],
+  ['lightning', 'ana@wallet.example', true],
+  ['lightning', 'ana@b@wallet.example', false],
+  ['lightning', 'LNURL1DP68GURN8GHJ7', true],
+  ['nano', `nano_2${'1'.repeat(59)}`, false],
+  ['cashme', '$ana', true],
+  ['venmo', 'ana maria', false],
+] as const)('%s takes %s: %s', (type, authority, isValid) => {
+  expect(PAYMENT_TARGET_TYPES.find((method) => method.type === type)?.validate(authority)).toBe(isValid);
+});
+
+test('names lead to the page of their owner, whichever way they are written', () => {
+  const pageOf = (type: string, name: string) =>
+    new URL(PAYMENT_TARGET_TYPES.find((method) => method.type === type)?.uri?.(name) ?? '').pathname;
+  expect([pageOf('cashme', '$ana'), pageOf('cashme', 'ana'), pageOf('venmo', '@ana')]).toEqual(['/$ana', '/$ana', '/u/ana']);
+});
+
+test('a silent payment address holds two keys', () => {
+  const { network, scanPubKey, spendPubKey, version } = decodeSilentPaymentAddress(SILENT.toUpperCase());
+  expect([network, version, scanPubKey.length, spendPubKey.length]).toEqual(['mainnet', 0, 33, 33]);
+  expect(() => decodeSilentPaymentAddress(`S${SILENT.slice(1)}`)).toThrow('mixed case');
+});
+
+test.each([
+  [`bitcoin:${TAPROOT}?amount=0.1`, true],
+  [`BITCOIN:?SP=${SILENT.toUpperCase()}`, true],
+  ['lightning:ana@wallet.example', true],
+  ['bitcoin:', false],
+  [`bitcoin:nobody?sp=${SILENT}`, false],
+  [`monero:${'4'.repeat(95)}`, false],
+  [`bitcoin:${'1'.repeat(200_000)}`, false],
+])('%.60s can be paid: %s', (uri, isPayable) => expect(isPayableUri(uri)).toBe(isPayable));
+
+test('of each way to pay the first valid address counts, in the order in which they are shown', () => {
+  const tags = [
+    ['payto', 'venmo', 'ana'],
+    ['payto', ' Bitcoin ', 'none'],
+    ['payto', 'bitcoin', ` ${TAPROOT}`],
+    ['payto', 'bitcoin', WITNESS],
+    ['payto', 'shells', 'ana'],
+  ];
+  const targets = parsePaymentTargets({ kind: 10_133, tags });
+  expect(targets).toEqual([
+    { type: 'bitcoin', authority: TAPROOT },
+    { type: 'venmo', authority: 'ana' },
+  ]);
+  expect(paymentTargetTags(targets.toReversed())[0]).toEqual(['payto', 'bitcoin', TAPROOT]);
+});
+
+test('money goes to the newest address, and a change keeps ways to pay that only other programs know', async () => {
+  const network = await startAccountNetwork();
+  const kind = 10_133;
+  network.relays[0].add(edition({ kind, created_at: 1_000, tags: [['payto', 'venmo', 'old']] }));
+  network.relays[1].add(edition({ kind, created_at: 2_000, tags: [['payto', 'venmo', 'new'], ['payto', 'shells', 'ana']] }));
+  network.relays[1].script({ delayMs: 50 });
+  const device = await network.openDevice();
+  expect(await fetchPaymentTargets(device.nostr, device.eventStore, pubkey)).toEqual([{ type: 'venmo', authority: 'new' }]);
+
+  await publishPaymentTargets(device, [{ type: 'cashme', authority: '$ana' }]);
+  expect(ownTags(newestOn(network.relays, kind))).toEqual([
+    ['payto', 'cashme', '$ana'],
+    ['payto', 'shells', 'ana'],
+    ['alt', 'Payment targets'],
+  ]);
+  await network.close();
+});

@@ -1,0 +1,82 @@
+// Silent payment addresses (BIP-352): each payment to one goes to a fresh address that only its owner can find.
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { bech32m } from '@scure/base';
+
+export interface SilentPaymentAddress {
+  readonly hrp: 'sp' | 'tsp';
+  readonly network: 'mainnet' | 'testnet';
+  readonly version: number;
+  /** Both are compressed points. */
+  readonly scanPubKey: Uint8Array;
+  readonly spendPubKey: Uint8Array;
+}
+
+const MAX_LENGTH = 1_023;
+const CHECKSUM_LENGTH = 6;
+const KEY_BYTES = 33;
+const KEYS_BYTES = 2 * KEY_BYTES;
+const RESERVED_VERSION = 31;
+const ALPHABET = /^[qpzry9x8gf2tvdw0s3jn54khce6mua7l]*$/;
+
+/** By its beginning alone. */
+export const isSilentPaymentAddressLike = (text: string): boolean => /^t?sp1/i.test(text);
+
+export function isValidSilentPaymentAddress(text: string): boolean {
+  try {
+    decodeSilentPaymentAddress(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Fails with what is wrong with the address. */
+export function decodeSilentPaymentAddress(text: string): SilentPaymentAddress {
+  const { hrp, words } = readWords(text);
+  const [version = 0, ...payload] = words;
+  check(version !== RESERVED_VERSION, 'address: reserved version 31.');
+  const data = packWords(payload);
+  const found = `(got ${data.length})`;
+  if (version === 0) check(data.length === KEYS_BYTES, `v0: data part must be exactly 66 bytes ${found}.`);
+  else check(data.length >= KEYS_BYTES, `v${version}: data part must be at least 66 bytes ${found}.`);
+  const scanPubKey = data.slice(0, KEY_BYTES);
+  const spendPubKey = data.slice(KEY_BYTES, KEYS_BYTES);
+  check(isCompressedPoint(scanPubKey), 'address: scan key is not a valid compressed point.');
+  check(isCompressedPoint(spendPubKey), 'address: spend key is not a valid compressed point.');
+  return { hrp, network: hrp === 'sp' ? 'mainnet' : 'testnet', version, scanPubKey, spendPubKey };
+}
+
+function readWords(text: string): { readonly hrp: 'sp' | 'tsp'; readonly words: readonly number[] } {
+  check(text !== '', 'address: empty string.');
+  check(text.length <= MAX_LENGTH, 'address: too long.');
+  const address = text.toLowerCase();
+  check(text === address || text === text.toUpperCase(), 'address: mixed case.');
+  const separator = address.lastIndexOf('1');
+  check(separator > 0, 'address: missing separator.');
+  const data = address.slice(separator + 1);
+  check(data.length > CHECKSUM_LENGTH, 'address: data part too short.');
+  const hrp = address.slice(0, separator);
+  if (hrp !== 'sp' && hrp !== 'tsp') throw fault(`address: unknown HRP "${hrp}".`);
+  check(ALPHABET.test(data), 'address: invalid character in data part.');
+  try {
+    return { hrp, words: bech32m.decode(address as `${string}1${string}`, MAX_LENGTH).words };
+  } catch {
+    throw fault('address: invalid checksum.');
+  }
+}
+
+/** Five bits a word, without padding. */
+function packWords(words: readonly number[]): Uint8Array {
+  const spareBits = (words.length * 5) % 8;
+  check(spareBits < 5, 'address: non-canonical padding.');
+  check(((words.at(-1) ?? 0) & ((1 << spareBits) - 1)) === 0, 'address: non-zero padding bits.');
+  return bech32m.fromWords([...words]);
+}
+
+const isCompressedPoint = (bytes: Uint8Array): boolean => secp256k1.utils.isValidPublicKey(bytes, true);
+
+function check(holds: boolean, what: string): asserts holds {
+  if (!holds) throw fault(what);
+}
+
+const fault = (what: string): Error => new Error(`Silent payment ${what}`);

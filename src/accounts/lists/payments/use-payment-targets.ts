@@ -1,0 +1,49 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { paymentTargetsKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { translate } from '#src/i18n/translate.ts';
+import { useListAccess } from '../own/use-list-access.ts';
+import { fetchPaymentTargets, publishPaymentTargets, type PaymentTarget } from './payment-targets.ts';
+
+const NOT_LOGGED_IN = { id: 'usePaymentTargets.notLoggedIn', defaultMessage: 'You must be logged in.' };
+const STALE_MS = 300_000;
+const NO_TARGETS: readonly PaymentTarget[] = [];
+
+/** How somebody can be paid. */
+export function usePaymentTargets(pubkey: string | undefined) {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const { data = NO_TARGETS, isLoading } = useQuery({
+    queryKey: paymentTargetsKey(pubkey),
+    queryFn: ({ signal }) => fetchPaymentTargets(nostr, eventStore, pubkey ?? '', signal),
+    enabled: Boolean(pubkey),
+    staleTime: STALE_MS,
+  });
+  return { targets: data, isLoading };
+}
+
+/** Publishes how the signed-in account can be paid. */
+export function usePublishPaymentTargets() {
+  const access = useListAccess();
+  const queryClient = useQueryClient();
+  const queryKey = paymentTargetsKey(access?.user.pubkey);
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async (targets: readonly PaymentTarget[]) => {
+      if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      return publishPaymentTargets(access, targets);
+    },
+    onMutate: async (targets) => {
+      await queryClient.cancelQueries({ queryKey });
+      const before = queryClient.getQueryData<readonly PaymentTarget[]>(queryKey);
+      if (access) queryClient.setQueryData(queryKey, targets);
+      return { before };
+    },
+    onError: (_error, _targets, context) => {
+      if (context?.before) queryClient.setQueryData(queryKey, context.before);
+      else void queryClient.resetQueries({ queryKey });
+    },
+    onSuccess: () => void queryClient.invalidateQueries({ queryKey }),
+  });
+}

@@ -1,0 +1,24 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { searchRelayListKey } from '#src/core/names/query-keys.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useOwnList } from '../own/use-own-list.ts';
+import { loadSearchRelayList, publishSearchRelayList } from './search-relay-list.ts';
+
+const NOT_LOGGED_IN = { id: 'useSearchRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
+const NO_RELAYS: readonly RelayUrl[] = [];
+
+/** The relays that the signed-in account searches, and the way to choose others. */
+export function useSearchRelayList() {
+  const { access, cache, data, isLoading, refetch } = useOwnList(searchRelayListKey, loadSearchRelayList);
+  return {
+    relays: data?.relays ?? NO_RELAYS,
+    event: data?.event ?? null,
+    decryptFailed: data?.decryptFailed === true,
+    isLoading,
+    refetch,
+    publish: async (urls: readonly string[]) => {
+      if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      return publishSearchRelayList(access, cache, urls);
+    },
+  };
+}

@@ -1,0 +1,148 @@
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
+import { APP_DATA_KIND, dTagOf } from '../keys/settings-root.ts';
+import { legacySettingsDocTag } from './legacy-settings-docs.ts';
+import { hasSplitFields, type SettingsDoc, splitFieldsOf, validateSettingsDoc } from './settings-doc.ts';
+
+export interface SettingsDocContext {
+  readonly store: Pick<EventStore, 'query'>;
+  /** The account's. */
+  readonly signer: Signer;
+  readonly pubkey: string;
+  readonly keys: SettingsKeys;
+}
+
+export interface SettingsDocVersion {
+  readonly event: Rumor;
+  readonly doc: SettingsDoc;
+}
+
+/** One place where a document can lie: under the current root, under an earlier one, or signed by the account. */
+interface Source {
+  readonly author: string;
+  readonly d: string;
+  readonly signer: Signer;
+}
+
+/** The readable versions that this device has, one for each place; the newest first. */
+export async function readSettingsDocVersions(
+  context: SettingsDocContext,
+  name: SettingsDocName,
+): Promise<SettingsDocVersion[]> {
+  const versions = await Promise.all((await findEditions(context, name)).map((edition) => openEdition(edition, name)));
+  return versions.filter((version) => version !== undefined);
+}
+
+/** Only the newest: an older one must not be taken for it. */
+export async function readLatestSettingsDoc(
+  context: SettingsDocContext,
+  name: SettingsDocName,
+): Promise<{ readonly stored?: SettingsDocVersion; readonly unreadable: boolean }> {
+  const [newest] = await findEditions(context, name);
+  const stored = newest && (await openEdition(newest, name));
+  return { stored, unreadable: newest !== undefined && !stored };
+}
+
+export const hasSettingsDoc = async (context: SettingsDocContext, name: SettingsDocName): Promise<boolean> =>
+  (await findEditions(context, name)).length > 0;
+
+export const settingsDocFilter = ({ pubkey, d }: Pick<SettingsDocKey, 'pubkey' | 'd'>): NostrFilter => ({
+  kinds: [APP_DATA_KIND],
+  authors: [pubkey],
+  '#d': [d],
+  limit: 1,
+});
+
+/** Where all versions of a document can lie. */
+export const settingsDocFilters = (context: Omit<SettingsDocContext, 'store'>, name: SettingsDocName): NostrFilter[] =>
+  sourcesOf(context, name).map(({ author, d }) => settingsDocFilter({ pubkey: author, d }));
+
+export const isSettingsDocEvent = (
+  context: Omit<SettingsDocContext, 'store'>,
+  name: SettingsDocName,
+  event: Rumor,
+): boolean => sourcesOf(context, name).some((source) => isFrom(source, event));
+
+/**
+ * Editions that relays have sent, and what the device has beside them. The newest first; nothing in place of the
+ * newest when it can't be read.
+ */
+export async function openSettingsDocEditions(
+  context: SettingsDocContext,
+  name: SettingsDocName,
+  fetched: readonly Rumor[],
+): Promise<readonly SettingsDocVersion[] | undefined> {
+  const editions = await findEditions(context, name, fetched);
+  const versions = await Promise.all(editions.map((edition) => openEdition(edition, name)));
+  return versions.length > 0 && !versions[0] ? undefined : versions.filter((version) => version !== undefined);
+}
+
+/** Older builds kept the fields of this document in the first one. Whichever was written later says how they are. */
+export function legacySplitFallback(
+  name: SettingsDocName,
+  split: SettingsDocVersion | undefined,
+  metadata: SettingsDocVersion | undefined,
+): SettingsDocVersion | undefined {
+  if (!metadata || !hasSplitFields(metadata.doc, name)) return split;
+  if (split && split.event.created_at >= metadata.event.created_at) return split;
+  return { event: metadata.event, doc: splitFieldsOf(metadata.doc, name) };
+}
+
+interface Edition {
+  readonly event: Rumor;
+  readonly source: Source;
+}
+
+/** Of two that were written in the same second, the one under the later root comes first. */
+async function findEditions(
+  context: SettingsDocContext,
+  name: SettingsDocName,
+  fetched: readonly Rumor[] = [],
+): Promise<Edition[]> {
+  const found = await Promise.all(
+    sourcesOf(context, name).map(async (source) => {
+      const stored = await context.store
+        .query([settingsDocFilter({ pubkey: source.author, d: source.d })])
+        .catch(() => []);
+      const events = new Map([...stored, ...fetched].map((event) => [event.id, event]));
+      return [...events.values()]
+        .filter((event) => isFrom(source, event) && event.content !== '')
+        .toSorted(newerFirst)
+        .map((event) => ({ event, source }));
+    }),
+  );
+  return found.flat().toSorted((a, b) => b.event.created_at - a.event.created_at);
+}
+
+const sourcesOf = (
+  { keys, pubkey, signer }: Omit<SettingsDocContext, 'store'>,
+  name: SettingsDocName,
+): readonly Source[] => [
+  ...[keys.keyring, ...keys.previous].flatMap((keyring) => {
+    const key = keyring?.settings[name];
+    return key ? [{ author: key.pubkey, d: key.d, signer: key.signer }] : [];
+  }),
+  { author: pubkey, d: legacySettingsDocTag(name), signer },
+];
+
+const isFrom = ({ author, d }: Source, event: Rumor): boolean =>
+  event.kind === APP_DATA_KIND && event.pubkey === author && dTagOf(event) === d;
+
+async function openEdition({ event, source }: Edition, name: SettingsDocName): Promise<SettingsDocVersion | undefined> {
+  const { nip44 } = source.signer;
+  if (!nip44) return undefined;
+  try {
+    const fields = parseJsonObject(await nip44.decrypt(source.author, event.content));
+    if (!fields) throw new Error('it is no document');
+    const { doc, dropped } = validateSettingsDoc(fields);
+    if (dropped.length > 0) console.warn(`Ignoring invalid ${name} settings field(s): ${dropped.join(', ')}`);
+    return { event, doc };
+  } catch (error) {
+    console.warn(`Failed to decrypt ${name} settings:`, error);
+    return undefined;
+  }
+}

@@ -1,0 +1,83 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { settingsDocQueryKey, settingsRootQueryKey } from '#src/core/names/query-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { NO_SETTINGS_KEYS, type SettingsDocName, type SettingsKeys } from '../keys/settings-keyring.ts';
+import { useSettingsKeys } from '../keys/use-settings-keys.ts';
+import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
+import type { SettingsDoc } from './settings-doc.ts';
+import { type SettingsDocChange, type SettingsDocWriteOptions, writeSettingsDoc } from './write-settings-doc.ts';
+
+const MESSAGES = messageDescriptorMap({
+  noNip44: { id: 'useSettingsDoc.noNip44', defaultMessage: 'NIP-44 encryption not supported by signer' },
+  noWriteRelay: {
+    id: 'useSettingsDoc.noWriteRelay',
+    defaultMessage: 'Add an account write relay before synchronizing private settings',
+  },
+});
+
+const NO_VERSIONS: readonly SettingsDocVersion[] = [];
+
+/** One synced document, as this device has it. Sync brings newer editions. */
+export function useSettingsDoc(name: SettingsDocName) {
+  const { user } = useContext(CurrentUserContext);
+  const { nostr: pool } = useNostr();
+  const { config } = useAppContext();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const { isFetched: areKeysRead, ensure } = useSettingsKeys();
+  const hasNip44Support = user?.signer.nip44 !== undefined;
+  const queryKey = settingsDocQueryKey(name, user?.pubkey ?? '');
+  const { data, isFetched, isLoading } = useQuery({
+    queryKey,
+    queryFn: async () => {
+      if (!user) return null;
+      const { pubkey, signer } = user;
+      // Those of the last drawing may be older.
+      const keys = queryClient.getQueryData<SettingsKeys>(settingsRootQueryKey(pubkey)) ?? NO_SETTINGS_KEYS;
+      const sources = await readSettingsDocVersions({ store: await eventStore, signer, pubkey, keys }, name);
+      return sources[0] ? { ...sources[0], sources } : null;
+    },
+    enabled: hasNip44Support && areKeysRead,
+    staleTime: Infinity,
+    networkMode: 'always',
+  });
+
+  return {
+    doc: data?.doc,
+    event: data?.event,
+    /** Every readable version, the newest first. */
+    sources: data?.sources ?? NO_VERSIONS,
+    isLoading,
+    isFetched,
+    hasNip44Support,
+    /** Replaces these fields on the account's relays. Fails with a text for the person. */
+    update: async (
+      change: SettingsDoc | SettingsDocChange,
+      options: SettingsDocWriteOptions = {},
+    ): Promise<SettingsDocVersion | undefined> => {
+      if (!user || !hasNip44Support) throw new Error(translate(MESSAGES.noNip44));
+      const relays = selfStateRelays(config, user.pubkey);
+      if (relays.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
+      const access = { pool, store: await eventStore, user, keys: await ensure(), relays };
+      const toPatch = change instanceof Function ? change : () => change;
+      const onSigned = async (version: SettingsDocVersion) => {
+        await options.onSigned?.(version);
+        await queryClient.cancelQueries({ queryKey });
+        queryClient.setQueryData(queryKey, { ...version, sources: [version] });
+      };
+      const written = await writeSettingsDoc(access, name, toPatch, { ...options, onSigned });
+      // The relays may have had a newer one all the same.
+      if (!written) await queryClient.invalidateQueries({ queryKey });
+      return written;
+    },
+  };
+}
+
+export const useMetadataSettingsDoc = () => useSettingsDoc('metadata');

@@ -1,0 +1,93 @@
+// How a settings document changes: it is read on the account's relays first, and only those that have answered get the
+// new edition. So none that this device has not seen is ever replaced.
+import { nowSeconds } from '#src/core/clock.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { settingsDocLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { nextEditionSecs } from '../../lists/own/change-list.ts';
+import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
+import { APP_DATA_KIND } from '../keys/settings-root.ts';
+import { nextAncestry } from './ancestry.ts';
+import { deliverToAccountRelays } from './deliver-to-account-relays.ts';
+import { openSettingsDocEditions, settingsDocFilters, type SettingsDocVersion } from './read-settings-doc.ts';
+import { mergeSettingsDoc, type SettingsDoc } from './settings-doc.ts';
+
+export interface SettingsDocAccess {
+  readonly pool: RelayPool;
+  readonly store: EventStore;
+  readonly user: SignedInUser;
+  readonly keys: SettingsKeys;
+  /** Those that hold the account's own state. */
+  readonly relays: readonly string[];
+}
+
+/**
+ * Gets all editions that relays and device hold, the newest first. What it returns is laid over the newest and has to
+ * take in the others; nothing leaves the document as it is.
+ */
+export type SettingsDocChange = (editions: readonly SettingsDocVersion[]) => SettingsDoc | undefined;
+
+export interface SettingsDocWriteOptions {
+  /** Hears of the new edition before it leaves. */
+  readonly onSigned?: (version: SettingsDocVersion) => void | Promise<void>;
+  /** Further editions that the change takes in, as `shortId` gives them. */
+  readonly ancestors?: () => readonly string[];
+}
+
+const READ_TIMEOUT_MS = 8_000;
+
+/** Resolves with the new edition, if there is one. */
+export function writeSettingsDoc(
+  { pool, store, user, keys, relays }: SettingsDocAccess,
+  name: SettingsDocName,
+  change: SettingsDocChange,
+  { onSigned, ancestors }: SettingsDocWriteOptions = {},
+): Promise<SettingsDocVersion | undefined> {
+  return withTabLock(settingsDocLock(user.pubkey, name), async () => {
+    const key = keys.keyring?.settings[name];
+    if (!key) throw new Error('No settings root');
+    const context = { store, signer: user.signer, pubkey: user.pubkey, keys };
+    const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+    const { answered, events } = await queryRelaySet(pool, relays, settingsDocFilters(context, name), signal);
+    if (answered.length === 0) throw new Error('No account relay answered the settings read');
+    const editions = await openSettingsDocEditions(context, name, events);
+    if (!editions) throw new Error(`The newest ${name} settings could not be decrypted`);
+    const [newest] = editions;
+    const isComplete = answered.length === relays.length;
+    if (!newest && !isComplete) throw new Error(`A silent account relay may hold the ${name} settings`);
+
+    const patch = change(editions);
+    if (!patch) return undefined;
+    const doc = mergeSettingsDoc(name, newest?.doc ?? {}, patch);
+    const createdAt = nextEditionSecs({ isComplete, newest: newest?.event }, nowSeconds());
+    const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));
+    const version = { event, doc };
+    await deliverToAccountRelays(pool, store, event, answered, {
+      label: `${name} settings`,
+      beforePublish: () => onSigned?.(version),
+      // An earlier edition may still wait for relays that were not read now.
+      inheritPendingTargets: false,
+    });
+    return version;
+  });
+}
+
+export async function signSettingsDoc(
+  { d, pubkey, signer }: SettingsDocKey,
+  doc: SettingsDoc,
+  createdAtSecs: number,
+  ancestry: readonly string[],
+): Promise<NostrEvent> {
+  const complete: SettingsDoc = { ...doc, builtOn: { at: createdAtSecs, ids: ancestry } };
+  if (!signer.nip44) throw new Error('No settings root');
+  return signer.signEvent({
+    kind: APP_DATA_KIND,
+    content: await signer.nip44.encrypt(pubkey, JSON.stringify(complete)),
+    tags: [['d', d]],
+    created_at: createdAtSecs,
+  });
+}

@@ -1,0 +1,123 @@
+import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { settingsRootLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { deliverToAccountRelays } from '../documents/deliver-to-account-relays.ts';
+import { hasLegacySettingsDoc } from '../documents/legacy-settings-docs.ts';
+import { addRoots, keepKnownRoots, readKnownRoots } from './known-roots.ts';
+import { keysOf, readSettingsRoot } from './read-settings-root.ts';
+import type { SettingsKeys } from './settings-keyring.ts';
+import {
+  APP_DATA_KIND,
+  settingsRootEvents,
+  settingsRootFilter,
+  settingsRootTags,
+  writeSettingsRoot,
+} from './settings-root.ts';
+
+const MESSAGES = messageDescriptorMap({
+  noNip44: { id: 'settingsRoot.noNip44', defaultMessage: 'Your signer cannot encrypt private settings' },
+  noRelay: {
+    id: 'settingsRoot.noRelay',
+    defaultMessage: 'Add an account write relay before synchronizing private settings',
+  },
+  notSetUp: {
+    id: 'settingsRoot.notSetUp',
+    defaultMessage: 'Settings sync has not been set up for this account',
+  },
+  noAnswer: { id: 'settingsRoot.noAnswer', defaultMessage: 'No account relay answered the settings root read' },
+  halfAnswer: {
+    id: 'settingsRoot.halfAnswer',
+    defaultMessage:
+      'Settings sync can only be set up when all your account relays answer. Missing: {relays}. Try again later, or remove them from your relays.',
+  },
+  unreadable: { id: 'settingsRoot.unreadable', defaultMessage: "The account's settings root could not be decrypted" },
+});
+
+const READ_TIMEOUT_MS = 8_000;
+
+export interface SettingsRootAccess {
+  readonly pool: RelayPool;
+  readonly store: EventStore;
+  readonly user: SignedInUser;
+  /** Those that hold the account's own state. */
+  readonly relays: readonly string[];
+}
+
+/** Nobody asked for settings to be synced, and they never were. */
+export class SettingsNotSetUpError extends Error {
+  override readonly name = 'SettingsNotSetUpError';
+}
+
+/**
+ * The account's keys. Without a root one is made, but only when somebody asked for it or when there are documents of
+ * older builds. Fails with a text for the person.
+ */
+export function ensureSettingsRoot(
+  access: SettingsRootAccess,
+  isExplicit: boolean,
+  onCreated: (keys: SettingsKeys) => Promise<void>,
+): Promise<SettingsKeys> {
+  return withTabLock(settingsRootLock(access.user.pubkey), async () => {
+    const { store, user } = access;
+    const known = await readSettingsRoot(store, user.signer, user.pubkey);
+    return known.keyring ? known : findOrCreate(access, isExplicit, onCreated);
+  });
+}
+
+async function findOrCreate(
+  { pool, store, user, relays }: SettingsRootAccess,
+  isExplicit: boolean,
+  onCreated: (keys: SettingsKeys) => Promise<void>,
+): Promise<SettingsKeys> {
+  const { pubkey, signer } = user;
+  if (!signer.nip44) throw new Error(translate(MESSAGES.noNip44));
+  if (relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
+  if (!isExplicit && !(await hasLegacySettingsDoc(store, pubkey))) {
+    throw new SettingsNotSetUpError(translate(MESSAGES.notSetUp));
+  }
+
+  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+  const { answered, events, failed } = await queryRelaySet(pool, relays, [settingsRootFilter(pubkey)], signal);
+  const found = settingsRootEvents(events, pubkey);
+  if (found.length > 0) {
+    await Promise.all(found.map((event) => store.event(event)));
+    const keys = await readSettingsRoot(store, signer, pubkey);
+    if (!keys.keyring) throw new Error(translate(MESSAGES.unreadable));
+    return keys;
+  }
+  if (answered.length === 0) throw new Error(translate(MESSAGES.noAnswer));
+  // A relay that is silent may hold a root. A second one would hide all documents that lie under the first.
+  if (failed.length > 0) throw new Error(translate(MESSAGES.halfAnswer, { relays: failed.join(', ') }));
+
+  const { event, root } = await signNewRoot(user, signer.nip44);
+  const roots = addRoots(await readKnownRoots(pubkey), [{ root, eventId: event.id, createdAt: event.created_at }]);
+  await keepKnownRoots(pubkey, roots);
+  const keys = keysOf(roots);
+  await deliverToAccountRelays(pool, store, event, relays, { label: 'settings root' }).catch((error: unknown) =>
+    console.warn('Settings root delivery incomplete:', error),
+  );
+  await onCreated(keys).catch((error: unknown) => console.warn('Settings migration incomplete:', error));
+  return keys;
+}
+
+async function signNewRoot(
+  { pubkey, signer }: SignedInUser,
+  nip44: NonNullable<SignedInUser['signer']['nip44']>,
+): Promise<{ readonly event: NostrEvent; readonly root: string }> {
+  const root = bytesToHex(randomBytes(32));
+  const event = await signer.signEvent({
+    kind: APP_DATA_KIND,
+    content: await nip44.encrypt(pubkey, writeSettingsRoot(root)),
+    tags: settingsRootTags(),
+    created_at: nowSeconds(),
+  });
+  return { event, root };
+}

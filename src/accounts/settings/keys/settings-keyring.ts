@@ -1,0 +1,142 @@
+// Synced settings are not signed by the account. Each document has a key of its own, derived from one secret of the
+// account, the settings root: relays can't tell whose documents they keep, and no signer has to be asked for them.
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { hkdf } from '@noble/hashes/hkdf.js';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { getConversationKey } from 'nostr-tools/nip44';
+import { getPublicKey } from 'nostr-tools/pure';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { PowSecretKeySigner } from '../../signers/secret-key-signer.ts';
+
+export const SETTINGS_DOC_NAMES = [
+  'metadata',
+  'rail',
+  'read-state',
+  'read-state-recent',
+  'notifications',
+  'dms',
+  'reactions',
+] as const;
+export type SettingsDocName = (typeof SETTINGS_DOC_NAMES)[number];
+
+export type SettingsDocRef =
+  | { readonly family: 'settings'; readonly name: SettingsDocName }
+  | { readonly family: 'gif-favorites' }
+  | { readonly family: 'dm-conversations'; readonly bucket: number };
+
+export interface SettingsDocKey {
+  readonly ref: SettingsDocRef;
+  readonly secretKey: Uint8Array;
+  readonly pubkey: string;
+  /** The document's "d" tag. */
+  readonly d: string;
+  readonly signer: Signer;
+}
+
+/** Everything derived from one root. */
+export interface SettingsKeyring {
+  /** Tells roots apart and gives none away. */
+  readonly id: string;
+  readonly settings: Readonly<Record<SettingsDocName, SettingsDocKey>>;
+  readonly gifFavorites: SettingsDocKey;
+  /** By bucket. */
+  readonly dmConversations: readonly SettingsDocKey[];
+  readonly byPubkey: ReadonlyMap<string, SettingsDocKey>;
+}
+
+export interface SettingsKeys {
+  /** What is written under; absent while the account has no root that this device knows. */
+  readonly keyring?: SettingsKeyring;
+  /** Of earlier roots, whose documents are only read. */
+  readonly previous: readonly SettingsKeyring[];
+}
+
+export const NO_SETTINGS_KEYS: SettingsKeys = { previous: [] };
+
+/** What the phone's notification service has to know of a document. */
+export interface SelfDocDescriptor {
+  readonly pubkey: string;
+  readonly d: string;
+  /** Opens the read positions. */
+  readonly readStateKey?: string;
+}
+
+const DM_BUCKETS = 8;
+const DERIVATION_SALT = utf8ToBytes('corvan-kdf55/w2');
+const MAX_DERIVATIONS = 256;
+
+const keyrings = new Map<string, SettingsKeyring>();
+
+/** `root` is 64 hex characters. */
+export function deriveSettingsKeyring(root: string): SettingsKeyring {
+  const known = keyrings.get(root);
+  if (known) return known;
+  registerExitReset('settings keyrings', () => keyrings.clear());
+  const bytes = hexToBytes(root);
+  const named = SETTINGS_DOC_NAMES.map((name) => [name, deriveSettingsDocKey(bytes, { family: 'settings', name })]);
+  const settings = Object.fromEntries(named) as SettingsKeyring['settings'];
+  const gifFavorites = deriveSettingsDocKey(bytes, { family: 'gif-favorites' });
+  const dmConversations = Array.from({ length: DM_BUCKETS }, (_, bucket) =>
+    deriveSettingsDocKey(bytes, { family: 'dm-conversations', bucket }),
+  );
+  const all = [...Object.values(settings), gifFavorites, ...dmConversations];
+  const keyring: SettingsKeyring = {
+    id: bytesToHex(sha256(utf8ToBytes(`sarvik-nip78/id:${root}`))).slice(0, 16),
+    settings,
+    gifFavorites,
+    dmConversations,
+    byPubkey: new Map(all.map((key) => [key.pubkey, key])),
+  };
+  keyrings.set(root, keyring);
+  return keyring;
+}
+
+export function deriveSettingsDocKey(root: Uint8Array, ref: SettingsDocRef): SettingsDocKey {
+  const label = settingsDocLabel(ref);
+  const secretKey = deriveSecretKey(root, utf8ToBytes(label));
+  return {
+    ref,
+    secretKey,
+    pubkey: getPublicKey(secretKey),
+    d: bytesToHex(hmac(sha256, root, utf8ToBytes(`d:${label}`))),
+    signer: new PowSecretKeySigner(secretKey),
+  };
+}
+
+/** The current keyring first. */
+export const allKeyrings = ({ keyring, previous }: SettingsKeys): readonly SettingsKeyring[] =>
+  keyring ? [keyring, ...previous] : previous;
+
+/** Which document of these roots an event is an edition of. */
+export function settingsKeyForEvent(
+  keyrings: readonly SettingsKeyring[],
+  { pubkey, tags }: Pick<Rumor, 'pubkey' | 'tags'>,
+): SettingsDocKey | undefined {
+  const key = keyrings.map(({ byPubkey }) => byPubkey.get(pubkey)).find((found) => found !== undefined);
+  return key && tags.some(([name, value]) => name === 'd' && value === key.d) ? key : undefined;
+}
+
+export const selfDocDescriptors = (keyring: SettingsKeyring | undefined): SelfDocDescriptor[] =>
+  [...(keyring?.byPubkey.values() ?? [])].map(({ ref, secretKey, pubkey, d }) => {
+    const holdsReadState = ref.family === 'settings' && ref.name.startsWith('read-state');
+    return { pubkey, d, ...(holdsReadState && { readStateKey: bytesToHex(getConversationKey(secretKey, pubkey)) }) };
+  });
+
+function settingsDocLabel(ref: SettingsDocRef): string {
+  if (ref.family === 'settings') return `settings/${ref.name}`;
+  return ref.family === 'dm-conversations' ? `dm-conversations/${ref.bucket}` : ref.family;
+}
+
+/** Hardly any 32 bytes are no secret key, but those that are need another try. */
+function deriveSecretKey(root: Uint8Array, label: Uint8Array): Uint8Array {
+  for (let attempt = 0; attempt < MAX_DERIVATIONS; attempt++) {
+    const info = attempt === 0 ? label : concatBytes(label, Uint8Array.of(0, attempt - 1));
+    const secretKey = hkdf(sha256, root, DERIVATION_SALT, info, 32);
+    if (secp256k1.utils.isValidSecretKey(secretKey)) return secretKey;
+  }
+  throw new Error('Could not derive a settings key');
+}

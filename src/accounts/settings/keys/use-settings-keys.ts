@@ -1,0 +1,48 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { settingsRootQueryKey } from '#src/core/names/query-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { translate } from '#src/i18n/translate.ts';
+import { copyLegacySettingsDocs } from '../documents/copy-legacy-settings-docs.ts';
+import { ensureSettingsRoot } from './ensure-settings-root.ts';
+import { readSettingsRoot } from './read-settings-root.ts';
+import { NO_SETTINGS_KEYS, type SettingsKeys } from './settings-keyring.ts';
+
+const NOT_LOGGED_IN = { id: 'useSettingsKeys.notLoggedIn', defaultMessage: 'Not logged in' };
+
+/** The keys of the account's synced documents, as far as this device knows them. */
+export function useSettingsKeys() {
+  const { user } = useContext(CurrentUserContext);
+  const { nostr: pool } = useNostr();
+  const { config } = useAppContext();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const pubkey = user?.pubkey ?? '';
+  const { data: keys = NO_SETTINGS_KEYS, isFetched } = useQuery({
+    queryKey: settingsRootQueryKey(pubkey),
+    queryFn: async () => (user ? readSettingsRoot(await eventStore, user.signer, user.pubkey) : NO_SETTINGS_KEYS),
+    enabled: user !== undefined,
+    staleTime: Infinity,
+    networkMode: 'always',
+    structuralSharing: false,
+  });
+
+  return {
+    keys,
+    isFetched,
+    /** Makes a root when somebody asked for synced settings; otherwise only for what older builds have synced. */
+    ensure: async (isExplicit = false): Promise<SettingsKeys> => {
+      if (!user) throw new Error(translate(NOT_LOGGED_IN));
+      const access = { pool, store: await eventStore, user, relays: selfStateRelays(config, user.pubkey) };
+      const ensured = await ensureSettingsRoot(access, isExplicit, (created) =>
+        copyLegacySettingsDocs({ ...access, keys: created }),
+      );
+      queryClient.setQueryData(settingsRootQueryKey(pubkey), ensured);
+      return ensured;
+    },
+  };
+}

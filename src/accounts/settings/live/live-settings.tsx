@@ -1,0 +1,96 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useContext, useEffect, useEffectEvent, useRef } from 'react';
+import { savePushPrefs } from '#src/core/config/account-config.ts';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { isNewerThanSynced, relayListFromEvent } from '#src/core/relay/relay-list.ts';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { setPreferredVoiceServer } from '#src/core/voice-preferences.ts';
+import { allKeyrings } from '../keys/settings-keyring.ts';
+import { useSettingsKeys } from '../keys/use-settings-keys.ts';
+import { useConfigDocSync } from '../sync/use-config-doc-sync.ts';
+import { useThemeSettingsSync } from '../sync/use-theme-settings-sync.ts';
+import { ALL_SELF_STATE_QUERY_KEYS } from './self-state.ts';
+import { useListsInConfig } from './use-lists-in-config.ts';
+import { watchSelfState } from './watch-self-state.ts';
+
+/** Keeps the account's settings and lists the same on all its devices. */
+export function LiveSettings(): null {
+  useConfigDocSync('metadata');
+  useConfigDocSync('rail');
+  useConfigDocSync('notifications');
+  useConfigDocSync('dms');
+  useThemeSettingsSync();
+  useListsInConfig();
+  useSettingsOutsideConfig();
+  useSelfState();
+  return null;
+}
+
+/** Code that doesn't know the settings finds its part of them elsewhere. */
+function useSettingsOutsideConfig(): void {
+  const { preferredVoiceServer, pushPrefs } = useAppContext().config;
+  const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  useEffect(() => setPreferredVoiceServer(preferredVoiceServer), [preferredVoiceServer]);
+  useEffect(() => savePushPrefs(pushPrefs, pubkey), [pushPrefs, pubkey]);
+}
+
+function useSelfState(): void {
+  const { nostr: pool } = useNostr();
+  const { config, updateConfig } = useAppContext();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  const { keys, isFetched } = useSettingsKeys();
+  const relays = selfStateRelays(config, pubkey).toSorted().join(' ');
+  const keyringIds = allKeyrings(keys)
+    .map(({ id }) => id)
+    .join();
+  const wantsDocuments = config.automaticSettingsSync;
+
+  const watch = useEffectEvent((account: string) =>
+    watchSelfState({
+      pool,
+      eventStore,
+      pubkey: account,
+      relays: relays.split(' '),
+      keys: wantsDocuments ? keys : undefined,
+      onStale: (queryKey) => void queryClient.invalidateQueries({ queryKey }),
+      onRelayList: (event) => updateConfig((current) => withRelayList(current, event)),
+    }),
+  );
+  useEffect(
+    () => (pubkey && relays && isFetched ? watch(pubkey) : undefined),
+    [eventStore, isFetched, keyringIds, pool, pubkey, relays, wantsDocuments],
+  );
+
+  const refresh = (queryKeys: readonly (readonly unknown[])[]) => {
+    for (const queryKey of queryKeys) void queryClient.invalidateQueries({ queryKey });
+  };
+  useOnChange(relays, () => refresh(ALL_SELF_STATE_QUERY_KEYS));
+  useOnChange(isFetched ? keyringIds : undefined, () => refresh(SETTINGS_DEPENDENT_KEYS));
+}
+
+function withRelayList(config: AppConfig, event: NostrEvent): AppConfig {
+  const { relayMetadata } = config;
+  const list = relayListFromEvent(event);
+  if (!list || (relayMetadata.pubkey === event.pubkey && !isNewerThanSynced(event, relayMetadata))) return config;
+  const { created_at: updatedAt, id: eventId, pubkey } = event;
+  return { ...config, relayMetadata: { relays: list.relays, updatedAt, eventId, pubkey } };
+}
+
+/** Not for the first value. */
+function useOnChange(value: string | undefined, action: () => void): void {
+  const seen = useRef<string>(undefined);
+  const act = useEffectEvent(action);
+  useEffect(() => {
+    if (value === undefined) return;
+    if (seen.current !== undefined && seen.current !== value) act();
+    seen.current = value;
+  }, [value]);
+}

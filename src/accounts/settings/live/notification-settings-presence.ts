@@ -1,0 +1,66 @@
+import { useContext, useEffect, useEffectEvent } from 'react';
+import { accountWriteRelays } from '#src/core/config/account-relays.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useSettingsKeys } from '../keys/use-settings-keys.ts';
+import { markNotificationSettingsReady, useNotificationSettingsReady } from '../notification-settings-ready.ts';
+import {
+  type NotificationSettingsPresence as Presence,
+  probeNotificationSettings,
+} from './probe-notification-settings.ts';
+
+const PROBE_TIMEOUT_MS = 15_000;
+/** Before each probe; the last one repeats. */
+const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
+
+/** Finds out that an account has no notification settings. Those it has are taken over by the sync of its settings. */
+export function NotificationSettingsPresence(): null {
+  const { nostr } = useNostr();
+  const { config } = useAppContext();
+  const { user } = useContext(CurrentUserContext);
+  const { keys } = useSettingsKeys();
+  const isReady = useNotificationSettingsReady(user?.pubkey);
+  const isWanted = !isReady && config.automaticSettingsSync && user?.signer.nip44 !== undefined;
+
+  const probe = useEffectEvent(async (): Promise<Presence> => {
+    if (!user) return 'unknown';
+    const relays = accountWriteRelays(config, user.pubkey);
+    const presence = await probeNotificationSettings(nostr, relays, user, keys, AbortSignal.timeout(PROBE_TIMEOUT_MS));
+    if (presence === 'absent') markNotificationSettingsReady(user.pubkey);
+    return presence;
+  });
+  useEffect(() => (isWanted ? probeUntilKnown(() => probe()) : undefined), [isWanted, user?.pubkey]);
+  return null;
+}
+
+function probeUntilKnown(probe: () => Promise<Presence>): Release {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let probes = 0;
+  let isProbing = false;
+  let isOver = false;
+
+  const waitForNext = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void run(), DELAYS_MS[Math.min(probes++, DELAYS_MS.length - 1)]);
+  };
+  const run = async () => {
+    // The device says when it is back.
+    if (isProbing || isOver || navigator.onLine === false) return;
+    isProbing = true;
+    const presence = await probe().catch(() => 'unknown' as const);
+    isProbing = false;
+    if (presence !== 'unknown') end();
+    else if (!isOver) waitForNext();
+  };
+  const onOnline = () => void run();
+  const end = () => {
+    isOver = true;
+    clearTimeout(timer);
+    window.removeEventListener('online', onOnline);
+  };
+  window.addEventListener('online', onOnline);
+  waitForNext();
+  return end;
+}

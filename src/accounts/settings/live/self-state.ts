@@ -1,0 +1,84 @@
+// What an account keeps on its relays for itself, and which cached queries show it.
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import {
+  COMMUNITY_LISTS_KEY,
+  CUSTOM_EMOJIS_KEY,
+  DM_CONVERSATIONS_SYNC_KEY,
+  dmRelayListKey,
+  followListKey,
+  GIF_FAVORITES_SYNC_KEY,
+  GROUP_LISTS_KEY,
+  INVITE_LISTS_KEY,
+  mediaServerListKey,
+  MUTE_LISTS_KEY,
+  quickReactionsKey,
+  searchRelayListKey,
+  SETTINGS_ROOTS_KEY,
+  settingsDocQueryKey,
+} from '#src/core/names/query-keys.ts';
+import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { LEGACY_SETTINGS_DOC_TAGS, settingsDocNameForLegacyTag } from '../documents/legacy-settings-docs.ts';
+import { allKeyrings, SETTINGS_DOC_NAMES, type SettingsDocKey, type SettingsKeys } from '../keys/settings-keyring.ts';
+import { APP_DATA_KIND, dTagOf, isSettingsRoot, settingsRootTags } from '../keys/settings-root.ts';
+
+type QueryKey = readonly unknown[];
+
+/** The key of all accounts. */
+const anyAccount = ([name]: QueryKey): QueryKey => [name];
+
+/** By kind. */
+const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<number, QueryKey>([
+  [3, anyAccount(followListKey())],
+  [10_000, MUTE_LISTS_KEY],
+  [10_007, anyAccount(searchRelayListKey())],
+  [10_009, GROUP_LISTS_KEY],
+  [10_050, anyAccount(dmRelayListKey())],
+  [10_063, anyAccount(mediaServerListKey())],
+  [10_030, CUSTOM_EMOJIS_KEY],
+  [10_077, anyAccount(quickReactionsKey())],
+  [33_302, COMMUNITY_LISTS_KEY],
+  [13_303, INVITE_LISTS_KEY],
+]);
+/** Older builds named these documents by a tag. */
+const TOPIC_KEYS: ReadonlyMap<string, QueryKey> = new Map<string, QueryKey>([
+  ['sarvik-gif-favorites', GIF_FAVORITES_SYNC_KEY],
+  ['sarvik-dm-conversations', DM_CONVERSATIONS_SYNC_KEY],
+]);
+
+/** Without the settings keys only the lists are watched. */
+export function selfStateFilters(pubkey: string, keys?: SettingsKeys): NostrFilter[] {
+  const lists: NostrFilter = { authors: [pubkey], kinds: [...LIST_KEYS.keys(), RELAY_LIST_KIND] };
+  if (!keys) return [lists];
+  const ofAccount = { authors: [pubkey], kinds: [APP_DATA_KIND] };
+  const derived = allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()]);
+  return [
+    lists,
+    { ...ofAccount, '#d': [...settingsRootTags().map(([, d = '']) => d), ...LEGACY_SETTINGS_DOC_TAGS] },
+    { ...ofAccount, '#t': [...TOPIC_KEYS.keys()] },
+    ...(derived.length > 0 ? [{ authors: derived, kinds: [APP_DATA_KIND] }] : []),
+  ];
+}
+
+/** What an event of the account makes stale. */
+export function queryKeyForEvent(event: Rumor): QueryKey | undefined {
+  if (event.kind !== APP_DATA_KIND) return LIST_KEYS.get(event.kind);
+  if (isSettingsRoot(event)) return SETTINGS_ROOTS_KEY;
+  const name = settingsDocNameForLegacyTag(dTagOf(event) ?? '');
+  if (name) return settingsDocQueryKey(name);
+  const topic = event.tags.find(([tag, value = '']) => tag === 't' && TOPIC_KEYS.has(value));
+  return topic && TOPIC_KEYS.get(topic[1] ?? '');
+}
+
+/** What an edition of a derived document makes stale. */
+export function queryKeyForSettingsKey({ ref }: Pick<SettingsDocKey, 'ref'>): QueryKey {
+  if (ref.family === 'settings') return settingsDocQueryKey(ref.name);
+  return ref.family === 'gif-favorites' ? GIF_FAVORITES_SYNC_KEY : DM_CONVERSATIONS_SYNC_KEY;
+}
+
+/** All that other relays may know otherwise. */
+export const ALL_SELF_STATE_QUERY_KEYS: readonly QueryKey[] = [
+  ...LIST_KEYS.values(),
+  SETTINGS_ROOTS_KEY,
+  ...SETTINGS_DOC_NAMES.map((name) => settingsDocQueryKey(name)),
+  ...TOPIC_KEYS.values(),
+];

@@ -1,0 +1,80 @@
+// For tests: a device on which an account is signed in, with the services that keep its settings.
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { type AppContextValue, useAppContext } from '#src/core/config/app-context.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { APP_CONFIG_STORAGE_KEY, LOGIN_KEY } from '#src/core/names/storage-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { planRelaySets } from '#src/core/relay/relay-sets.ts';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { useTheme } from '#src/shell/theme/use-theme.ts';
+import { useNotificationLevels } from '../lists/use-notification-levels.ts';
+import { getCurrentUser, useCurrentUser } from '../login/current-user.ts';
+import { type ReadStateContextValue, useReadState } from './read-state-context.ts';
+import { ReadStateProvider } from './read-state-provider.tsx';
+import { SettingsServices } from './settings-services.tsx';
+
+/** What a screen can do with the settings. */
+export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
+  readonly setTheme: ReturnType<typeof useTheme>['setTheme'];
+  readonly levels: ReturnType<typeof useNotificationLevels>;
+}
+
+export interface SettingsDevice {
+  readonly screen: SettingsScreen;
+  readonly close: Release;
+}
+
+const NO_REACTIONS = { get: () => [], merge: () => {}, onCounted: () => () => {} };
+
+export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): SettingsDevice {
+  const login = { id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(secretKey) } };
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([login]));
+  getCurrentUser();
+  let screen: SettingsScreen | undefined;
+
+  function Screen() {
+    screen = {
+      ...useAppContext(),
+      ...useReadState(),
+      setTheme: useTheme().setTheme,
+      levels: useNotificationLevels(),
+    };
+    return <SettingsServices frequentReactions={NO_REACTIONS} />;
+  }
+  function SignedIn() {
+    const { config } = useAppContext();
+    return (
+      <NostrProvider relaySets={planRelaySets(config, pubkey)}>
+        <CurrentUserContext value={useCurrentUser()}>
+          <ReadStateProvider>
+            <Screen />
+          </ReadStateProvider>
+        </CurrentUserContext>
+      </NostrProvider>
+    );
+  }
+  const root = createRoot(document.createElement('div'));
+  root.render(
+    <StrictMode>
+      <AppProvider storageKey={APP_CONFIG_STORAGE_KEY}>
+        <EventStoreProvider>
+          <QueryClientProvider client={new QueryClient()}>
+            <SignedIn />
+          </QueryClientProvider>
+        </EventStoreProvider>
+      </AppProvider>
+    </StrictMode>,
+  );
+  return {
+    get screen() {
+      if (!screen) throw new Error('The screen is not drawn yet');
+      return screen;
+    },
+    close: () => root.unmount(),
+  };
+}

@@ -1,0 +1,86 @@
+// The settings of one document on this device. Beside them lies the log of its editions, and both change together.
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
+import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
+import { ancestryOf } from '../documents/ancestry.ts';
+import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
+import { type ConfigDocName, docToConfigPatch, pickDocFields, settingsOfDoc } from './config-fields.ts';
+import { addOwnEdition, type EditionLog, knownIds, startEditionLog, takeInEdition } from './edition-log.ts';
+import { isSameValue, type SettingsValues } from './merge-settings.ts';
+
+export class ConfigDoc {
+  readonly #name: ConfigDocName;
+  readonly #storageKey: string;
+  readonly #updateConfig: AppContextValue['updateConfig'];
+
+  constructor(name: ConfigDocName, pubkey: Pubkey, updateConfig: AppContextValue['updateConfig']) {
+    this.#name = name;
+    this.#storageKey = settingsEditionsKey(name, pubkey);
+    this.#updateConfig = updateConfig;
+  }
+
+  /** The newest first. */
+  takeIn(versions: readonly SettingsDocVersion[]): void {
+    this.#updateConfig((config) => {
+      const before = pickDocFields(config, this.#name);
+      let values = before;
+      let log = this.#openLog(before);
+      for (const version of versions) {
+        const { id, created_at: createdAt } = version.event;
+        const edition = { id, createdAt, values: this.#valuesOf(version, log) };
+        const taken = takeInEdition(log, edition, ancestryOf(version), values);
+        if (taken) ({ log, values } = taken);
+      }
+      this.#storeLog(log);
+      return isSameValue(before, values) ? config : { ...config, ...values };
+    });
+  }
+
+  /** What the next edition has to hold; nothing when all changes are in the last one. */
+  unsent(): SettingsValues | undefined {
+    const values = this.#current();
+    const [last] = this.#openLog(values).editions;
+    return isSameValue(last.values, { ...last.values, ...values }) ? undefined : values;
+  }
+
+  /** As `shortId` gives them. */
+  knownIds = (): string[] => knownIds(this.#openLog(this.#current()));
+
+  addOwn({ event, doc }: SettingsDocVersion): void {
+    const edition = { id: event.id, createdAt: event.created_at, values: settingsOfDoc(this.#name, doc) };
+    this.#storeLog(addOwnEdition(this.#openLog(this.#current()), edition));
+  }
+
+  #valuesOf({ doc }: SettingsDocVersion, { editions }: EditionLog): SettingsValues {
+    const [last] = editions;
+    return last.id === '' ? docToConfigPatch(this.#name, doc, last.values) : settingsOfDoc(this.#name, doc);
+  }
+
+  /** As they are now, which may not have been drawn yet. */
+  #current(): SettingsValues {
+    let values: SettingsValues = {};
+    this.#updateConfig((config) => {
+      values = pickDocFields(config, this.#name);
+      return config;
+    });
+    return values;
+  }
+
+  #openLog(values: SettingsValues): EditionLog {
+    const stored = readLocalObject(this.#storageKey);
+    if (isEditionLog(stored)) return stored;
+    const log = startEditionLog(values);
+    this.#storeLog(log);
+    return log;
+  }
+
+  #storeLog(log: EditionLog): void {
+    writeLocal(this.#storageKey, JSON.stringify(log));
+  }
+}
+
+const isEditionLog = (value: unknown): value is EditionLog => {
+  const { editions, ancestors } = (value ?? {}) as Partial<EditionLog>;
+  return Array.isArray(editions) && editions.length > 0 && Array.isArray(ancestors);
+};

@@ -1,0 +1,42 @@
+// Which settings of an account travel in which document.
+import {
+  type AppConfig,
+  DM_CONFIG_KEYS,
+  NOTIFICATION_CONFIG_KEYS,
+  RAIL_CONFIG_KEYS,
+  SYNCED_CONFIG_KEYS,
+} from '#src/core/config/app-config.ts';
+import { isIos } from '#src/core/config/platform.ts';
+import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
+import { applyEdits, type SettingsValues } from './merge-settings.ts';
+
+const FIELDS = {
+  metadata: SYNCED_CONFIG_KEYS,
+  rail: RAIL_CONFIG_KEYS,
+  notifications: NOTIFICATION_CONFIG_KEYS,
+  dms: DM_CONFIG_KEYS,
+} as const satisfies Record<string, readonly (keyof AppConfig)[]>;
+
+export type ConfigDocName = keyof typeof FIELDS;
+export const CONFIG_DOC_NAMES = Object.keys(FIELDS) as readonly ConfigDocName[];
+
+/** The settings that go into a document. */
+export function pickDocFields(config: SettingsValues, name: ConfigDocName): SettingsValues {
+  const fields: readonly (keyof AppConfig)[] = FIELDS[name];
+  // What an iPhone says of zaps is not what its owner has chosen.
+  const chosen = fields.filter((field) => config[field] !== undefined && !(field === 'zapsEnabled' && isIos()));
+  return Object.fromEntries(chosen.map((field) => [field, config[field]]));
+}
+
+/** The settings that a document holds. */
+export function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {
+  const railLayout = name === 'rail' ? railLayoutOf(doc) : undefined;
+  return pickDocFields(railLayout ? { ...doc, railLayout } : doc, name);
+}
+
+/** What an account's settings take over from a document that comes to them for the first time. */
+export function docToConfigPatch(name: ConfigDocName, doc: SettingsDoc, config: SettingsValues): SettingsValues {
+  const values = settingsOfDoc(name, doc);
+  // Conversations of both sides are wanted.
+  return name === 'dms' ? applyEdits({}, values, pickDocFields(config, name)) : values;
+}

@@ -1,0 +1,66 @@
+// Puts settings together that were changed in several places. What counts is what each place has changed since the
+// state that both knew; all other values stay as they are.
+import { replaceEqualDeep } from '@tanstack/react-query';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+
+export type SettingsValues = Partial<AppConfig>;
+type Fields = Readonly<Record<string, unknown>>;
+
+/** Its parts make sense only together. */
+const WHOLE_FIELDS: ReadonlySet<string> = new Set<keyof AppConfig>(['customTheme']);
+
+/** Does to `onto` what was done to `base` to get `edited`. A value that `edited` leaves out was not changed. */
+export function applyEdits(base: SettingsValues, edited: SettingsValues, onto: SettingsValues): SettingsValues {
+  const [before, current]: Fields[] = [base, onto];
+  const changes = Object.entries(edited).flatMap(([field, value]) => {
+    const merged = WHOLE_FIELDS.has(field)
+      ? pickChanged(before![field], value, current![field])
+      : mergeValue(before![field], value, current![field]);
+    return merged === undefined ? [] : [[field, merged]];
+  });
+  return { ...onto, ...(Object.fromEntries(changes) as SettingsValues) };
+}
+
+/** Whatever the order of the fields. */
+export const isSameValue = (a: unknown, b: unknown): boolean => replaceEqualDeep(a, b) === a;
+
+const pickChanged = (before: unknown, edited: unknown, current: unknown): unknown =>
+  isSameValue(before, edited) ? current : edited;
+
+function mergeValue(before: unknown, edited: unknown, current: unknown): unknown {
+  if (isSameValue(before, edited)) return current;
+  if (isSameValue(before, current)) return edited;
+  if (isTextList(edited) && isTextList(current)) return mergeLists(isTextList(before) ? before : [], edited, current);
+  if (isRecord(edited) && isRecord(current)) return mergeRecords(isRecord(before) ? before : {}, edited, current);
+  return edited;
+}
+
+function mergeLists(before: readonly string[], edited: readonly string[], current: readonly string[]): string[] {
+  const kept = current.filter((item) => edited.includes(item) || !before.includes(item));
+  return [...new Set([...kept, ...edited.filter((item) => !before.includes(item))])];
+}
+
+/** Settings by room, and groups of switches: each entry is a setting of its own. */
+function mergeRecords(before: Fields, edited: Fields, current: Fields): Fields {
+  const keys = new Set([...Object.keys(current), ...Object.keys(edited)]);
+  return Object.fromEntries(
+    Array.from(keys, (key) => [key, mergeEntry(before[key], edited[key], current[key])] as const).filter(
+      ([, value]) => value !== undefined,
+    ),
+  );
+}
+
+function mergeEntry(before: unknown, edited: unknown, current: unknown): unknown {
+  const isOvertaken = isMark(edited) && isMark(current) && edited.createdAt <= current.createdAt;
+  return isOvertaken ? current : pickChanged(before, edited, current);
+}
+
+/** How far a conversation was closed. */
+const isMark = (value: unknown): value is { readonly createdAt: number } =>
+  isRecord(value) && typeof value.createdAt === 'number';
+
+const isTextList = (value: unknown): value is readonly string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === 'string');
+
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

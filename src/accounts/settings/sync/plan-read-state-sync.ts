@@ -1,0 +1,34 @@
+// Read positions travel in two documents: a full copy, and what has changed since. So most writes are small.
+import type { ReadStateMap } from '../read-state-context.ts';
+
+export type ReadStateSyncPlan =
+  | { readonly type: 'none' }
+  | { readonly type: 'recent' }
+  /** So much has changed that the full copy is due. */
+  | { readonly type: 'rollover' };
+
+const MAX_RECENT_CHARS = 8_192;
+/** An encrypted document holds no more than 65,535 bytes. */
+const MAX_CHARS = 60_000;
+
+/** `full` and `recent` are what the documents hold. */
+export function planReadStateSync(local: ReadStateMap, full: ReadStateMap, recent: ReadStateMap): ReadStateSyncPlan {
+  const delta = readStateDelta(syncedReadState(local), full);
+  const isKnown = Object.entries(delta).every(([key, secs]) => secs <= (recent[key] ?? 0));
+  if (isKnown) return { type: 'none' };
+  return { type: JSON.stringify(delta).length > MAX_RECENT_CHARS ? 'rollover' : 'recent' };
+}
+
+/** The positions that are later than those of the full copy. */
+export const readStateDelta = (local: ReadStateMap, full: ReadStateMap): ReadStateMap =>
+  Object.fromEntries(Object.entries(local).filter(([key, secs]) => secs > (full[key] ?? 0)));
+
+/** The positions that fit into a document; those of rooms read long ago stay on the device. */
+export function syncedReadState(local: ReadStateMap): ReadStateMap {
+  if (JSON.stringify(local).length <= MAX_CHARS) return local;
+  let chars = 0;
+  const fitting = Object.entries(local)
+    .toSorted(([, a], [, b]) => b - a)
+    .filter((entry) => (chars += JSON.stringify(entry).length) <= MAX_CHARS);
+  return Object.fromEntries(fitting);
+}

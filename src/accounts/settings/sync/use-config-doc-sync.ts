@@ -1,0 +1,61 @@
+import { useContext, useEffect, useEffectEvent } from 'react';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { legacySplitFallback } from '../documents/read-settings-doc.ts';
+import { hasSplitFields } from '../documents/settings-doc.ts';
+import { useMetadataSettingsDoc, useSettingsDoc } from '../documents/use-settings-doc.ts';
+import { markNotificationSettingsReady, useNotificationSettingsReady } from '../notification-settings-ready.ts';
+import { ConfigDoc } from './config-doc.ts';
+import { type ConfigDocName, pickDocFields } from './config-fields.ts';
+import { useDelayedJob } from './delayed-job.ts';
+
+const DELAY_MS = 800;
+
+/**
+ * Keeps the settings of the account and one of its documents the same. Nothing is written for an account that has no
+ * synced settings yet.
+ */
+export function useConfigDocSync(name: ConfigDocName): void {
+  const { config, updateConfig } = useAppContext();
+  const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  const { hasNip44Support, isFetched, sources, update } = useSettingsDoc(name);
+  const metadata = useMetadataSettingsDoc();
+  const areLevelsKnown = useNotificationSettingsReady(pubkey);
+  const isOn = config.automaticSettingsSync && hasNip44Support;
+  const mayWrite = isOn && isFetched && metadata.doc !== undefined && (name !== 'notifications' || areLevelsKnown);
+  const older = metadata.sources.find(({ doc }) => hasSplitFields(doc, name));
+  const newest = legacySplitFallback(name, sources[0], older);
+  const newestId = newest?.event.id;
+  const configDoc = pubkey && new ConfigDoc(name, pubkey, updateConfig);
+
+  const job = useDelayedJob(
+    async () => {
+      if (!configDoc) return;
+      await update(
+        (editions) => {
+          configDoc.takeIn(editions);
+          return configDoc.unsent();
+        },
+        { ancestors: configDoc.knownIds, onSigned: (version) => configDoc.addOwn(version) },
+      );
+    },
+    { delayMs: DELAY_MS, failure: `Config sync failed for ${name}; retrying:` },
+  );
+
+  const adoptNewest = useEffectEvent(() => {
+    if (!configDoc || !newest) return;
+    configDoc.takeIn([newest]);
+    if (name === 'notifications') markNotificationSettingsReady(pubkey);
+  });
+  useEffect(() => {
+    if (isOn && newestId) adoptNewest();
+  }, [isOn, newestId]);
+
+  const hasUnsent = useEffectEvent(() => configDoc?.unsent() !== undefined);
+  const snapshot = JSON.stringify(pickDocFields(config, name));
+  useEffect(() => {
+    // Asked in any case: what is changed counts from the first settings that were seen.
+    if (hasUnsent() && mayWrite) job.request();
+    else job.cancel();
+  }, [job, mayWrite, newestId, snapshot]);
+}

@@ -1,0 +1,169 @@
+import '#src/styles/fonts.ts';
+import '#src/styles/styles.css';
+import { neventEncode } from 'nostr-tools/nip19';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { ADA, JONAH, messageBy, MIRA, renderMessages, type StageOptions } from '../timeline/message/message.fixture.tsx';
+import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
+
+vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+
+const box = page.getByRole('textbox', { name: 'Message this channel…' });
+const send = vi.fn<ChatComposerProps['sendOverride']>();
+const sent = () => send.mock.calls.map(([content]) => content);
+
+const CREW = [{ id: '01', name: 'Crew' }];
+
+let chat = 0;
+beforeEach(async () => {
+  await page.viewport(900, 700);
+  send.mockReset().mockResolvedValue(undefined);
+  chat++;
+});
+
+const composer = (props: Partial<ChatComposerProps> = {}) => (
+  <div className="pt-100">
+    <ChatComposer relayUrl="dm" groupId={`chat ${chat}`} sendOverride={send} {...props} />
+  </div>
+);
+async function open(props?: Partial<ChatComposerProps>, options?: StageOptions) {
+  const stage = await renderMessages(composer(props), options);
+  await box.click();
+  return stage;
+}
+
+test('a draft outlives leaving the chat and the page, and only its writer sees it', async () => {
+  const { screen, update } = await open();
+  await userEvent.keyboard('half a thought');
+  update(composer({ draftScope: 'thread:1' }));
+  await expect.element(box).toHaveValue('');
+  update(composer());
+  await expect.element(box).toHaveValue('half a thought');
+  await screen.unmount();
+
+  const seenBy = async (user: Pubkey) => {
+    await runExitResets(); // as a new page begins
+    const visit = await open({}, { user });
+    await userEvent.keyboard('!');
+    await expect.element(box).toHaveValue(expect.stringMatching(/!$/));
+    const text = (box.element() as HTMLTextAreaElement).value;
+    await userEvent.keyboard('{Backspace}');
+    await visit.screen.unmount();
+    return text;
+  };
+  expect(await seenBy(MIRA)).toBe('!');
+  expect(await seenBy(ADA)).toBe('half a thought!');
+});
+
+test('a message that is refused comes back, but never over a newer text', async () => {
+  const refusals: ((reason: Error) => void)[] = [];
+  send.mockImplementation(() => new Promise((_, refuse) => refusals.push(refuse)));
+  const { update } = await open({ mentionPubkeys: [], mentionRoles: CREW });
+  await userEvent.keyboard('@cr{Enter}hi{Enter}');
+  await expect.element(box).toHaveValue('');
+  refusals[0]?.(new Error('blocked: not now'));
+  await expect.element(box).toHaveValue('@Crew hi');
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Message not sent', description: 'not now' }));
+  await userEvent.keyboard('{Enter}');
+  expect(send.mock.lastCall).toEqual(send.mock.calls[0]);
+
+  await userEvent.keyboard('something else');
+  refusals[1]?.(new DOMException('The operation timed out', 'TimeoutError'));
+  await vi.waitFor(() =>
+    expect(toast).toHaveBeenLastCalledWith(
+      expect.objectContaining({ description: expect.stringContaining("Couldn't reach your signer") }),
+    ),
+  );
+  await expect.element(box).toHaveValue('something else');
+
+  await userEvent.keyboard('{Enter}');
+  update(null);
+  await vi.waitFor(() => expect(page.getByRole('textbox').elements()).toEqual([]));
+  refusals[2]?.(new Error());
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(3));
+  update(composer());
+  await expect.element(box).toHaveValue('something else');
+});
+
+test('what may not be sent now stays, with the reason', async () => {
+  await open({ canSend: () => 'Wait 8 seconds.' });
+  await userEvent.keyboard('hi{Enter}');
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ description: 'Wait 8 seconds.' }));
+  await expect.element(box).toHaveValue('hi');
+  expect(sent()).toEqual([]);
+});
+
+test.each<[string, StageOptions['config'], string, string[], string]>([
+  ['Enter sends', {}, 'a{Shift>}{Enter}{/Shift}b{Enter}', ['a\nb'], ''],
+  ['Enter breaks the line for those who want it', { sendOnEnter: { desktop: false } }, 'a{Enter}b', [], 'a\nb'],
+  ['and a command key sends', { sendOnEnter: { desktop: false } }, 'a{Control>}{Enter}{/Control}', ['a'], ''],
+  ['nothing is sent of blanks', {}, ' {Enter}', [], ' '],
+])('%s', async (_, config, keys, messages, left) => {
+  await open({}, { config });
+  await userEvent.keyboard(keys);
+  expect(sent()).toEqual(messages);
+  await expect.element(box).toHaveValue(left);
+});
+
+test('Enter that ends what an input method composes sends nothing', async () => {
+  await open();
+  await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
+  const enter = { key: 'Enter', code: 'Enter' };
+  // Chromium tells of the key while it composes, others just after, with nothing but this code.
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 13, ...enter });
+  await cdp().send('Input.insertText', { text: '日本' });
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, ...enter });
+  expect(sent()).toEqual([]);
+  await expect.element(box).toHaveValue('日本');
+  await userEvent.keyboard('{Enter}');
+  expect(sent()).toEqual(['日本']);
+});
+
+test('Escape closes the topmost thing only', async () => {
+  const onCancelReply = vi.fn();
+  const replyTo = messageBy(JONAH, 'Who has the spare antenna?');
+  const stage = await open({ replyTo, onCancelReply, mentionPubkeys: [], mentionRoles: CREW });
+  onCancelReply.mockClear();
+  const emoji = stage.screen.getByRole('button', { name: 'Emoji' });
+  await userEvent.keyboard('@cr');
+  await expect.element(page.getByRole('option', { name: 'Crew' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(page.getByRole('option').elements()).toEqual([]);
+  await emoji.click();
+  await expect.element(emoji).toHaveAttribute('aria-expanded', 'true');
+  (box.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(emoji).toHaveAttribute('aria-expanded', 'false');
+  expect(onCancelReply).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onCancelReply).toHaveBeenCalledOnce();
+});
+
+test('the arrow up opens the last message only from an empty composer', async () => {
+  const onEditLast = vi.fn(() => true);
+  await open({ onEditLast });
+  await userEvent.keyboard('a{ArrowUp}{Delete}{Shift>}{ArrowUp}{/Shift}');
+  expect(onEditLast).not.toHaveBeenCalled();
+  await userEvent.keyboard('{ArrowUp}');
+  expect(onEditLast).toHaveBeenCalledOnce();
+});
+
+test('an event that the text names shows above it, and is only a link without its bar', async () => {
+  const quoted = messageBy(MIRA, 'The swirl west of the cape');
+  await (await getEventStore()).event(quoted);
+  const [known, unknown] = [quoted.id, 'f'.repeat(64)].map((id) => neventEncode({ id })) as [string, string];
+  const { screen } = await open();
+  await userEvent.fill(box, `${known} ${known} nostr:${unknown} and \`${unknown}\``);
+  await expect.element(screen.getByText('The swirl west of the cape')).toBeVisible();
+  await expect.element(screen.getByText('Quoted post unavailable')).toBeVisible();
+  const remove = screen.getByRole('button', { name: 'Remove quote' });
+  expect(remove.elements()).toHaveLength(2);
+  await remove.first().click();
+  await userEvent.keyboard('{Enter}');
+  const tags = send.mock.lastCall?.[1] ?? [];
+  expect(tags.filter(([name]) => name === 'q')).toEqual([['q', 'f'.repeat(64), '']]);
+});

@@ -1,0 +1,54 @@
+import { X, type LucideIcon } from 'lucide-react';
+import type { MouseEvent, ReactNode } from 'react';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PersonFace } from '../../timeline/message/person-face.tsx';
+
+export interface PreviewBarProps {
+  readonly icon: LucideIcon;
+  readonly children: ReactNode;
+  /** Leads to what the bar speaks of. */
+  readonly onOpen?: (() => void) | undefined;
+  readonly removeLabel: string;
+  readonly onRemove?: (() => void) | undefined;
+}
+
+/** One line above the text box about something that the message points at. */
+export function PreviewBar({ children, icon: Icon, onOpen, onRemove, removeLabel }: PreviewBarProps) {
+  const look = 'flex min-h-8 min-w-0 flex-1 items-center gap-1.5 text-start touch:min-h-11';
+  const content = (
+    <>
+      <Icon aria-hidden className="size-4 flex-none" />
+      {children}
+    </>
+  );
+  return (
+    <div className="flex animate-enter items-center gap-1 ps-2 text-sm text-muted-foreground">
+      {onOpen ? (
+        <button type="button" onMouseDown={keepFocus} onClick={onOpen} className={look}>
+          {content}
+        </button>
+      ) : (
+        <div className={look}>{content}</div>
+      )}
+      {onRemove && (
+        <IconButton label={removeLabel} onMouseDown={keepFocus} onClick={onRemove}>
+          <X className="size-4" />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+/** It stays in the text box. */
+const keepFocus = (press: MouseEvent) => press.preventDefault();
+
+/** Who wrote it. */
+export const PreviewAuthor = ({ pubkey }: { readonly pubkey: string }) => (
+  <>
+    <PersonFace pubkey={pubkey} className="size-5" />
+    <span className="max-w-[45%] flex-none truncate font-semibold text-primary">
+      <UserName pubkey={pubkey} />
+    </span>
+  </>
+);

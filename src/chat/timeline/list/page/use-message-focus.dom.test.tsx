@@ -1,0 +1,91 @@
+import { act, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { MemoryRouter, useLocation } from 'react-router';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useMessageFocus, type MessageFocusOptions } from './use-message-focus.ts';
+
+const CHANNEL = '/c/c1/h1';
+const PAGES = 12;
+
+interface Visit extends Pick<MessageFocusOptions, 'scope'> {
+  readonly path: string;
+  /** How often scrolling fails before it succeeds. */
+  readonly misses?: number;
+}
+
+let root: Root | undefined;
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  act(() => root?.unmount());
+  vi.useRealTimers();
+});
+
+/** A conversation of one message a page, named by how many pages back it stands; "m0" is there from the start. */
+async function visit({ misses = 0, path, scope }: Visit) {
+  let shown = '';
+  let loaded = 0;
+  let address = '';
+  const scrollTo = vi.fn((id: string) => {
+    if (scrollTo.mock.calls.length <= misses) return false;
+    shown = id;
+    return true;
+  });
+  function Conversation() {
+    const { hash, pathname, search } = useLocation();
+    address = pathname + search + hash;
+    const [pages, setPages] = useState(1);
+    const messages = Array.from({ length: pages }, (_, back) => ({ id: `m${back}` }));
+    const loadOlder = async () => {
+      loaded++;
+      // Some transports redraw only after they have answered.
+      setTimeout(() => setPages((count) => count + 1));
+    };
+    useMessageFocus({ messages, isLoading: false, hasMore: pages < PAGES, loadOlder, scrollTo, scope });
+    return null;
+  }
+  root = createRoot(document.createElement('div'));
+  await act(async () =>
+    root?.render(
+      <MemoryRouter initialEntries={[path]}>
+        <Conversation />
+      </MemoryRouter>,
+    ),
+  );
+  for (let frame = 0; frame < 30; frame++) await act(() => vi.advanceTimersByTimeAsync(16));
+  return { shown, loaded, address };
+}
+
+test.each<[string, Visit, { shown: string; loaded: number; address: string }]>([
+  ['a loaded message is shown', { path: `${CHANNEL}/m/m0` }, { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` }],
+  [
+    'older pages are loaded up to it',
+    { path: `${CHANNEL}/m/m8` },
+    { shown: 'm8', loaded: 8, address: `${CHANNEL}/m/m8` },
+  ],
+  [
+    'one that is too far back leaves the address',
+    { path: `${CHANNEL}/m/m9?x=1#end` },
+    { shown: '', loaded: 8, address: `${CHANNEL}?x=1#end` },
+  ],
+  [
+    'a row may need a few frames',
+    { path: `${CHANNEL}/m/m0`, misses: 4 },
+    { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` },
+  ],
+  ['but not for ever', { path: `${CHANNEL}/m/m0`, misses: 5 }, { shown: '', loaded: 0, address: CHANNEL }],
+  [
+    'a message of a thread is not the timeline’s',
+    { path: `${CHANNEL}/t/t1/m/m0` },
+    { shown: '', loaded: 0, address: `${CHANNEL}/t/t1/m/m0` },
+  ],
+  [
+    'but the thread’s',
+    { path: `${CHANNEL}/t/t1/m/m0`, scope: 'thread' },
+    { shown: 'm0', loaded: 0, address: `${CHANNEL}/t/t1/m/m0` },
+  ],
+  [
+    'a thread leaves the timeline’s alone',
+    { path: `${CHANNEL}/m/m0`, scope: 'thread' },
+    { shown: '', loaded: 0, address: `${CHANNEL}/m/m0` },
+  ],
+])('%s', async (_, options, outcome) => expect(await visit(options)).toEqual(outcome));

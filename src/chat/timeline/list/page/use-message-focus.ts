@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { stripRouteMessage } from '#src/shell/routes/route-functions.ts';
+import { buildRoutePath, parseRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
+
+const MAX_FOCUS_PAGES = 8;
+const MAX_FOCUS_FRAMES = 4;
+
+export interface MessageFocusOptions {
+  readonly messages: readonly { readonly id: string }[];
+  readonly isLoading: boolean;
+  readonly hasMore?: boolean | undefined;
+  readonly loadOlder?: (() => Promise<unknown>) | undefined;
+  /** False when the message could not be shown. */
+  readonly scrollTo: (id: string) => boolean;
+  /** A message in a thread is the thread's to show, every other the timeline's. */
+  readonly scope?: 'timeline' | 'thread';
+  readonly enabled?: boolean;
+}
+
+/** One visit to an address. */
+interface Search {
+  readonly visit: string;
+  readonly target: string | undefined;
+  pages: number;
+  frames: number;
+  /** A page or a frame is being waited for. */
+  isWaiting: boolean;
+  isOver: boolean;
+}
+
+/**
+ * Brings the message that the address names on the screen, if need be by loading what is older. One that can't be found
+ * leaves the address; so does any when the returned function is called.
+ */
+export function useMessageFocus(options: MessageFocusOptions): () => void {
+  const { enabled = true, hasMore = false, isLoading, loadOlder, messages, scope = 'timeline', scrollTo } = options;
+  const { hash, key: visit, pathname, search: query } = useLocation();
+  const navigate = useStableNavigate();
+  const route = parseRoutePath(pathname);
+  const target = route && isThreadRoute(route) === (scope === 'thread') ? route.messageId : undefined;
+  const search = useRef<Search>(undefined);
+  const [round, setRound] = useState(0);
+
+  const clear = () => {
+    if (route?.messageId) void navigate(buildRoutePath(stripRouteMessage(route)) + query + hash, { replace: true });
+  };
+  const look = useEffectEvent(() => {
+    if (search.current?.visit !== visit || search.current.target !== target) {
+      search.current = { visit, target, pages: 0, frames: 0, isWaiting: false, isOver: false };
+    }
+    const own = search.current;
+    if (!target || !enabled || isLoading || own.isWaiting || own.isOver) return;
+    const lookAgain = () => {
+      own.isWaiting = false;
+      setRound((count) => count + 1);
+    };
+    const isListed = messages.some(({ id }) => id === target);
+    if (isListed && scrollTo(target)) {
+      own.isOver = true;
+    } else if (isListed && own.frames < MAX_FOCUS_FRAMES) {
+      own.frames++;
+      own.isWaiting = true;
+      requestAnimationFrame(lookAgain);
+    } else if (!isListed && hasMore && loadOlder && own.pages < MAX_FOCUS_PAGES) {
+      own.pages++;
+      own.isWaiting = true;
+      // What a page has brought is drawn in the next frame. A page that fails has brought nothing.
+      const settled = () => void requestAnimationFrame(lookAgain);
+      loadOlder().then(settled, settled);
+    } else {
+      own.isOver = true;
+      clear();
+    }
+  });
+  useEffect(() => look(), [visit, target, enabled, isLoading, messages, hasMore, round]);
+  return clear;
+}
+
+const isThreadRoute = (route: AppRoute): boolean => route.kind !== 'dm' && route.threadRoot !== undefined;

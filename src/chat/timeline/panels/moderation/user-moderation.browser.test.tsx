@@ -1,0 +1,98 @@
+import '#src/styles/styles.css';
+import { Crown, UserMinus } from 'lucide-react';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { ADA, MIRA, renderMessages } from '../../message/message.fixture.tsx';
+import { ModerationActionsMenu } from './moderation-menu-section.tsx';
+import type { MenuParts, ModerationAction } from './types.ts';
+import { UserModerationContext, useUserModeration } from './use-user-moderation.tsx';
+
+const parts: MenuParts = {
+  Item: DropdownMenuItem,
+  Sub: DropdownMenuSub,
+  SubTrigger: DropdownMenuSubTrigger,
+  SubContent: DropdownMenuSubContent,
+};
+
+function PersonMenu({ pubkey }: { readonly pubkey: string }) {
+  const { actions, dialogs } = useUserModeration(pubkey);
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger>Menu</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem>Mention</DropdownMenuItem>
+          <ModerationActionsMenu parts={parts} actions={actions} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {dialogs}
+    </>
+  );
+}
+
+async function openMenu(pubkey: string, ofPage: readonly ModerationAction[] = [], blocked: readonly string[] = []) {
+  const mutes = { mutedPubkeys: new Set(blocked), ready: true, wireReady: true, configReady: true };
+  const { screen } = await renderMessages(
+    <MuteListContext value={mutes}>
+      <UserModerationContext value={{ actionsFor: () => ofPage }}>
+        <PersonMenu pubkey={pubkey} />
+      </UserModerationContext>
+    </MuteListContext>,
+  );
+  const open = () => screen.getByRole('button', { name: 'Menu' }).click();
+  await open();
+  return { open, section: screen.getByRole('menuitem', { name: 'Moderation' }), screen };
+}
+
+test('an action with consequences names them first and runs once it is confirmed', async () => {
+  await page.viewport(900, 600);
+  const onSelect = vi.fn<() => void>();
+  const kick: ModerationAction = {
+    id: 'kick',
+    label: 'Remove',
+    icon: UserMinus,
+    destructive: true,
+    confirm: { title: 'Remove Mira?', icon: UserMinus, confirmLabel: 'Remove member', consequences: ['They can join again'] },
+    onSelect,
+  };
+  const { open, section, screen } = await openMenu(MIRA, [kick]);
+  const choose = async (answer: string) => {
+    await section.click();
+    await screen.getByRole('menuitem', { name: 'Remove' }).click();
+    await expect.element(screen.getByText('They can join again')).toBeVisible();
+    await screen.getByRole('button', { name: answer }).click();
+    await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
+  };
+  await choose('Cancel');
+  expect(onSelect).not.toHaveBeenCalled();
+  await open();
+  await choose('Remove member');
+  expect(onSelect).toHaveBeenCalledOnce();
+});
+
+test('a phone unfolds the section inside the menu, with what everybody can do last', async () => {
+  await page.viewport(390, 600);
+  const promote: ModerationAction = { id: 'make-admin', label: 'Make admin', icon: Crown, onSelect: () => {} };
+  const { section, screen } = await openMenu(MIRA, [promote], [MIRA]);
+  await section.click();
+  const names = () => screen.getByRole('menuitem').elements().map((item) => item.textContent);
+  expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person']);
+  await section.click();
+  expect(names()).toEqual(['Mention', 'Moderation']);
+});
+
+test('nobody can block themselves, and without actions there is no section', async () => {
+  const { section, screen } = await openMenu(ADA);
+  await expect.element(screen.getByRole('menuitem', { name: 'Mention' })).toBeVisible();
+  expect(section.query()).toBeNull();
+});

@@ -1,0 +1,73 @@
+import type { Release } from '#src/core/contracts/release.ts';
+import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
+import { flashMessageHighlight } from '../../list/scroll/flash-message-highlight.ts';
+import { findTimelineElement, ViewPosition } from '../../list/scroll/view-position.ts';
+
+const JUMP_BUTTON_PX = 120;
+
+/** Keeps the reader's place in a thread, all of which is drawn. */
+export class ThreadScroller {
+  readonly #offerJump: (isFarUp: boolean) => void;
+  #position: ViewPosition | undefined;
+
+  constructor(offerJump: (isFarUp: boolean) => void) {
+    this.#offerJump = offerJump;
+  }
+
+  /** The area has one child, which holds the rows. It opens at the newest reply. */
+  readonly attach = (area: HTMLElement): Release => {
+    const content = area.firstElementChild;
+    if (!content) throw new Error('The thread has no content');
+    const position = new ViewPosition(area, content, () => true);
+    this.#position = position;
+    position.scrollToBottom();
+    const stop = new AbortController();
+    const options = { passive: true, signal: stop.signal };
+    const onScroll = () => {
+      position.followScroll();
+      this.#offerJump(position.gapPx > JUMP_BUTTON_PX);
+    };
+    area.addEventListener('scroll', onScroll, options);
+    for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
+      area.addEventListener(type, position.endHold, options);
+    }
+    const sizes = new ResizeObserver(() => {
+      if (!position.recentre() && !position.restore()) position.keepBottom();
+    });
+    sizes.observe(area);
+    sizes.observe(content);
+    return () => {
+      stop.abort();
+      sizes.disconnect();
+      this.#position = undefined;
+    };
+  };
+
+  /** To the newest reply. */
+  readonly scrollToBottom = (): void => {
+    const position = this.#position;
+    if (!position) return;
+    this.#offerJump(false);
+    if (position.isPinned || isReducedMotion()) return position.scrollToBottom();
+    position.pin();
+    position.endHold();
+    position.area.scrollTo({ top: position.area.scrollHeight, behavior: 'smooth' });
+  };
+
+  /** After replies have come or gone, before they are painted. */
+  followReplies(keepsPlace: boolean): void {
+    if (!keepsPlace || this.#position?.isPinned) this.scrollToBottom();
+    else this.#position?.restore();
+  }
+
+  /** False when the thread doesn't hold the message. */
+  readonly scrollToMessage = (id: string): boolean => {
+    const position = this.#position;
+    const element = position && findTimelineElement(position.content, id);
+    if (!element) return false;
+    flashMessageHighlight(element, true);
+    position.hold(id);
+    this.#offerJump(position.gapPx > JUMP_BUTTON_PX);
+    return true;
+  };
+}

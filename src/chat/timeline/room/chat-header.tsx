@@ -1,0 +1,59 @@
+// The pieces of a conversation's header that every kind of chat shares.
+import { Ellipsis } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  moreOptions: { id: 'chatHeader.moreOptions', defaultMessage: 'More options' },
+});
+
+export const ChatHeaderBar = ({ className, ...props }: ComponentProps<'header'>) => (
+  <header
+    className={cn('flex h-12 flex-none items-center gap-2 border-b border-chrome-divider px-2 touch:h-13', className)}
+    {...props}
+  />
+);
+
+export interface ChannelAvatarProps {
+  readonly src?: string | undefined;
+  readonly name?: string | undefined;
+}
+
+/** The picture of a place; without one the first letter of its name. */
+export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
+  const look = 'size-8 flex-none rounded-sm ring-1 ring-line';
+  if (src) return <img src={src} alt="" className={cn(look, 'object-cover')} />;
+  const [letter = '#'] = name.trim();
+  return (
+    <span aria-hidden className={cn(look, 'grid place-items-center bg-wash font-semibold')}>
+      {letter.toUpperCase()}
+    </span>
+  );
+}
+
+/** Stands at the end of the header. */
+export const ChatHeaderActions = ({ children }: { readonly children: ReactNode }) => (
+  <div className="ms-auto flex flex-none items-center">{children}</div>
+);
+
+/** Opens the header's menu, inside whose `DropdownMenu` it stands. */
+export function ChatHeaderMenuTrigger() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <DropdownMenuTrigger asChild>
+      <IconButton label={formatMessage(MESSAGES.moreOptions)} className="touch:size-11">
+        <Ellipsis />
+      </IconButton>
+    </DropdownMenuTrigger>
+  );
+}
+
+/** For `onCloseAutoFocus` of that menu: the focus stays where a choice has put it, such as in the composer. */
+export function keepFocusOnMenuClose(event: Event): void {
+  const { activeElement, body } = document;
+  if (activeElement && activeElement !== body) event.preventDefault();
+}

@@ -1,0 +1,34 @@
+// Which conversation a part of the screen belongs to, for what works in any of them: emoji, mini-apps, their stage.
+import { createContext, useContext } from 'react';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+
+export type ChatScope =
+  | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
+  | { readonly kind: 'tavrine'; readonly community: Community; readonly channel: CommunityChannel }
+  | { readonly kind: 'dm'; readonly conversation: string };
+
+/** Filled by `RoomMain`. */
+export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
+
+/** Nothing outside a conversation. */
+export const useChatScope = (): ChatScope | undefined => useContext(ChatScopeContext);
+
+/** Names the conversation; it stays the same when a channel gets new keys. */
+export function chatScopeKey(scope: ChatScope): string {
+  switch (scope.kind) {
+    case 'nip29':
+      return `nip29|${scope.relayUrl}|${scope.groupId}`;
+    case 'tavrine':
+      return `tavrine2|${scope.channel.idHex}`;
+    case 'dm':
+      return `dm|${scope.conversation}`;
+  }
+}
+
+/** Whether the one can stand for the other: the same conversation, with the same keys. */
+export function sameRoomScope(a: ChatScope | undefined, b: ChatScope | undefined): boolean {
+  if (a === b) return true;
+  if (!a || !b || chatScopeKey(a) !== chatScopeKey(b)) return false;
+  return a.kind !== 'tavrine' || b.kind !== 'tavrine' || (a.community === b.community && a.channel === b.channel);
+}

@@ -1,0 +1,13 @@
+import { useSyncExternalStore } from 'react';
+import { listSyncActivities, subscribeSyncActivities, type SyncActivity } from '#src/community/sync/store/sync-activity.ts';
+
+/** What is being read in the background now, oldest first. */
+export const useSyncActivities = (): readonly SyncActivity[] =>
+  useSyncExternalStore(subscribeSyncActivities, listSyncActivities);
+
+/** Whether any of it belongs to this room. */
+export const useScopeSyncing = (scope: string | undefined): boolean =>
+  useSyncExternalStore(
+    subscribeSyncActivities,
+    () => scope !== undefined && listSyncActivities().some((activity) => activity.scope === scope),
+  );

@@ -1,0 +1,57 @@
+import type { KeyboardEvent, MouseEvent } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
+import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+
+const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
+const UNKNOWN = { id: 'tavrinePage.unknownChannel', defaultMessage: 'unknown channel' };
+
+/** What does something of its own when it is clicked. */
+const CONTROLS = 'a, button, input, textarea, select, summary, [role^=menu], [role=dialog], [role=listbox]';
+
+export interface AggregateMessageProps {
+  readonly message: TimelineMessage;
+  readonly everyoneMention: boolean;
+  /** Missing for a channel that can't be opened. */
+  readonly onJump?: (() => void) | undefined;
+}
+
+/** A message away from its conversation: it can be read, and leads there. */
+export function AggregateMessage({ everyoneMention, message, onJump }: AggregateMessageProps) {
+  const { formatMessage } = useAppIntl();
+  const row = <ChatMessage event={message} rumor={message} everyoneMention={everyoneMention} />;
+  if (!onJump) return row;
+  const onClick = ({ target }: MouseEvent) => {
+    if (target instanceof Element && !target.closest(CONTROLS)) onJump();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    onJump();
+  };
+  return (
+    // It holds links and buttons, so it can't be one itself.
+    <div
+      role="link"
+      tabIndex={0}
+      aria-label={formatMessage(JUMP)}
+      onClick={onClick}
+      onKeyDown={onKeyDown}
+      className="cursor-pointer"
+    >
+      {row}
+    </div>
+  );
+}
+
+export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground">
+      <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
+      {channel?.name ?? formatMessage(UNKNOWN)}
+    </h2>
+  );
+}

@@ -1,0 +1,51 @@
+import { CheckCheck, Newspaper } from 'lucide-react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityUnread } from '../state/unread-context.ts';
+import { FeedFrame } from './feed-frame.tsx';
+import { FeedList } from './feed-list.tsx';
+import { planFeedRows } from './plan-feed-rows.ts';
+import { useCommunityFeed } from './use-community-feed.ts';
+
+const MESSAGES = messageDescriptorMap({
+  loading: { id: 'tavrinePage.allMessages.loading', defaultMessage: 'Loading messages…' },
+  empty: {
+    id: 'tavrinePage.allMessages.empty',
+    defaultMessage: "No messages yet. Every channel's messages will show up here together.",
+  },
+  markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
+  loadOlder: { id: 'tavrinePage.allMessages.loadOlder', defaultMessage: 'Load older messages' },
+});
+
+/** Everything that is said in the community, newest first. */
+export function AllMessagesPane() {
+  const { formatMessage } = useAppIntl();
+  const { channels, community } = useCommunityPage();
+  const { byChannel, markAllRead } = useCommunityUnread();
+  const { hasMore, isLoading, isLoadingOlder, loadOlder, messages } = useCommunityFeed(community, channels);
+  return (
+    <FeedFrame>
+      {byChannel.size > 0 && (
+        <Button variant="ghost" size="small" icon={<CheckCheck />} onClick={markAllRead} className="mr-4 self-end">
+          {formatMessage(MESSAGES.markAllRead)}
+        </Button>
+      )}
+      {messages.length === 0 && (
+        <EmptyState icon={isLoading ? <Spinner /> : <Newspaper />}>
+          {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+        </EmptyState>
+      )}
+      <FeedList rows={planFeedRows(messages)} />
+      {hasMore && (
+        <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 self-center">
+          {formatMessage(isLoadingOlder ? COMMON_MESSAGES.loading : MESSAGES.loadOlder)}
+        </Button>
+      )}
+    </FeedFrame>
+  );
+}

@@ -1,0 +1,52 @@
+import { AtSign } from 'lucide-react';
+import { useEffect, useEffectEvent } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
+import { FeedFrame } from './feed-frame.tsx';
+import { FeedList } from './feed-list.tsx';
+import { channelIdOf } from './plan-feed-rows.ts';
+
+const MESSAGES = messageDescriptorMap({
+  loading: { id: 'tavrinePage.mentions.loading', defaultMessage: 'Loading mentions…' },
+  empty: {
+    id: 'tavrinePage.mentions.empty',
+    defaultMessage: "No mentions yet. When someone @-mentions you, it'll show up here.",
+  },
+});
+
+/** Where the member was mentioned, newest first. Looking at them is reading them. */
+export function MentionsPane() {
+  const { formatMessage } = useAppIntl();
+  const { channels, community } = useCommunityPage();
+  const { hasNew, isLoading, markAllRead, mentions } = useTavrineMentions(community, channels);
+  const mark = useEffectEvent(markAllRead);
+  useEffect(() => {
+    const markIfVisible = () => {
+      if (hasNew && document.visibilityState === 'visible') mark();
+    };
+    markIfVisible();
+    document.addEventListener('visibilitychange', markIfVisible);
+    return () => document.removeEventListener('visibilitychange', markIfVisible);
+  }, [hasNew]);
+  return (
+    <FeedFrame>
+      {mentions.length === 0 && (
+        <EmptyState icon={isLoading ? <Spinner /> : <AtSign />}>
+          {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+        </EmptyState>
+      )}
+      <FeedList
+        rows={mentions.map((message) => ({
+          message,
+          channelId: channelIdOf(message),
+          startsDay: false,
+          startsChannel: true,
+        }))}
+      />
+    </FeedFrame>
+  );
+}

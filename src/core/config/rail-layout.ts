@@ -1,0 +1,26 @@
+// The order of the navigation rail, as a person has arranged it.
+import type { RailItem } from './app-config.ts';
+
+/** Each key once, each folder once, and no folder for fewer than two keys. */
+export function normalizeRailLayout(layout: readonly RailItem[]): RailItem[] {
+  const placed = new Set<string>();
+  const folders = new Set<string>();
+  const place = (key: string) => !placed.has(key) && placed.add(key);
+  return layout.flatMap((item): RailItem[] => {
+    if (item.type === 'item') return place(item.key) ? [item] : [];
+    if (folders.has(item.id)) return [];
+    folders.add(item.id);
+    const keys = item.keys.filter(place);
+    const [first] = keys;
+    if (first === undefined) return [];
+    return keys.length === 1 ? [{ type: 'item', key: first }] : [{ ...item, keys }];
+  });
+}
+
+export const removeRailKey = (layout: readonly RailItem[], key: string): RailItem[] =>
+  normalizeRailLayout(
+    layout.flatMap((item): RailItem[] => {
+      if (item.type === 'folder') return [{ ...item, keys: item.keys.filter((other) => other !== key) }];
+      return item.key === key ? [] : [item];
+    }),
+  );

@@ -1,0 +1,13 @@
+import { useAppContext } from './app-context.ts';
+import { removeRailKey } from './rail-layout.ts';
+
+/** Takes a community, a server or a conversation off the navigation rail. */
+export function useRemoveFromRail(): (key: string) => void {
+  const { updateConfig } = useAppContext();
+  return (key) =>
+    updateConfig((config) => {
+      const railLayout = removeRailKey(config.railLayout, key);
+      const isSame = JSON.stringify(railLayout) === JSON.stringify(config.railLayout);
+      return isSame ? config : { ...config, railLayout };
+    });
+}
