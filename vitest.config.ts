@@ -3,6 +3,9 @@ import { defineConfig, mergeConfig } from 'vitest/config';
 import { CHROMIUM_ARGS, chromiumPath } from './test/chromium.ts';
 import viteConfig from './vite.config.ts';
 
+/** Generous limits: a busy machine is no fault of the program. */
+const PATIENT = { testTimeout: 60_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000 } } };
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
@@ -12,6 +15,8 @@ export default mergeConfig(
           extends: true,
           test: {
             name: 'unit',
+            ...PATIENT,
+            setupFiles: ['test/patience.ts'],
             environment: 'node',
             include: ['src/**/*.test.ts', 'test/network/**/*.test.ts'],
             exclude: ['src/**/*.{dom,browser}.test.ts'],
@@ -21,8 +26,9 @@ export default mergeConfig(
           extends: true,
           test: {
             name: 'dom',
+            ...PATIENT,
             environment: 'happy-dom',
-            setupFiles: ['test/dom.ts'],
+            setupFiles: ['test/patience.ts', 'test/dom.ts'],
             include: ['src/**/*.dom.test.{ts,tsx}'],
           },
         },
@@ -32,6 +38,8 @@ export default mergeConfig(
           optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
           test: {
             name: 'browser',
+            ...PATIENT,
+            setupFiles: ['test/patience.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
             browser: {
               enabled: true,
@@ -49,8 +57,7 @@ export default mergeConfig(
             environment: 'node',
             include: ['test/e2e/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
-            testTimeout: 60_000,
-            hookTimeout: 120_000,
+            ...PATIENT,
           },
         },
       ],

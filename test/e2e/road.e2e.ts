@@ -48,3 +48,23 @@ test('two members read yesterday’s conversation and go on with it', async () =
   await alice.reload();
   await conversation(alice).getByText('It is, and the kettle is on.').waitFor();
 });
+
+test('what was written meanwhile in another channel is marked, and begins below a line', async () => {
+  const [ines, tomas] = await Promise.all([arrive('ines'), arrive('tomas')]);
+  const channel = (page: Page, isUnread = false) =>
+    page.getByRole('link', { name: isUnread ? 'pass-times Unread messages' : /^pass-times/ });
+  for (const page of [ines, tomas]) {
+    await channel(page).click();
+    await page.getByRole('heading', { name: 'pass-times' }).waitFor();
+    await conversation(page).getByRole('article').first().waitFor();
+  }
+  await ines.getByRole('link', { name: /^Chat/ }).click();
+  await ines.getByRole('heading', { name: 'Chat' }).waitFor();
+  await tomas.getByRole('textbox', { name: 'Message #pass-times' }).fill('The late pass moved to 22:10.');
+  await tomas.keyboard.press('Enter');
+  await channel(ines, true).click();
+  const news = conversation(ines).getByRole('separator', { name: 'New messages' });
+  await news.waitFor();
+  await conversation(ines).getByText('The late pass moved to 22:10.').waitFor();
+  await channel(ines, true).waitFor({ state: 'detached' });
+});

@@ -2,14 +2,32 @@ import 'fake-indexeddb/auto';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { SettingsDevice } from './settings-device.fixture.tsx';
 
 let relays: readonly TestRelay[];
 let secretKey: Uint8Array;
 const devices: SettingsDevice[] = [];
 
+let stopClock: () => void;
+
+/** Everybody here waits: for more changes, for relays that are silent. The clock runs ten times as fast. */
+function speedUpClock(): () => void {
+  const pump = setInterval(() => vi.advanceTimersByTime(100), 10);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const controller = new AbortController();
+    setTimeout(() => controller.abort(new DOMException('It took too long', 'TimeoutError')), ms);
+    return controller.signal;
+  });
+  return () => {
+    vi.useRealTimers();
+    clearInterval(pump);
+  };
+}
+
 beforeEach(async () => {
+  stopClock = speedUpClock();
   secretKey = generateSecretKey();
   relays = await Promise.all([startTestRelay(), startTestRelay()]);
   vi.stubGlobal('ENV', { RELAYS: relays.map(({ url }) => url).join() });
@@ -18,6 +36,8 @@ beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
 });
 afterEach(async () => {
+  stopClock();
+  vi.restoreAllMocks();
   for (const device of devices.splice(0)) device.close();
   vi.unstubAllGlobals();
   await Promise.all(relays.map((relay) => relay.close()));
@@ -47,23 +67,78 @@ async function startDevice(name: string): Promise<SettingsDevice> {
   return device;
 }
 
-const SOON = { timeout: 10_000, interval: 20 };
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
 
-test('what is changed on one device arrives on another', { timeout: 60_000 }, async () => {
-  const phone = await startDevice('phone');
-  const laptop = await startDevice('laptop');
-  const t0 = Date.now();
-  await new Promise((r) => setTimeout(r, 500));
-  phone.screen.setTheme('light');
-  await vi.waitFor(() => expect(laptop.screen.config.theme).toBe('light'), SOON);
-  console.log('theme', Date.now() - t0);
+/** Devices of an account that has synced settings: somebody has picked a theme. */
+async function startSyncedDevices<Names extends readonly string[]>(...names: Names) {
+  const started: SettingsDevice[] = [];
+  for (const name of names) started.push(await startDevice(name));
+  started[0]?.screen.setTheme('light');
+  await eventually(() => expect(started.map(({ screen }) => screen.config.theme)).toEqual(names.map(() => 'light')));
+  return started as { readonly [Index in keyof Names]: SettingsDevice };
+}
+
+test('settings, read positions and notification levels arrive on the other device', { timeout: 60_000 }, async () => {
+  const [phone, laptop] = await startSyncedDevices('phone', 'laptop');
   laptop.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
-  await vi.waitFor(() => expect(phone.screen.config.mutedWords).toEqual(['spoiler']), SOON);
-  console.log('words', Date.now() - t0);
   phone.screen.markRead('t2:a', 1_000);
-  await vi.waitFor(() => expect(laptop.screen.getLastRead('t2:a')).toBe(1_000), SOON);
-  console.log('read', Date.now() - t0);
   laptop.screen.levels.setLevel('t2:a', 'nothing');
-  await vi.waitFor(() => expect(phone.screen.levels.getLevel('t2:a')).toBe('nothing'), {timeout: 20000, interval: 20});
-  console.log('level', Date.now() - t0);
+  await eventually(() => {
+    expect(phone.screen.config.mutedWords).toEqual(['spoiler']);
+    expect(laptop.screen.getLastRead('t2:a')).toBe(1_000);
+    expect(phone.screen.levels.getLevel('t2:a')).toBe('nothing');
+  });
+  phone.screen.levels.setLevel('t2:a', undefined);
+  await eventually(() => expect(laptop.screen.config).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
+});
+
+test('two devices that change different things at once both keep their change', { timeout: 60_000 }, async () => {
+  const [phone, laptop] = await startSyncedDevices('left', 'right');
+  phone.screen.levels.setLevel('t2:c', 'nothing');
+  await eventually(() => expect(laptop.screen.levels.getLevel('t2:c')).toBe('nothing'));
+
+  phone.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
+  laptop.screen.updateConfig((config) => ({ ...config, absoluteTimestamps: true }));
+  phone.screen.levels.setLevel('t2:a', 'mentions');
+  laptop.screen.levels.setLevel('t2:b', 'nothing');
+  phone.screen.markRead('t2:a', 1_000);
+  laptop.screen.markRead('t2:b', 2_000);
+  await eventually(() => {
+    for (const { screen } of [phone, laptop]) {
+      expect(screen.config).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
+      expect(screen.config.notifLevels).toEqual({ 't2:a': 'mentions', 't2:b': 'nothing', 't2:c': 'nothing' });
+      expect(screen.readState).toEqual({ 't2:a': 1_000, 't2:b': 2_000 });
+    }
+  });
+});
+
+test.each<[string, RelayScript]>([
+  ['is silent', { silent: true }],
+  ['answers late', { delayMs: 9_000 }],
+  ['is down', { down: true }],
+])('nothing is overwritten when the relay with the newest settings %s', { timeout: 60_000 }, async (name, trouble) => {
+  const [first, second] = relays as readonly [TestRelay, TestRelay];
+  const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
+  const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).join();
+  laptop.close();
+  second.script(trouble);
+  phone.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
+  await eventually(() => expect(editionsOn(first)).not.toBe(editionsOn(second)));
+  phone.close();
+
+  // Only the first relay has the change, and now it is the one that can't be asked.
+  second.script();
+  first.script(trouble);
+  const before = editionsOn(second);
+  const laptopAgain = await startDevice(`laptop that ${name}`);
+  laptopAgain.screen.updateConfig((config) => ({ ...config, absoluteTimestamps: true }));
+  await eventually(() => expect(editionsOn(second)).not.toBe(before));
+
+  first.script();
+  const tablet = await startDevice(`tablet that ${name}`);
+  await eventually(() => {
+    for (const { screen } of [laptopAgain, tablet]) {
+      expect(screen.config).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
+    }
+  });
 });

@@ -58,6 +58,8 @@ export function EmojiPanel({ onClose, onInsert, open, opener }: EmojiPanelProps)
       inert={!open}
       className={cn(
         'grid grid-rows-[0fr] opacity-0 transition-[grid-template-rows,opacity] duration-200 ease-out',
+        // The picker's headings cover what scrolls below them with the colour of menus.
+        '[--popover:var(--secondary)]',
         visible && 'grid-rows-[1fr] opacity-100',
       )}
     >

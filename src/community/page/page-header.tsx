@@ -1,11 +1,15 @@
 import { ArrowLeft, MessageSquare } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
+import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { FEED_PANES, PANE_HEADINGS } from './panes/pane-headings.ts';
 
@@ -23,11 +27,11 @@ export interface PageHeaderProps {
 /** Where the reader is. Beside the channel list that is the channel, elsewhere the community with the channel below. */
 export function PageHeader({ onBack }: PageHeaderProps) {
   const { formatMessage } = useAppIntl();
-  const { name } = useCommunityPage();
+  const { channel, name } = useCommunityPage();
   const swipes = useSwipeRailLayout();
   const { glyph, title, topic } = usePlaceHeading();
   return (
-    <header className="flex h-12 flex-none items-center gap-2 border-b border-chrome-divider px-2 pt-[env(safe-area-inset-top)] touch:h-13 touch:box-content">
+    <ChatHeaderBar>
       {swipes && (
         <IconButton label={formatMessage(MESSAGES.back)} onClick={onBack} className="touch:size-11">
           <ArrowLeft />
@@ -38,7 +42,9 @@ export function PageHeader({ onBack }: PageHeaderProps) {
         <h1 className="truncate text-base leading-4.5 font-semibold">{title}</h1>
         {topic && <p className="truncate text-xs text-muted-foreground">{topic}</p>}
       </div>
-      <img src="/logo.svg" alt="" className="size-8 flex-none rounded-sm ring-1 ring-line sidebar:hidden" />
+      <span className="flex-none sidebar:hidden">
+        <ChannelAvatar src="/logo.svg" name={name} />
+      </span>
       <div className="min-w-0 flex-1 sidebar:hidden">
         <p className="truncate text-base leading-4.5 font-semibold">{name || '…'}</p>
         <h1 className="flex items-center gap-0.5 text-xs text-muted-foreground [&>svg]:size-3 [&>svg]:stroke-2">
@@ -46,7 +52,14 @@ export function PageHeader({ onBack }: PageHeaderProps) {
           <span className="truncate">{topic ? `${title} · ${topic}` : title}</span>
         </h1>
       </div>
-    </header>
+      <ChatHeaderActions>
+        <SyncStatusIndicator
+          activities={useSyncActivities()}
+          priorityScope={channel && channelScope(channel.idHex)}
+          className="touch:size-11"
+        />
+      </ChatHeaderActions>
+    </ChatHeaderBar>
   );
 }
 

@@ -1,15 +1,14 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { Navigate, useLocation, useNavigationType } from 'react-router';
-import { SwipeRailPane } from '#src/shell/gestures/swipe-rail-pane.tsx';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
 import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
-import { ChannelView } from './channel/channel-view.tsx';
+import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
 import { ChannelColumn } from './column/channel-column.tsx';
 import { PageHeader } from './page-header.tsx';
-import { PagePartsContext, usePageParts, type PageParts } from './panes/page-parts.ts';
+import { PageMain } from './page-main.tsx';
+import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
 import { PageContexts } from './state/page-contexts.tsx';
 import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
@@ -45,36 +44,25 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   return (
     <PageContexts page={page}>
       {community && <ProfileRelayHints relays={community.relays} />}
-      <SwipeRailPane
-        open={isOpen}
-        onReveal={reveal}
-        onClose={cover}
-        canClose={landing !== undefined || route.pane !== undefined}
-        underlay={
-          <>
-            <RailSlot />
-            <ChannelColumn onSelect={close} />
-          </>
-        }
+      <RoomMain
+        scope={community && channel && { kind: 'tavrine', community, channel }}
+        reveal={{
+          open: isOpen,
+          onReveal: reveal,
+          onClose: cover,
+          canClose: landing !== undefined || route.pane !== undefined,
+          underlay: (
+            <>
+              <RailSlot />
+              <ChannelColumn onSelect={close} />
+            </>
+          ),
+        }}
       >
-        <main className="flex min-w-0 flex-1 flex-col bg-background">
-          <PageHeader onBack={reveal} />
-          <PageMain route={route} />
-        </main>
-      </SwipeRailPane>
+        <PageHeader onBack={reveal} />
+        <PageMain route={route} />
+      </RoomMain>
     </PageContexts>
-  );
-}
-
-function PageMain({ route }: { readonly route: TavrineRoute }) {
-  const { missingPane, panes } = usePageParts();
-  if (!route.pane) return <ChannelView route={route} />;
-  const Pane = panes[route.pane];
-  if (!Pane) return missingPane;
-  return (
-    <Suspense fallback={<Spinner className="m-auto size-6" />}>
-      <Pane />
-    </Suspense>
   );
 }
 

@@ -1,6 +1,7 @@
 // What runs while an account is signed in, in the order in which it starts. A new service gets a line in the list whose
 // surroundings it needs. Most draw nothing; each ends when its component goes.
 import { Suspense, useEffect, type ComponentType } from 'react';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
@@ -8,8 +9,9 @@ import { every } from '#src/core/clock.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { onBootSettled, useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
+import { loadPublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { usePendingGuestbookJoinRetry } from '#src/community/admin/guestbook/use-pending-guestbook-join-retry.ts';
 import { usePendingJoinRetry } from '#src/community/admin/join/use-pending-join-retry.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
@@ -45,9 +47,11 @@ const SERVICES: readonly ComponentType[] = [
   CommunityWire,
   HistoryWalk,
   SyncedSettings,
+  PublicSuffixes,
   OutboxRetry,
   StreamAuth,
   JoinRetry,
+  GroupListSync,
 ];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [ControlPlaneSweep];
@@ -88,6 +92,12 @@ function SyncedSettings() {
   );
 }
 
+/** The first messages are drawn without them; links that the short list can't judge are corrected then. */
+function PublicSuffixes() {
+  useEffect(() => onBootSettled(() => void loadPublicSuffixes()), []);
+  return null;
+}
+
 function StreamAuth() {
   useStreamAuth();
   return null;
@@ -96,6 +106,12 @@ function StreamAuth() {
 function JoinRetry() {
   usePendingJoinRetry();
   usePendingGuestbookJoinRetry();
+  return null;
+}
+
+/** The relay pool reads also from the servers that the device's copy of this list names. */
+function GroupListSync() {
+  useUserGroupList();
   return null;
 }
 

@@ -1,12 +1,16 @@
 // The frame of every page: the rail, the page, and what can lie over it.
-import { Suspense, useContext } from 'react';
+import { Suspense, useContext, type ReactNode } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
+import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { PAGES } from '#src/shell/boot/pages.ts';
 import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
+import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfileCardContext, type ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -22,7 +26,20 @@ const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props}
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
-export function MainLayout() {
+export const MainLayout = () => (
+  <PeopleDrawing>
+    <Frame />
+  </PeopleDrawing>
+);
+
+/** People show with the emoji of their names, and their pictures load as small as they are drawn. */
+const PeopleDrawing = ({ children }: { readonly children: ReactNode }) => (
+  <EmojiTextContext value={drawEmojiText}>
+    <DrawImageContext value={drawDownscaledImage}>{children}</DrawImageContext>
+  </EmojiTextContext>
+);
+
+function Frame() {
   const { pathname } = useLocation();
   const navigate = useStableNavigate();
   const settings = useContext(SettingsOverlayContext);

@@ -29,7 +29,12 @@ describe('the list', () => {
   const cooks = { id: 'cooks', relay: two };
   test.each<[string, GroupListAction, readonly string[], readonly string[]]>([
     ['a server that is there already', { type: 'add-server', url: 'one.example' }, [`${one}/`, two], ['cooks']],
-    ['a group on a new server', { type: 'add-group', ref: { id: 'g', relay: three } }, [`${one}/`, two, three], ['cooks', 'g']],
+    [
+      'a group on a new server',
+      { type: 'add-group', ref: { id: 'g', relay: three } },
+      [`${one}/`, two, three],
+      ['cooks', 'g'],
+    ],
     ['a group that leaves', { type: 'remove-group', ref: { ...cooks, relay: `${two}/` } }, [`${one}/`, two], []],
     ['a server that leaves with its groups', { type: 'remove-server', url: 'two.example' }, [`${one}/`], []],
     ['another order', { type: 'reorder-servers', urls: [three, 'two.example'] }, [two, `${one}/`], ['cooks']],
@@ -48,19 +53,41 @@ describe('on relays', () => {
   const publish = (event: ReturnType<typeof edition>) => network.relays.forEach((relay) => relay.add(event));
 
   test('what is public stays public, what is private private, each as another program has written it', async () => {
-    const content = await seal([['r', one, 'hint'], ['x', '1']]);
-    publish(edition({ kind, tags: [['group', 'cooks', two, 'Cooks'], ['name', 'Mine']], content }));
+    const content = await seal([
+      ['r', one, 'hint'],
+      ['x', '1'],
+    ]);
+    publish(
+      edition({
+        kind,
+        tags: [
+          ['group', 'cooks', two, 'Cooks'],
+          ['name', 'Mine'],
+        ],
+        content,
+      }),
+    );
     await changeGroupList(await network.openDevice(), { type: 'add-server', url: three });
     const list = newestOn(network.relays, kind);
-    expect(ownTags(list)).toEqual([['name', 'Mine'], ['group', 'cooks', two, 'Cooks']]);
-    expect(await unseal(list)).toEqual([['x', '1'], ['r', one, 'hint'], ['r', three]]);
+    expect(ownTags(list)).toEqual([
+      ['name', 'Mine'],
+      ['group', 'cooks', two, 'Cooks'],
+    ]);
+    expect(await unseal(list)).toEqual([
+      ['x', '1'],
+      ['r', one, 'hint'],
+      ['r', three],
+    ]);
   });
 
   test('a list without a private part gets none', async () => {
     publish(edition({ kind, tags: [['r', one]] }));
     await changeGroupList(await network.openDevice(), { type: 'add-server', url: two });
     expect(newestOn(network.relays, kind)).toMatchObject({ content: '' });
-    expect(ownTags(newestOn(network.relays, kind))).toEqual([['r', one], ['r', two]]);
+    expect(ownTags(newestOn(network.relays, kind))).toEqual([
+      ['r', one],
+      ['r', two],
+    ]);
   });
 
   test('a device that knows a list does not write another because the relays have lost it', async () => {

@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import {
   edition,
@@ -30,7 +31,16 @@ const publish = async (event: ReturnType<typeof edition>) => network.relays.forE
 
 test('somebody blocked in public and in private is free after one change, and the rest of the list stays', async () => {
   const hidden = [['p', ana], ['word', 'spoiler'], ['p', ben, 'wss://hint.example'], 'not a tag'];
-  await publish(edition({ kind, tags: [['p', ana], ['t', 'news']], content: await seal(hidden) }));
+  await publish(
+    edition({
+      kind,
+      tags: [
+        ['p', ana],
+        ['t', 'news'],
+      ],
+      content: await seal(hidden),
+    }),
+  );
   const device = await network.openDevice();
   expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: true, configReady: true });
 
@@ -38,7 +48,10 @@ test('somebody blocked in public and in private is free after one change, and th
   expect(updated?.pubkeys).toEqual([ben]);
   const list = newestOn(network.relays, kind);
   expect(ownTags(list)).toEqual([['t', 'news']]);
-  expect(await unseal(list)).toEqual([['word', 'spoiler'], ['p', ben, 'wss://hint.example']]);
+  expect(await unseal(list)).toEqual([
+    ['word', 'spoiler'],
+    ['p', ben, 'wss://hint.example'],
+  ]);
   // Nothing to change, so nothing to publish.
   expect(await updateMuteList(device, withoutBlocked(cem))).toBeUndefined();
   expect(await updateMuteList(device, withBlocked(ben))).toBeUndefined();
@@ -56,12 +69,19 @@ test('a block that waits for a relay counts, and stays through the next start', 
 
 describe('a block is refused', () => {
   const withoutNip44 = (access: ListAccess): ListAccess => {
-    const { getPublicKey, signEvent } = user.signer;
-    const signer = { getPublicKey: getPublicKey.bind(user.signer), signEvent: signEvent.bind(user.signer) };
+    const signer: Signer = {
+      getPublicKey: () => user.signer.getPublicKey(),
+      signEvent: (template) => user.signer.signEvent(template),
+    };
     return { ...access, user: { ...user, signer } };
   };
   test.each([
-    ['when the private part was written with another key', 'not encrypted', (access: ListAccess) => access, "Couldn't read your"],
+    [
+      'when the private part was written with another key',
+      'not encrypted',
+      (access: ListAccess) => access,
+      "Couldn't read your",
+    ],
     ['when the signer can not encrypt', '', withoutNip44, "Your signer can't encrypt"],
   ])('%s', async (_, content, change, message) => {
     vi.spyOn(console, 'warn').mockImplementationOnce(() => {});

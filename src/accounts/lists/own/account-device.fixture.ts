@@ -43,7 +43,12 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
       await runExitResets();
       clearFoldCache();
       await wipeLocalDatabases();
-      const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
+      const relaySets = {
+        poolReadRelays: urls,
+        preferredReadRelays: urls,
+        poolWriteRelays: urls,
+        poolSearchRelays: urls,
+      };
       const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
       pools.push(pool);
       const eventStore = getEventStore();
@@ -67,7 +72,11 @@ export const unseal = async (event: NostrEvent | undefined): Promise<unknown> =>
 
 /** What a device finds that asks all of these relays. */
 export const newestOn = (relays: readonly TestRelay[], kind: number): NostrEvent | undefined =>
-  pickNewestReplaceable(relays.flatMap(({ events }) => events), pubkey, kind);
+  pickNewestReplaceable(
+    relays.flatMap(({ events }) => events),
+    pubkey,
+    kind,
+  );
 
 /** Without what every edition carries. */
 export const ownTags = (event: NostrEvent | undefined): string[][] =>

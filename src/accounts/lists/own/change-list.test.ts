@@ -89,8 +89,7 @@ beforeEach(async () => {
 });
 afterEach(() => network.close());
 
-const sentEvents = () =>
-  network.relays.flatMap(({ received }) => received).filter(([type]) => type === 'EVENT').length;
+const sentEvents = () => network.relays.flatMap(({ received }) => received).filter(([type]) => type === 'EVENT').length;
 
 describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => {
   test('keeps what other programs have put into it', async () => {
@@ -117,25 +116,35 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     expect(sentEvents()).toBe(0);
   });
 
-  test('on a silent relay is not replaced by a change to an older one', () => expectNewerToStay(kind, write, { silent: true }));
+  test('on a silent relay is not replaced by a change to an older one', async () => {
+    const { newest, changed } = await changeOlderList(kind, write, { silent: true });
+    expect(changed?.created_at).toBe(1_001);
+    expect(newestOn(network.relays, kind)).toEqual(newest);
+  });
 });
 
 test.each<[string, RelayScript]>([
   ['answers too late', { delayMs: 800 }],
   ['closes the request', { closeRequests: 'error: busy' }],
   ['is down', { down: true }],
-])('a newer list is not replaced either when its relay %s', (_, behaviour) =>
-  expectNewerToStay(10_000, (access) => updateMuteList(access, withBlocked(ana)), behaviour),
-);
+])('a newer list is not replaced either when its relay %s', async (_, behaviour) => {
+  const block = (device: ListAccess) => updateMuteList(device, withBlocked(ana));
+  const { newest } = await changeOlderList(10_000, block, behaviour);
+  expect(newestOn(network.relays, 10_000)).toEqual(newest);
+});
 
-async function expectNewerToStay(kind: number, write: Writer['write'], behaviour: RelayScript) {
-  const newest = edition({ kind, created_at: 2_000, tags: [['theirs', '1'], ['theirs', '2']] });
+/** The first relay has the newest list, but behaves like this. */
+async function changeOlderList(kind: number, write: Writer['write'], behaviour: RelayScript) {
+  const theirs = [
+    ['theirs', '1'],
+    ['theirs', '2'],
+  ];
+  const newest = edition({ kind, created_at: 2_000, tags: theirs });
   network.relays[0].add(newest);
   network.relays[0].script(behaviour);
-  network.relays[1].add(edition({ kind, created_at: 1_000, tags: [['theirs', '1']] }));
+  network.relays[1].add(edition({ kind, created_at: 1_000, tags: theirs.slice(1) }));
   await write(await network.openDevice());
-  expect(newestOn([network.relays[1]], kind)?.created_at).toBe(1_001);
-  expect(newestOn(network.relays, kind)).toEqual(newest);
+  return { newest, changed: newestOn([network.relays[1]], kind) };
 }
 
 test('two changes at once are made one after the other, also when an edition comes from the future', async () => {

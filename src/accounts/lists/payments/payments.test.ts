@@ -2,7 +2,12 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { edition, newestOn, ownTags, pubkey, startAccountNetwork } from '../own/account-device.fixture.ts';
 import { isPayableUri } from './payable-uri.ts';
-import { fetchPaymentTargets, parsePaymentTargets, paymentTargetTags, publishPaymentTargets } from './payment-targets.ts';
+import {
+  fetchPaymentTargets,
+  parsePaymentTargets,
+  paymentTargetTags,
+  publishPaymentTargets,
+} from './payment-targets.ts';
 import { PAYMENT_TARGET_TYPES } from './payment-types.ts';
 import { decodeSilentPaymentAddress } from './silent-payment-address.ts';
 
@@ -36,7 +41,11 @@ test.each([
 test('names lead to the page of their owner, whichever way they are written', () => {
   const pageOf = (type: string, name: string) =>
     new URL(PAYMENT_TARGET_TYPES.find((method) => method.type === type)?.uri?.(name) ?? '').pathname;
-  expect([pageOf('cashme', '$ana'), pageOf('cashme', 'ana'), pageOf('venmo', '@ana')]).toEqual(['/$ana', '/$ana', '/u/ana']);
+  expect([pageOf('cashme', '$ana'), pageOf('cashme', 'ana'), pageOf('venmo', '@ana')]).toEqual([
+    '/$ana',
+    '/$ana',
+    '/u/ana',
+  ]);
 });
 
 test('a silent payment address holds two keys', () => {
@@ -75,10 +84,21 @@ test('money goes to the newest address, and a change keeps ways to pay that only
   const network = await startAccountNetwork();
   const kind = 10_133;
   network.relays[0].add(edition({ kind, created_at: 1_000, tags: [['payto', 'venmo', 'old']] }));
-  network.relays[1].add(edition({ kind, created_at: 2_000, tags: [['payto', 'venmo', 'new'], ['payto', 'shells', 'ana']] }));
+  network.relays[1].add(
+    edition({
+      kind,
+      created_at: 2_000,
+      tags: [
+        ['payto', 'venmo', 'new'],
+        ['payto', 'shells', 'ana'],
+      ],
+    }),
+  );
   network.relays[1].script({ delayMs: 50 });
   const device = await network.openDevice();
-  expect(await fetchPaymentTargets(device.nostr, device.eventStore, pubkey)).toEqual([{ type: 'venmo', authority: 'new' }]);
+  expect(await fetchPaymentTargets(device.nostr, device.eventStore, pubkey)).toEqual([
+    { type: 'venmo', authority: 'new' },
+  ]);
 
   await publishPaymentTargets(device, [{ type: 'cashme', authority: '$ana' }]);
   expect(ownTags(newestOn(network.relays, kind))).toEqual([

@@ -3,7 +3,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { parseJsonObject } from '#src/core/local-storage.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
-import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
+import { allKeyrings, type SettingsDocKey, type SettingsDocName, type SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND, dTagOf } from '../keys/settings-root.ts';
 import { legacySettingsDocTag } from './legacy-settings-docs.ts';
 import { hasSplitFields, type SettingsDoc, splitFieldsOf, validateSettingsDoc } from './settings-doc.ts';
@@ -21,6 +21,9 @@ export interface SettingsDocVersion {
   readonly doc: SettingsDoc;
 }
 
+/** The device has earlier editions too: one may hold what another device has overwritten. */
+const KEPT_EDITIONS = 5;
+
 /** One place where a document can lie: under the current root, under an earlier one, or signed by the account. */
 interface Source {
   readonly author: string;
@@ -28,7 +31,7 @@ interface Source {
   readonly signer: Signer;
 }
 
-/** The readable versions that this device has, one for each place; the newest first. */
+/** The readable versions that this device has, the newest first. */
 export async function readSettingsDocVersions(
   context: SettingsDocContext,
   name: SettingsDocName,
@@ -49,6 +52,15 @@ export async function readLatestSettingsDoc(
 
 export const hasSettingsDoc = async (context: SettingsDocContext, name: SettingsDocName): Promise<boolean> =>
   (await findEditions(context, name)).length > 0;
+
+/** What is older serves nobody any more, and some documents change all the time. */
+export async function forgetOldEditions(store: EventStore, keys: SettingsKeys): Promise<void> {
+  for (const author of allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()])) {
+    const ofDocument = { kinds: [APP_DATA_KIND], authors: [author] };
+    const oldest = (await store.query([{ ...ofDocument, limit: KEPT_EDITIONS + 1 }]))[KEPT_EDITIONS];
+    if (oldest) await store.remove([{ ...ofDocument, until: oldest.created_at }]);
+  }
+}
 
 export const settingsDocFilter = ({ pubkey, d }: Pick<SettingsDocKey, 'pubkey' | 'd'>): NostrFilter => ({
   kinds: [APP_DATA_KIND],
@@ -105,9 +117,8 @@ async function findEditions(
 ): Promise<Edition[]> {
   const found = await Promise.all(
     sourcesOf(context, name).map(async (source) => {
-      const stored = await context.store
-        .query([settingsDocFilter({ pubkey: source.author, d: source.d })])
-        .catch(() => []);
+      const filter = { ...settingsDocFilter({ pubkey: source.author, d: source.d }), limit: KEPT_EDITIONS };
+      const stored = await context.store.query([filter]).catch(() => []);
       const events = new Map([...stored, ...fetched].map((event) => [event.id, event]));
       return [...events.values()]
         .filter((event) => isFrom(source, event) && event.content !== '')

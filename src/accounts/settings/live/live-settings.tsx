@@ -11,6 +11,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { isNewerThanSynced, relayListFromEvent } from '#src/core/relay/relay-list.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { setPreferredVoiceServer } from '#src/core/voice-preferences.ts';
+import { forgetOldEditions } from '../documents/read-settings-doc.ts';
 import { allKeyrings } from '../keys/settings-keyring.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { useConfigDocSync } from '../sync/use-config-doc-sync.ts';
@@ -68,6 +69,11 @@ function useSelfState(): void {
     () => (pubkey && relays && isFetched ? watch(pubkey) : undefined),
     [eventStore, isFetched, keyringIds, pool, pubkey, relays, wantsDocuments],
   );
+
+  const forget = useEffectEvent(async () => forgetOldEditions(await eventStore, keys));
+  useEffect(() => {
+    if (keyringIds) forget().catch(() => {}); // The next start tries again.
+  }, [keyringIds]);
 
   const refresh = (queryKeys: readonly (readonly unknown[])[]) => {
     for (const queryKey of queryKeys) void queryClient.invalidateQueries({ queryKey });

@@ -1,18 +1,16 @@
 // Listens on the account's relays for what its other devices change.
-import { deviceMs } from '#src/core/clock.ts';
-import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { deviceMs, sleep } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { allKeyrings, type SettingsKeys, settingsKeyForEvent } from '../keys/settings-keyring.ts';
-import { dTagOf, isSettingsRoot } from '../keys/settings-root.ts';
 import { QueryKeyDebouncer } from './query-key-debouncer.ts';
 import { queryKeyForEvent, queryKeyForSettingsKey, selfStateFilters } from './self-state.ts';
 
 export interface SelfStateWatch {
-  readonly pool: Pick<RelayPool, 'group'>;
+  readonly pool: Pick<RelayPool, 'relay'>;
   readonly eventStore: Promise<EventStore>;
   readonly pubkey: string;
   readonly relays: readonly string[];
@@ -25,47 +23,60 @@ export interface SelfStateWatch {
 
 const DEBOUNCE_MS = 60;
 const MIN_GAP_MS = 15_000;
+/** A relay that has not sent all it has by then is asked anew. */
+const SILENCE_MS = 15_000;
+const RETRY_MS = 30_000;
 
 export function watchSelfState(watch: SelfStateWatch): Release {
   const { eventStore, pool, pubkey, relays, keys, onRelayList } = watch;
   const end = new AbortController();
   const queue = new StaleKeyQueue(watch.onStale);
-  const accepted = new Map<string, Rumor>();
   const filters = selfStateFilters(pubkey, keys);
 
-  /** Relays send old editions too, and each sends the same ones. */
-  const isNews = (event: Rumor): boolean => {
-    // Of roots, the older ones are wanted as well: documents may lie under them.
-    const id = isSettingsRoot(event) ? event.id : `${event.kind}:${event.pubkey}:${dTagOf(event) ?? ''}`;
-    const known = accepted.get(id);
-    if (known && newerFirst(event, known) >= 0) return false;
-    accepted.set(id, event);
-    return true;
-  };
-  const receive = async (event: NostrEvent, isLive: boolean): Promise<void> => {
+  const receive = async (event: NostrEvent): Promise<void> => {
     const key = event.pubkey === pubkey ? undefined : keys && settingsKeyForEvent(allKeyrings(keys), event);
-    if ((event.pubkey !== pubkey && !key) || !isNews(event)) return;
+    if (event.pubkey !== pubkey && !key) return;
     if (event.kind === RELAY_LIST_KIND) onRelayList(event);
-    // The screens know what the device had when they were opened.
-    const wasKnown = !isLive && (await isStored(eventStore, event));
+    // The screens know what the device has, and its own editions come back as well. An older one can be news too, when
+    // two devices have changed something at the same time.
+    const wasKnown = await isStored(eventStore, event);
     await store(eventStore, event);
     const stale = key ? queryKeyForSettingsKey(key) : queryKeyForEvent(event);
     if (stale && !wasKnown && !end.signal.aborted) queue.add(stale);
   };
   const listen = async (relay: string): Promise<void> => {
-    let isLive = false;
-    // A group tries again when its relay fails.
-    for await (const message of pool.group([relay]).req(filters, { signal: end.signal, cache: false })) {
-      if (message[0] === 'EOSE') isLive = true;
-      if (message[0] === 'EVENT') void receive(message[2], isLive);
+    while (!end.signal.aborted) {
+      await follow(pool.relay(relay), filters, end.signal, (event) => void receive(event));
+      await sleep(RETRY_MS, end.signal);
     }
   };
 
-  for (const relay of relays) listen(relay).catch(() => {}); // The others go on.
+  for (const relay of relays) void listen(relay);
   return () => {
     end.abort();
     queue.end();
   };
+}
+
+/** Ends when the relay does, or when it doesn't begin. A lost connection alone is no end: the request is sent again. */
+async function follow(
+  relay: RelayClient,
+  filters: readonly NostrFilter[],
+  end: AbortSignal,
+  onEvent: (event: NostrEvent) => void,
+): Promise<void> {
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), SILENCE_MS);
+  try {
+    const signal = AbortSignal.any([end, silence.signal]);
+    for await (const message of relay.req(filters, { signal, cache: false })) {
+      if (message[0] === 'EVENT') onEvent(message[2]);
+      else clearTimeout(timer);
+    }
+  } catch {
+    // It can't be reached.
+  }
+  clearTimeout(timer);
 }
 
 async function isStored(eventStore: Promise<EventStore>, { id }: Rumor): Promise<boolean> {

@@ -25,7 +25,8 @@ export function useConfigDocSync(name: ConfigDocName): void {
   const mayWrite = isOn && isFetched && metadata.doc !== undefined && (name !== 'notifications' || areLevelsKnown);
   const older = metadata.sources.find(({ doc }) => hasSplitFields(doc, name));
   const newest = legacySplitFallback(name, sources[0], older);
-  const newestId = newest?.event.id;
+  const versions = newest && newest !== sources[0] ? [newest, ...sources] : sources;
+  const versionIds = versions.map(({ event }) => event.id).join();
   const configDoc = pubkey && new ConfigDoc(name, pubkey, updateConfig);
 
   const job = useDelayedJob(
@@ -42,14 +43,13 @@ export function useConfigDocSync(name: ConfigDocName): void {
     { delayMs: DELAY_MS, failure: `Config sync failed for ${name}; retrying:` },
   );
 
-  const adoptNewest = useEffectEvent(() => {
-    if (!configDoc || !newest) return;
-    configDoc.takeIn([newest]);
+  const adopt = useEffectEvent(() => {
+    configDoc?.takeIn(versions);
     if (name === 'notifications') markNotificationSettingsReady(pubkey);
   });
   useEffect(() => {
-    if (isOn && newestId) adoptNewest();
-  }, [isOn, newestId]);
+    if (isOn && versionIds) adopt();
+  }, [isOn, versionIds]);
 
   const hasUnsent = useEffectEvent(() => configDoc?.unsent() !== undefined);
   const snapshot = JSON.stringify(pickDocFields(config, name));
@@ -57,5 +57,5 @@ export function useConfigDocSync(name: ConfigDocName): void {
     // Asked in any case: what is changed counts from the first settings that were seen.
     if (hasUnsent() && mayWrite) job.request();
     else job.cancel();
-  }, [job, mayWrite, newestId, snapshot]);
+  }, [job, mayWrite, versionIds, snapshot]);
 }

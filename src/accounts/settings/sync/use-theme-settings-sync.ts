@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import type { ThemeChoice } from '#src/shell/theme/document-theme.ts';
 import { onThemeEdit } from '#src/shell/theme/theme-edits.ts';
@@ -25,10 +25,7 @@ export function useThemeSettingsSync(): void {
     },
     { delayMs: DELAY_MS, failure: 'Theme settings sync failed; retrying:' },
   );
-  const noteChoice = useEffectEvent((next: ThemeChoice) => {
-    if (isFirst) setChoice(next);
-  });
-  useEffect(() => onThemeEdit((next) => noteChoice(next)), []);
+  useEffect(() => onThemeEdit(setChoice), []);
   const isDue = choice !== undefined && isFirst && config.automaticSettingsSync && hasNip44Support;
   useEffect(() => {
     if (isDue) job.request();

@@ -31,7 +31,8 @@ import { useMutedWordFilter } from './use-muted-word-filter.ts';
 import { useOncePerFrame } from './use-once-per-frame.ts';
 import { usePerfMarkOnce } from './use-perf-mark-once.ts';
 import { buildRenderItems } from './window/build-render-items.ts';
-import { entriesOfMessages, filterEntries } from './window/filter-entries.ts';
+import { ChatEntries } from './window/chat-entries.ts';
+import { filterEntries } from './window/filter-entries.ts';
 import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
 
 const MESSAGES = {
@@ -85,7 +86,8 @@ interface TimelineProps extends MessageTimelineProps {
 
 const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelineProps) {
   const { transport, newDividerId, paused = false } = props;
-  const allEntries = props.entries ?? entriesOfMessages(transport.messages);
+  const [chatEntries] = useState(() => new ChatEntries());
+  const allEntries = props.entries ?? chatEntries.of(transport.messages);
   const entries = useShownEntries(allEntries);
   const isAwaited = useIsAwaited(transport.isLoading, allEntries.length === 0);
   const isShown = !isAwaited && entries.length > 0;

@@ -91,7 +91,7 @@ test('the keyboard reaches every message and its actions, and a reader hears who
     .element(screen.getByRole('article', { name: /^Mira May 20, 2026, 9:20 AM Tonight at 21:40$/ }))
     .toHaveFocus();
   await expect.element(screen.getByRole('button', { name: 'Reply' })).toBeVisible();
-  await userEvent.keyboard('{Tab}{Enter}');
+  await userEvent.keyboard('{Tab}{Tab}{Enter}');
   expect(onReply).toHaveBeenCalledWith(first.event);
   expect((await runAxe(document.body, { runOnly: ['wcag2a', 'wcag2aa'] })).violations).toEqual([]);
 });

@@ -77,18 +77,20 @@ interface CategoryHeadingProps {
 }
 
 const CategoryHeading = ({ isFolded, name, onToggle }: CategoryHeadingProps) => (
-  <button
-    type="button"
-    aria-expanded={!isFolded}
-    onClick={onToggle}
-    className="column-wide caps mt-2 flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-9"
-  >
-    <ChevronDown
-      aria-hidden
-      className={cn('size-3.5 stroke-2 transition-transform duration-200', isFolded && '-rotate-90')}
-    />
-    <span className="truncate">{name}</span>
-  </button>
+  <div className="column-wide pt-2">
+    <button
+      type="button"
+      aria-expanded={!isFolded}
+      onClick={onToggle}
+      className="caps flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-9"
+    >
+      <ChevronDown
+        aria-hidden
+        className={cn('size-3.5 stroke-2 transition-transform duration-200', isFolded && '-rotate-90')}
+      />
+      <span className="truncate">{name}</span>
+    </button>
+  </div>
 );
 
 function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityChannel }) {

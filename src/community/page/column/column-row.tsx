@@ -1,6 +1,9 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { Link } from 'react-router';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+
+const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 
 export interface ColumnRowProps {
   readonly to: string;
@@ -16,6 +19,7 @@ export interface ColumnRowProps {
 
 /** A place in the channel column. While the column is folded only its icon is left. */
 export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSelect, ...link }: ColumnRowProps) {
+  const { formatMessage } = useAppIntl();
   return (
     <Link
       {...link}
@@ -33,7 +37,7 @@ export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSel
     >
       {icon}
       <span className="column-wide min-w-0 flex-1 truncate">{name}</span>
-      {mark}
+      {mark || (isUnread && <span className="sr-only">{formatMessage(UNREAD)}</span>)}
     </Link>
   );
 }

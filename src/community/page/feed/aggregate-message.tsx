@@ -1,4 +1,6 @@
+import { MessageSquare } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent } from 'react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
@@ -6,6 +8,7 @@ import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
 const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
+const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 const UNKNOWN = { id: 'tavrinePage.unknownChannel', defaultMessage: 'unknown channel' };
 
 /** What does something of its own when it is clicked. */
@@ -48,10 +51,15 @@ export function AggregateMessage({ everyoneMention, message, onJump }: Aggregate
 
 export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {
   const { formatMessage } = useAppIntl();
+  const isMain = channel?.idHex === MAIN_CHANNEL_ID;
   return (
     <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground">
-      <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
-      {channel?.name ?? formatMessage(UNKNOWN)}
+      {isMain ? (
+        <MessageSquare aria-hidden className="size-4" />
+      ) : (
+        <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
+      )}
+      {isMain ? formatMessage(CHAT) : (channel?.name ?? formatMessage(UNKNOWN))}
     </h2>
   );
 }

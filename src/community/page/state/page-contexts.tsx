@@ -1,7 +1,11 @@
 import type { ReactNode } from 'react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
+import { RouteLabelContext } from '#src/chat/render/content/links/route-label-context.ts';
 import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
@@ -11,6 +15,8 @@ import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-un
 import { CommunityUnreadContext } from './unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
+const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
+
 export interface PageContextsProps {
   readonly page: CommunityPageState;
   readonly children: ReactNode;
@@ -18,6 +24,7 @@ export interface PageContextsProps {
 
 /** Tells everything inside what this community knows: of its members, its channels and what is new in them. */
 export function PageContexts({ children, page }: PageContextsProps) {
+  const { formatMessage } = useAppIntl();
   const { nicknames, ...shared } = page;
   const { channels, control, openChannel, owner } = page;
   const tierOf = (pubkey: string) =>
@@ -26,14 +33,22 @@ export function PageContexts({ children, page }: PageContextsProps) {
     const channel = channels.find((each) => categoryKey(each.name) === categoryKey(name));
     return channel && (() => openChannel(channel.idHex));
   };
+  const routeLabels = new Map(
+    channels.map(({ idHex, name }) => [
+      buildRoutePath({ kind: 'tavrine', communityId: page.communityId, channelId: idHex }),
+      idHex === MAIN_CHANNEL_ID ? formatMessage(CHAT) : `#${name}`,
+    ]),
+  );
   return (
     <CommunityPageContext value={shared}>
       <NicknamesContext value={nicknames}>
         <StaffTierContext value={tierOf}>
           <ChannelNameContext value={{ resolveChannelByName }}>
-            <UnreadProvider page={page}>
-              <ProfileCardProvider>{children}</ProfileCardProvider>
-            </UnreadProvider>
+            <RouteLabelContext value={routeLabels}>
+              <UnreadProvider page={page}>
+                <ProfileCardProvider>{children}</ProfileCardProvider>
+              </UnreadProvider>
+            </RouteLabelContext>
           </ChannelNameContext>
         </StaffTierContext>
       </NicknamesContext>

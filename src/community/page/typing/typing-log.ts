@@ -1,7 +1,8 @@
 import { keepTypersIdentity, TYPING_WINDOW_MS, type TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
 
-/** The signals that still count: of each person the latest, for a while after it was heard. */
+/** The latest signal of each person in a conversation. */
 export class TypingLog {
+  /** Also those that no longer count: a relay may send an old signal once more. */
   readonly #heard = new Map<string, { readonly heardMs: number; readonly date: number }>();
   #last: readonly TypingSignal[] = [];
 
@@ -13,20 +14,13 @@ export class TypingLog {
     return true;
   }
 
-  /** In the order of their keys; the same list while nothing in it changes. */
-  read(nowMs: number): readonly TypingSignal[] {
-    for (const [pubkey, { heardMs }] of this.#heard) {
-      if (nowMs - heardMs > TYPING_WINDOW_MS) this.#heard.delete(pubkey);
-    }
-    const signals = Array.from(this.#heard, ([pubkey, { date }]) => ({ pubkey, date }));
+  /** Who types now, with the time at which the first of them lapses. The same list while nothing in it changes. */
+  read(nowMs: number): { readonly signals: readonly TypingSignal[]; readonly lapsesMs: number | undefined } {
+    const current = [...this.#heard].filter(([, { heardMs }]) => nowMs - heardMs <= TYPING_WINDOW_MS);
+    const signals = current.map(([pubkey, { date }]) => ({ pubkey, date }));
     signals.sort((a, b) => (a.pubkey < b.pubkey ? -1 : 1));
     this.#last = keepTypersIdentity(this.#last, signals);
-    return this.#last;
-  }
-
-  /** When the first of them lapses. */
-  get lapsesMs(): number | undefined {
-    const heard = Array.from(this.#heard.values(), ({ heardMs }) => heardMs);
-    return heard.length > 0 ? Math.min(...heard) + TYPING_WINDOW_MS + 1 : undefined;
+    const firstMs = Math.min(...current.map(([, { heardMs }]) => heardMs));
+    return { signals: this.#last, lapsesMs: current.length > 0 ? firstMs + TYPING_WINDOW_MS + 1 : undefined };
   }
 }

@@ -28,9 +28,10 @@ export function watchChannelTypers(
   let timer: ReturnType<typeof setTimeout> | undefined;
   const report = () => {
     clearTimeout(timer);
-    onChange(log.read(deviceMs()));
-    const { lapsesMs } = log;
-    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - deviceMs());
+    const heardMs = deviceMs();
+    const { lapsesMs, signals } = log.read(heardMs);
+    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - heardMs);
+    onChange(signals);
   };
   const onWrap = (wrap: NostrEvent) => {
     const signal = openSignal(wrap);

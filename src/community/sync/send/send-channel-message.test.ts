@@ -53,7 +53,7 @@ test('stands in the channel before it is signed, and on the relays afterwards', 
   expect(fixture.rows()).toMatchObject([{ rumorId, wrapId: wrap?.id, author: fixture.member.pubkey }]);
   await expect.poll(() => Promise.all(relays.map(readOn))).toEqual([['hello'], ['hello']]);
   // Ten seconds later a relay has it for certain, and nothing is left to do.
-  expect(getOutboxEntry(rumorId)).toMatchObject({ state: 'verifying' });
+  await expect.poll(() => getOutboxEntry(rumorId)).toMatchObject({ state: 'verifying' });
   await vi.advanceTimersByTimeAsync(10_000);
   await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
 });
@@ -97,8 +97,11 @@ describe('relays that do not play along', () => {
     const { rumorId } = await say('hello');
     await expect.poll(() => readOn(relays[1])).toEqual(['hello']);
     relays[0].script();
-    await vi.advanceTimersByTimeAsync(31_000);
-    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    // The first try may still be failing when the clock moves on.
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(31_000);
+      expect(await readOn(relays[0])).toEqual(['hello']);
+    });
     await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
   });
 });

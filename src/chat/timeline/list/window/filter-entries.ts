@@ -1,5 +1,5 @@
 import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
-import type { ChatEntry, TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface EntryFilter {
   /** Authors of whom nothing is shown. */
@@ -18,16 +18,3 @@ export function filterEntries(entries: readonly TimelineEntry[], filter: EntryFi
   };
   return entries.every(isShown) ? entries : entries.filter(isShown);
 }
-
-const chatEntries = new WeakMap<TimelineMessage, ChatEntry>();
-
-/** The list of a conversation that has only messages. Each keeps its entry, so that a long list costs little. */
-export const entriesOfMessages = (messages: readonly TimelineMessage[]): readonly TimelineEntry[] =>
-  messages.map((message) => {
-    let entry = chatEntries.get(message);
-    if (!entry) {
-      entry = { type: 'chat', id: `chat:${message.id}`, createdAt: message.created_at, message };
-      chatEntries.set(message, entry);
-    }
-    return entry;
-  });

@@ -1,6 +1,3 @@
-import { Shield } from 'lucide-react';
-import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
   DropdownMenuItem,
   DropdownMenuSeparator,
@@ -8,9 +5,16 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
+import { ModerationActionsMenu } from '../../panels/moderation/moderation-menu-section.tsx';
+import type { MenuParts } from '../../panels/moderation/types.ts';
 import type { MessageAction } from '../types.ts';
 
-const MODERATION = messageDescriptor({ id: 'moderationMenuSection.moderation', defaultMessage: 'Moderation' });
+const PARTS: MenuParts = {
+  Item: DropdownMenuItem,
+  Sub: DropdownMenuSub,
+  SubTrigger: DropdownMenuSubTrigger,
+  SubContent: DropdownMenuSubContent,
+};
 
 export interface ActionListProps {
   readonly actions: readonly MessageAction[];
@@ -18,7 +22,6 @@ export interface ActionListProps {
 
 /** The content of a message's menus. What can be done against someone stands in a menu of its own. */
 export function ActionMenuItems({ actions }: ActionListProps) {
-  const { formatMessage } = useAppIntl();
   const ordinary = actions.filter(({ moderation }) => !moderation);
   const moderation = actions.filter((action) => action.moderation);
   return (
@@ -26,22 +29,8 @@ export function ActionMenuItems({ actions }: ActionListProps) {
       {ordinary.map((action, index) => (
         <ActionMenuItem key={action.id} action={action} separated={index > 0 && !!action.groupStart} />
       ))}
-      {moderation.length > 0 && (
-        <>
-          {ordinary.length > 0 && <DropdownMenuSeparator />}
-          <DropdownMenuSub>
-            <DropdownMenuSubTrigger>
-              <Shield aria-hidden />
-              {formatMessage(MODERATION)}
-            </DropdownMenuSubTrigger>
-            <DropdownMenuSubContent className="w-56">
-              {moderation.map((action) => (
-                <ActionMenuItem key={action.id} action={action} />
-              ))}
-            </DropdownMenuSubContent>
-          </DropdownMenuSub>
-        </>
-      )}
+      {ordinary.length > 0 && moderation.length > 0 && <DropdownMenuSeparator />}
+      <ModerationActionsMenu parts={PARTS} actions={moderation} />
     </>
   );
 }

@@ -22,7 +22,7 @@ export interface MessageMenuProps {
 export function HoverBar({ message, tools }: MessageMenuProps) {
   const { formatMessage } = useAppIntl();
   const { event, canWrite, isEditing, reactions, onOpenThread, onReply } = message;
-  const actions = useMessageActions(message, tools);
+  const { actions, dialogs } = useMessageActions(message, tools);
   const mayAnswer = canWrite && !isEditing;
   return (
     <MessageHoverActions
@@ -43,6 +43,7 @@ export function HoverBar({ message, tools }: MessageMenuProps) {
           <Reply aria-hidden className="size-4" />
         </IconButton>
       )}
+      {dialogs}
     </MessageHoverActions>
   );
 }

@@ -25,6 +25,7 @@ const menu = (props: ChatMessageProps, around: Partial<ActionSurroundings> = {})
     isTouch: false,
     isSelecting: false,
     extraActions: [],
+    authorActions: [],
     hide: act,
     startSelectText: act,
     askToDelete: act,
@@ -40,8 +41,8 @@ test.each([
   [
     "someone's, for a moderator",
     channel,
-    {},
-    'reply thread pin | copy-text copy-id copy-link copy-npub [hide] [delete]',
+    { authorActions: [{ id: 'ban', label: 'Ban', onSelect: act }] },
+    'reply thread pin | copy-text copy-id copy-link copy-npub [hide] [delete] [ban]',
   ],
   ['own, still being sent', { ...member, sendStatus: 'pending' }, own, 'reply thread | copy-text copy-id copy-npub'],
   [

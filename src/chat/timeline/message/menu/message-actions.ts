@@ -55,6 +55,8 @@ export interface ActionSurroundings {
   readonly isSelecting: boolean;
   /** Of the page around the message. */
   readonly extraActions: readonly MessageAction[];
+  /** What can be done to the author. */
+  readonly authorActions: readonly MessageAction[];
   /** Missing when nobody is signed in. */
   readonly hide: ((id: string) => void) | undefined;
   readonly startSelectText: () => void;
@@ -113,6 +115,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     const place = isOwn ? { groupStart: true } : { moderation: true };
     offer('delete', translate(LABELS.delete), Trash2, around.askToDelete, { destructive: true, ...place });
   }
+  if (!isEditing) actions.push(...around.authorActions.map((action) => ({ ...action, moderation: true })));
   return actions;
 }
 

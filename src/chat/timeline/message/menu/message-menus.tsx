@@ -14,16 +14,20 @@ export interface MessageMenusProps extends MessageMenuProps {
 /** Mounted from the first opening on, so that what closes can fade. */
 export function MessageMenus({ message, tools, opened, onShow }: MessageMenusProps) {
   const { surface, point, collisionPadding, staged } = opened;
-  const actions = mergeStagedActions(staged, useMessageActions(message, tools));
+  const own = useMessageActions(message, tools);
+  const actions = mergeStagedActions(staged, own.actions);
   const reactions = message.canWrite && !message.isEditing ? message.reactions : undefined;
   if (tools.isTouch) {
     return (
-      <MessageActionSheet
-        open={surface === 'sheet'}
-        onOpenChange={(open) => onShow(open ? 'sheet' : undefined)}
-        actions={actions}
-        reactions={reactions}
-      />
+      <>
+        <MessageActionSheet
+          open={surface === 'sheet'}
+          onOpenChange={(open) => onShow(open ? 'sheet' : undefined)}
+          actions={actions}
+          reactions={reactions}
+        />
+        {own.dialogs}
+      </>
     );
   }
   return (
@@ -38,6 +42,7 @@ export function MessageMenus({ message, tools, opened, onShow }: MessageMenusPro
       {surface === 'picker' && point && reactions && (
         <ReactionPickerAtPoint point={point} reactions={reactions} onClose={() => onShow(undefined)} />
       )}
+      {own.dialogs}
     </>
   );
 }

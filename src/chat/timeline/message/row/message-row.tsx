@@ -81,7 +81,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       ref={joinTabOrder}
       onKeyDown={onRowKeyDown}
       onPointerEnter={(event) => {
-        setWasEntered(true);
+        if (event.pointerType !== 'touch') setWasEntered(true);
         containerProps?.onPointerEnter?.(event);
       }}
       onFocusCapture={(event) => {
@@ -92,6 +92,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       className={cn(
         'message-row group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] touch:max-sidebar:px-3',
         !continuation && 'mt-3',
+        // Nothing reaches out of a row but its actions. Knowing it, the browser scrolls without painting rows anew.
+        !wasEntered && '[contain:content]',
         pending && 'animate-[ostrel-pulse_1.6s_var(--ease-draw)_infinite]',
         onLongPress && 'select-none [-webkit-touch-callout:none]',
         onSwipeReply && 'touch-pan-y overflow-x-clip',
@@ -112,9 +114,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       >
         {props.beforeBody && <div className="col-span-2 min-w-0">{props.beforeBody}</div>}
         {continuation ? (
-          <GutterTime {...props} id={`${id}by`} isNamed={wasEntered} />
+          <GutterTime {...props} id={`${id}by`} isReached={wasEntered} />
         ) : (
-          <AuthorLine {...props} id={`${id}by`} />
+          <AuthorLine {...props} id={`${id}by`} isReached={wasEntered} />
         )}
         {props.actions && wasEntered && (
           <Suspense>
@@ -142,17 +144,17 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 
 const COLUMN = 'col-start-2 min-w-0';
 
-interface GutterTimeProps extends MessageRowProps {
+interface WhoAndWhenProps extends MessageRowProps {
   readonly id: string;
-  /** The name stands above the group; a reader who goes from message to message hears it with each. */
-  readonly isNamed: boolean;
+  /** The pointer or the focus has been in the row. */
+  readonly isReached: boolean;
 }
 
-/** Tells when, while the row is hovered. */
-function GutterTime({ pubkey, identityOverride, createdAt, id, isNamed }: GutterTimeProps) {
+/** Tells when, while the row is hovered. Who goes from message to message by keyboard also hears the name each time. */
+function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: WhoAndWhenProps) {
   return (
     <span id={id} className="text-end">
-      {isNamed && (
+      {isReached && (
         <span className="sr-only">{identityOverride ? identityOverride.name : <UserName pubkey={pubkey} />}</span>
       )}
       <Time
@@ -165,7 +167,7 @@ function GutterTime({ pubkey, identityOverride, createdAt, id, isNamed }: Gutter
   );
 }
 
-function AuthorLine({ id, ...props }: MessageRowProps & { readonly id: string }) {
+function AuthorLine({ id, isReached, ...props }: WhoAndWhenProps) {
   const { pubkey, identityOverride, meshActions, createdAt, expiresAt, edited } = props;
   const today = useToday();
   const parts = {
@@ -189,7 +191,7 @@ function AuthorLine({ id, ...props }: MessageRowProps & { readonly id: string })
   return identityOverride ? (
     <MessagePeer {...parts} identity={identityOverride} mesh={meshActions} />
   ) : (
-    <MessageAuthor {...parts} pubkey={pubkey} />
+    <MessageAuthor {...parts} pubkey={pubkey} isReached={isReached} />
   );
 }
 

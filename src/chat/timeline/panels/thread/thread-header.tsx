@@ -1,7 +1,6 @@
 import { Maximize2, Minimize2, X } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsMobile } from '#src/shell/gestures/use-media-query.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -21,22 +20,20 @@ export interface ThreadHeaderProps {
 
 export function ThreadHeader({ title, count, expanded, onExpand, onClose }: ThreadHeaderProps) {
   const { formatMessage } = useAppIntl();
-  const isMobile = useIsMobile();
   return (
     <header className="flex h-12 flex-none items-center gap-1 border-b border-chrome-divider ps-4 pe-2 touch:box-content touch:h-13 max-thread:pt-[env(safe-area-inset-top)]">
       <h2 className="min-w-0 flex-1 truncate text-base font-semibold">
         {title}
         {count > 0 && <span className="num text-muted-foreground"> · {count}</span>}
       </h2>
-      {!isMobile && (
-        <IconButton
-          label={formatMessage(expanded ? MESSAGES.collapse : MESSAGES.expand)}
-          onClick={() => onExpand(!expanded)}
-          className="touch:size-11"
-        >
-          {expanded ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
-        </IconButton>
-      )}
+      {/* Without a conversation beside it the thread has all the room already. */}
+      <IconButton
+        label={formatMessage(expanded ? MESSAGES.collapse : MESSAGES.expand)}
+        onClick={() => onExpand(!expanded)}
+        className="max-thread:hidden touch:size-11"
+      >
+        {expanded ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+      </IconButton>
       <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose} className="touch:size-11">
         <X aria-hidden />
       </IconButton>

@@ -32,7 +32,7 @@ export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelO
   const threadRoot = rootId === undefined ? undefined : messages.find(({ id }) => id === rootId);
   const [last, setLast] = useState({ roomPath, root: threadRoot });
   const root = threadRoot ?? (last.roomPath === roomPath ? last.root : undefined);
-  if (last.roomPath !== roomPath || last.root !== root) setLast({ roomPath, root });
+  if (last.roomPath !== roomPath || !isAlike(last.root, root)) setLast({ roomPath, root });
   const isClosing = root !== undefined && !threadRoot;
   useEffect(() => {
     if (!isClosing) return undefined;
@@ -67,6 +67,10 @@ export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelO
 
 const CHAT_COLUMN = 'thread:transition-[flex-grow,opacity] thread:duration-300 thread:ease-out';
 const COVERED_CHAT_COLUMN = 'thread:pointer-events-none thread:grow-0 thread:overflow-hidden thread:opacity-0';
+
+/** A stand-in for a message that isn't loaded can be another object each time. */
+const isAlike = (a: TimelineMessage | undefined, b: TimelineMessage | undefined): boolean =>
+  a?.id === b?.id && a?.pubkey === b?.pubkey && a?.content === b?.content;
 
 function openThreadId(pathname: string): string | undefined {
   const route = parseRoutePath(pathname);

@@ -1,0 +1,149 @@
+import 'fake-indexeddb/auto';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { DEFAULT_APP_CONFIG, type AppConfig } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { useKnownPeers } from './follows/use-known-peers.ts';
+import { useCachedGroupListServers } from './groups/group-list-copy.ts';
+import { useUserGroupList, useUserGroupListMutation } from './groups/use-user-group-list.ts';
+import { MuteListProvider } from './mutes/mute-list-provider.tsx';
+import { useBlockToggle } from './mutes/use-block-toggle.ts';
+import { edition, pubkey, startAccountNetwork, user, type AccountNetwork } from './own/account-device.fixture.ts';
+
+const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
+
+let network: AccountNetwork;
+let root: Root;
+let config: AppConfig;
+let releaseToasts: Release;
+const toasts: Toast[] = [];
+
+beforeEach(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  network = await startAccountNetwork();
+  await network.openDevice();
+  config = { ...DEFAULT_APP_CONFIG, appRelays: network.relays.map(({ url }) => url) };
+  root = createRoot(document.createElement('div'));
+  releaseToasts = presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} });
+  toasts.length = 0;
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  releaseToasts();
+  await network.close();
+  vi.unstubAllGlobals();
+});
+
+/** Mounts a screen with the hook in it; what it returned last is in `current`. */
+async function show<Value>(useValue: () => Value, users: readonly SignedInUser[] = [user]) {
+  const shown: { current: Value | undefined } = { current: undefined };
+  function Screen() {
+    shown.current = useValue();
+    return null;
+  }
+  const urls = config.appRelays;
+  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
+  const updateConfig = (next: AppConfig | ((current: AppConfig) => AppConfig)) => {
+    config = typeof next === 'function' ? next(config) : next;
+  };
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={new QueryClient()}>
+        <AppContext value={{ config, updateConfig }}>
+          <EventStoreProvider>
+            <CurrentUserContext value={{ ...(users[0] && { user: users[0] }), users }}>
+              <NostrProvider relaySets={relaySets as never}>
+                <MuteListProvider>
+                  <Screen />
+                </MuteListProvider>
+              </NostrProvider>
+            </CurrentUserContext>
+          </EventStoreProvider>
+        </AppContext>
+      </QueryClientProvider>,
+    ),
+  );
+  return shown as { readonly current: Value };
+}
+async function until(check: () => void) {
+  for (let tries = 0; ; tries++) {
+    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
+    try {
+      return check();
+    } catch (error) {
+      if (tries > 200) throw error;
+    }
+  }
+}
+
+test('a person is out of sight as soon as they are blocked, and back when that fails', async () => {
+  const toggle = await show(() => useBlockToggle(ana));
+  expect(toggle.current).toMatchObject({ muted: false, canMute: true, label: 'Block' });
+  for (const relay of network.relays) relay.script({ delayMs: 100 });
+  let blocking = toggle.current.toggle();
+  await until(() => expect(toggle.current).toMatchObject({ muted: true, pending: true }));
+  await act(() => blocking);
+  expect(toasts.at(-1)).toMatchObject({ title: 'Blocked' });
+  await until(() => expect(toggle.current).toMatchObject({ muted: true, pending: false, label: 'Unblock' }));
+
+  for (const relay of network.relays) relay.script({ silent: true });
+  blocking = toggle.current.toggle();
+  await until(() => expect(toggle.current.muted).toBe(false));
+  await act(() => blocking);
+  expect(toasts.at(-1)).toMatchObject({ title: "Couldn't unblock", variant: 'destructive' });
+  await until(() => expect(toggle.current.muted).toBe(true));
+});
+
+test.each([
+  ['oneself', pubkey, [user]],
+  ['anybody while signed out', ana, []],
+])('nobody can block %s', async (_, target, users) => {
+  const toggle = await show(() => useBlockToggle(target), users);
+  expect(toggle.current.canMute).toBe(false);
+  await act(() => toggle.current.toggle());
+  expect(toasts).toEqual([]);
+});
+
+test('followed people are known, also from what the device remembers, unless they are blocked', async () => {
+  const follows = edition({
+    kind: 3,
+    tags: [
+      ['p', ana],
+      ['p', ben],
+    ],
+  });
+  for (const relay of network.relays) relay.add(follows, edition({ kind: 10_000, tags: [['p', ben]] }));
+  const peers = await show(useKnownPeers);
+  await until(() =>
+    expect(peers.current).toMatchObject({ knownPeers: [ana], authoritativeReady: true, isLoading: false }),
+  );
+  expect([peers.current.isKnown(ana, false), peers.current.isKnown(ben, true)]).toEqual([true, false]);
+});
+
+test('a server joins the relay pool when it is added, and leaves the rail when it is removed', async () => {
+  const url = 'wss://groups.example';
+  config = { ...config, railLayout: [{ type: 'folder', id: 'f', name: 'F', keys: [url, 't2:a'] }] };
+  const shown = await show(() => ({
+    list: useUserGroupList(),
+    change: useUserGroupListMutation().mutateAsync,
+    poolServers: useCachedGroupListServers(pubkey),
+  }));
+  await act(() => shown.current.change({ type: 'add-server', url }));
+  await until(() => {
+    expect(shown.current.poolServers).toEqual([url]);
+    expect(shown.current.list.data).toMatchObject({ servers: [url], wireReady: true });
+  });
+  await act(() => shown.current.change({ type: 'remove-server', url: `${url}/` }));
+  await until(() => expect(shown.current.poolServers).toEqual([]));
+  expect(config.railLayout).toEqual([{ type: 'item', key: 't2:a' }]);
+});

@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { edition, pubkey, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
+import { fetchPeerDmRelays } from './peer-dm-relays.ts';
+
+/** Counts as a public relay, as those of a build do that runs on this machine. */
+const OWN_PORT = await vi.hoisted(async () => {
+  const { createServer } = await import('node:net');
+  const server = createServer().listen(0);
+  const { port } = server.address() as { port: number };
+  server.close();
+  Object.assign(globalThis, { ENV: { LOCAL_HOSTS: `localhost:${port}` } });
+  return port;
+});
+
+let network: AccountNetwork;
+let peersRelay: TestRelay;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+  peersRelay = await startTestRelay({ port: OWN_PORT });
+});
+afterEach(async () => {
+  await peersRelay.close();
+  await network.close();
+});
+
+test.each([
+  ['somebody known, also on their own relays', true, ['wss://new.example']],
+  ['a stranger, only on the relays of the account', false, ['wss://old.example']],
+])('private messages are for the relays of %s', async (_, followPeerRelays, expected) => {
+  const listOf = (created_at: number, url: string) => edition({ kind: 10_050, created_at, tags: [['relay', url]] });
+  const { url: privateHost } = network.relays[1];
+  network.relays[0].add(
+    listOf(1_000, 'old.example'),
+    edition({
+      kind: 10_002,
+      tags: [
+        ['r', peersRelay.url],
+        ['r', privateHost],
+        ['r', 'wss://in.example', 'read'],
+      ],
+    }),
+  );
+  peersRelay.add(listOf(2_000, 'new.example'));
+  const { nostr } = await network.openDevice();
+  const lookup = fetchPeerDmRelays(nostr, pubkey, [network.relays[0].url], undefined, { followPeerRelays });
+  expect(await lookup).toEqual(expected);
+  expect(peersRelay.received.length > 0).toBe(followPeerRelays);
+  expect(network.relays[1].received).toEqual([]);
+});

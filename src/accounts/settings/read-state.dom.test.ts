@@ -1,0 +1,40 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { DeviceReadState } from './read-state.ts';
+
+const ME = 'a'.repeat(64) as Pubkey;
+const NOW_SECS = 1_000_000;
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers({ now: NOW_SECS * 1000 });
+});
+
+test.each([
+  ['forward', 200, 200],
+  ['never back', 50, 100],
+  ['at most a minute ahead of the clock', NOW_SECS + 120, NOW_SECS + 60],
+])('a room is read %s', (_, secs, until) => {
+  const state = new DeviceReadState(ME);
+  state.merge({ room: 100 });
+  state.merge({ room: secs });
+  expect(state.read()).toEqual({ room: until });
+  expect(new DeviceReadState(ME).read()).toEqual({ room: until });
+});
+
+test('two tabs keep what either of them has read', () => {
+  const [one, other] = [new DeviceReadState(ME), new DeviceReadState(ME)];
+  const onChange = vi.fn();
+  other.subscribe(onChange);
+  one.merge({ a: 1 });
+  window.dispatchEvent(new StorageEvent('storage', { key: `ostrel:read-state:${ME}` }));
+  expect([other.read(), onChange.mock.calls.length]).toEqual([{ a: 1 }, 1]);
+  one.merge({ b: 2 });
+  other.merge({ c: 3 });
+  expect(new DeviceReadState(ME).read()).toEqual({ a: 1, b: 2, c: 3 });
+});
+
+test('a broken record costs its broken parts', () => {
+  localStorage.setItem(`ostrel:read-state:${ME}`, '{"a":1,"b":"2","c":null}');
+  expect(new DeviceReadState(ME).read()).toEqual({ a: 1 });
+});

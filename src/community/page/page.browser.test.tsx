@@ -1,0 +1,116 @@
+import '#src/styles/styles.css';
+import { MemoryRouter, useLocation } from 'react-router';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { CommunityPageContext, useCommunityPage, type CommunityPage } from '#src/community/sync/view/community-page.ts';
+import { ChannelColumn } from './column/channel-column.tsx';
+import { PageMain } from './page-main.tsx';
+import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
+import { CommunityUnreadContext, type PageUnread } from './state/unread-context.ts';
+
+const COMMUNITY = 'c'.repeat(64);
+const HOME = `/c/${COMMUNITY}/${MAIN_CHANNEL_ID}`;
+const channelOf = (name: string, category?: string, id = name) =>
+  ({ idHex: id as ChannelId, name, category, isPrivate: false }) as unknown as CommunityChannel;
+const CHANNELS = [
+  channelOf('chat', undefined, MAIN_CHANNEL_ID),
+  channelOf('noticeboard'),
+  channelOf('antennas', 'Rooftop'),
+  channelOf('pass-times', 'Rooftop'),
+];
+const markRead = vi.fn<PageUnread['markRead']>();
+const unreadOf = (...ids: string[]): PageUnread => ({
+  byChannel: new Map(ids.map((id) => [id as ChannelId, { latest: 7, mention: id === 'antennas' }])),
+  getLastRead: () => 0,
+  markRead,
+  markAllRead: () => {},
+});
+
+const loaded: string[] = [];
+const paneOf = (name: string) =>
+  lazyPart(async () => {
+    loaded.push(name);
+    return () => `${name} of ${useCommunityPage().name}`;
+  });
+const PARTS: PageParts = {
+  panes: { topics: paneOf('topics'), dialogs: paneOf('dialogs') },
+  missingPane: 'not there yet',
+  places: { notifications: false, messages: true, settings: false },
+};
+
+function Page({ unread }: { readonly unread: PageUnread }) {
+  const route = parseRoutePath(useLocation().pathname) as TavrineRoute;
+  const channel = CHANNELS.find(({ idHex }) => idHex === route.channelId);
+  const shared = { communityId: COMMUNITY, name: 'Ostrel', channels: CHANNELS, channel, view: route.pane ?? 'channel' };
+  return (
+    <CommunityPageContext value={shared as unknown as CommunityPage}>
+      <CommunityUnreadContext value={unread}>
+        <ChannelColumn onSelect={() => {}} />
+        {route.pane && <PageMain route={route} />}
+      </CommunityUnreadContext>
+    </CommunityPageContext>
+  );
+}
+
+const open = (unread = unreadOf(), path = HOME) =>
+  render(
+    <AppProvider storageKey="page-test">
+      <MemoryRouter initialEntries={[path]}>
+        <PagePartsContext value={PARTS}>
+          <Page unread={unread} />
+        </PagePartsContext>
+      </MemoryRouter>
+    </AppProvider>,
+  );
+
+beforeEach(() => localStorage.clear());
+
+test('the column leads to every channel, and says where the reader is and what is new', async () => {
+  const screen = await open(unreadOf('antennas'));
+  await expect.element(screen.getByRole('link', { name: 'Chat' })).toHaveAttribute('aria-current', 'page');
+  const antennas = screen.getByRole('group', { name: 'Rooftop' }).getByRole('link', { name: 'antennas' });
+  await expect.element(antennas.getByRole('img', { name: 'You were mentioned' })).toBeVisible();
+  await antennas.click();
+  await expect.element(antennas).toHaveAttribute('aria-current', 'page');
+  await expect.element(screen.getByRole('link', { name: 'Chat' })).not.toHaveAttribute('aria-current');
+});
+
+test('a folded category keeps what matters in sight, also at the next visit', async () => {
+  const unread = unreadOf('antennas');
+  const first = await open(unread);
+  await first.getByRole('button', { name: 'Rooftop' }).click();
+  await expect.element(first.getByRole('link', { name: 'pass-times' })).not.toBeInTheDocument();
+  await expect.element(first.getByRole('link', { name: 'antennas' })).toBeVisible();
+  await first.unmount();
+  const second = await open(unreadOf());
+  await expect.element(second.getByRole('button', { name: 'Rooftop' })).toHaveAttribute('aria-expanded', 'false');
+  await expect.element(second.getByRole('link', { name: 'antennas' })).not.toBeInTheDocument();
+});
+
+test('a channel is marked as read from its menu', async () => {
+  const screen = await open(unreadOf('antennas'));
+  await screen.getByRole('link', { name: 'antennas' }).click({ button: 'right' });
+  await screen.getByRole('menuitem', { name: 'Mark as read' }).click();
+  expect(markRead).toHaveBeenCalledWith('antennas', 7);
+});
+
+test('panes are loaded when they are opened, and only those that exist are offered', async () => {
+  const screen = await open();
+  await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
+  expect(screen.getByRole('link', { name: 'Notifications' }).elements()).toEqual([]);
+  expect([screen.getByRole('link', { name: 'Feed' }).elements(), loaded]).toEqual([[], []]);
+  await screen.getByRole('link', { name: 'Topics' }).click();
+  await expect.element(screen.getByText('topics of Ostrel')).toBeVisible();
+  expect(loaded).toEqual(['topics']);
+});
+
+test('the address of a pane that does not exist says so', async () => {
+  const screen = await open(unreadOf(), `/c/${COMMUNITY}/audit`);
+  await expect.element(screen.getByText('not there yet')).toBeVisible();
+});

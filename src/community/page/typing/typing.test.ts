@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayMessage, RelayPool } from '#src/core/contracts/relay.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { sendTypingSignal } from './send-typing-signal.ts';
+import { watchChannelTypers } from './watch-channel-typers.ts';
+
+/** Relays that pass everything on at once and keep nothing. */
+class Air {
+  readonly requests: { url: string; filter: NostrFilter; isOpen: boolean }[] = [];
+  readonly sent: NostrEvent[] = [];
+  readonly #listeners = new Set<(message: RelayMessage) => void>();
+
+  readonly pool = { relay: (url: string) => this.#relay(url) } as unknown as RelayPool;
+
+  deliver(wrap: NostrEvent): void {
+    for (const listener of this.#listeners) listener(['EVENT', '1', wrap]);
+  }
+
+  #relay(url: string) {
+    const air = this;
+    return {
+      event: async (wrap: NostrEvent) => {
+        air.sent.push(wrap);
+        air.deliver(wrap);
+      },
+      async *req([filter]: NostrFilter[], { signal }: { signal: AbortSignal }) {
+        const request = { url, filter: filter!, isOpen: true };
+        air.requests.push(request);
+        while (!signal.aborted) {
+          const message = await new Promise<RelayMessage | undefined>((resolve) => {
+            air.#listeners.add(resolve);
+            signal.addEventListener('abort', () => resolve(undefined));
+          });
+          if (message) yield message;
+        }
+        request.isOpen = false;
+      },
+    };
+  }
+}
+
+const RELAY = 'wss://relay.example' as RelayUrl;
+const fixture = new ChannelFixture();
+const channel = { ...fixture.channel(), current: fixture.stream() } as unknown as CommunityChannel;
+const community = { id: new Uint8Array(32), relays: [RELAY] } as unknown as Community;
+const [ann, bob, self] = [newMember(), newMember(), newMember()];
+
+let air: Air;
+let typing: readonly string[];
+let release: () => void;
+
+const type = ({ pubkey, sk }: FixtureMember) => {
+  const signer = { signEvent: async (template: EventTemplate) => signWithSecretKey(template, sk, pubkey) };
+  const user = { method: 'nsec', pubkey, signer } as unknown as Parameters<typeof sendTypingSignal>[1]['user'];
+  return sendTypingSignal(air.pool, { channel, community, state: undefined, user }, undefined);
+};
+const names = () => typing.map((pubkey) => ({ [ann.pubkey]: 'ann', [bob.pubkey]: 'bob' })[pubkey]).toSorted();
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  air = new Air();
+  typing = [];
+  release = watchChannelTypers(air.pool, community, channel, self.pubkey, (signals) => {
+    typing = signals.map(({ pubkey }) => pubkey);
+  });
+  await vi.advanceTimersByTimeAsync(50);
+});
+afterEach(() => {
+  release();
+  vi.useRealTimers();
+});
+
+test('whoever types is seen by the others for half a minute', async () => {
+  await type(ann);
+  await type(self);
+  await vi.advanceTimersByTimeAsync(20_000);
+  await type(bob);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(names()).toEqual(['ann', 'bob']);
+  await vi.advanceTimersByTimeAsync(10_002);
+  expect(names()).toEqual(['bob']);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(names()).toEqual([]);
+});
+
+test('an older signal that comes again brings nobody back', async () => {
+  await type(ann);
+  await vi.advanceTimersByTimeAsync(30_002);
+  air.deliver(air.sent[0]!);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(names()).toEqual([]);
+});
+
+test.each([
+  ['a message', 9, 0, []],
+  ['a signal from long ago', 23311, -301, []],
+  ['a signal from the future', 23311, 61, []],
+  ['a signal of another device whose clock is a little off', 23311, -200, ['ann']],
+])('%s', async (_, kind, seconds, seen) => {
+  const at = Math.floor(Date.now() / 1000) + seconds;
+  air.deliver({ ...fixture.wrap(await fixture.seal('', { kind, from: ann, at })), kind: 21059 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(names()).toEqual(seen);
+});
+
+test('all that is watched on a relay shares one request', async () => {
+  const other = new ChannelFixture();
+  const stop = watchChannelTypers(
+    air.pool,
+    community,
+    { ...other.channel(), current: other.stream() } as unknown as CommunityChannel,
+    self.pubkey,
+    () => {},
+  );
+  await vi.advanceTimersByTimeAsync(50);
+  const open = () => air.requests.filter(({ isOpen }) => isOpen).map(({ filter }) => filter.authors?.length);
+  expect(open()).toEqual([2]);
+  stop();
+  await vi.advanceTimersByTimeAsync(50);
+  expect(open()).toEqual([1]);
+  release();
+  await vi.advanceTimersByTimeAsync(50);
+  expect(open()).toEqual([]);
+});
