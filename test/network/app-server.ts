@@ -60,7 +60,13 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
 async function serveBuilt({ port, folder }: AppServerOptions, settings: string) {
   const root = resolve(folder, 'app');
   process.env.OSTREL_LOOPBACK = '1';
-  await build({ logLevel: 'warn', build: { outDir: root, emptyOutDir: true, reportCompressedSize: false } });
+  // This process was started for something else, and the build would believe that it is for developers.
+  process.env.NODE_ENV = 'production';
+  await build({
+    mode: 'production',
+    logLevel: 'warn',
+    build: { outDir: root, emptyOutDir: true, reportCompressedSize: false },
+  });
   const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
 
   const server = createServer((request, response) => {

@@ -28,10 +28,20 @@ import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/p
 import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { overwriteEntityId, serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
-import { DEFAULT_EVERYONE_PERMISSIONS, MANAGER_PERMISSIONS, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import {
+  DEFAULT_EVERYONE_PERMISSIONS,
+  MANAGER_PERMISSIONS,
+  PERMISSIONS,
+} from '#src/community/protocol/roster/permissions.ts';
 import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
-import type { ChannelKey, ChannelSendInput, Community, PermissionOverwrite, StreamKey } from '#src/community/protocol/types.ts';
+import type {
+  ChannelKey,
+  ChannelSendInput,
+  Community,
+  PermissionOverwrite,
+  StreamKey,
+} from '#src/community/protocol/types.ts';
 import { communityRelays, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
@@ -201,11 +211,7 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
     allow: PERMISSIONS.VIEW_CHANNEL,
     deny: 0n,
   };
-  await write(
-    EDITION.overwrite,
-    overwriteEntityId(community.id, organisersSeeIt),
-    serializeOverwrite(organisersSeeIt),
-  );
+  await write(EDITION.overwrite, overwriteEntityId(community.id, organisersSeeIt), serializeOverwrite(organisersSeeIt));
   return events;
 }
 

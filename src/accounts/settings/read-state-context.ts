@@ -13,12 +13,10 @@ export interface ReadStateContextValue {
   readonly hydrate: (map: ReadStateMap) => void;
 }
 
-/** Without a provider nothing has been read. */
-export const ReadStateContext = createContext<ReadStateContextValue>({
-  readState: {},
-  getLastRead: () => 0,
-  markRead: () => {},
-  hydrate: () => {},
-});
+export const ReadStateContext = createContext<ReadStateContextValue | undefined>(undefined);
 
-export const useReadState = (): ReadStateContextValue => useContext(ReadStateContext);
+export function useReadState(): ReadStateContextValue {
+  const value = useContext(ReadStateContext);
+  if (!value) throw new Error('useReadState must be used within a ReadStateProvider');
+  return value;
+}

@@ -24,7 +24,7 @@ test.each([
 
 test('two tabs keep what either of them has read', () => {
   const [one, other] = [new DeviceReadState(ME), new DeviceReadState(ME)];
-  const onChange = vi.fn();
+  const onChange = vi.fn<() => void>();
   other.subscribe(onChange);
   one.merge({ a: 1 });
   window.dispatchEvent(new StorageEvent('storage', { key: `ostrel:read-state:${ME}` }));

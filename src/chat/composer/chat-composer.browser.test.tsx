@@ -109,6 +109,15 @@ test.each<[string, StageOptions['config'], string, string[], string]>([
   await expect.element(box).toHaveValue(left);
 });
 
+test('the button sends without taking the focus, with which a phone’s keyboard would go', async () => {
+  const { screen } = await open();
+  const onBlur = vi.fn();
+  box.element().addEventListener('blur', onBlur);
+  await userEvent.keyboard('hi');
+  await screen.getByRole('button', { name: 'Send message' }).click();
+  expect([sent(), onBlur.mock.calls]).toEqual([['hi'], []]);
+});
+
 test('Enter that ends what an input method composes sends nothing', async () => {
   await open();
   await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });

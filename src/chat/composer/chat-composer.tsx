@@ -4,6 +4,7 @@ import {
   useContext,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
   type FormEvent,
@@ -163,8 +164,8 @@ function Composer({
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
   const cancelReply = useEffectEvent(() => onCancelReply?.());
-  // What is being answered belongs to this chat.
-  useEffect(() => () => cancelReply(), []);
+  // What is being answered belongs to this chat; the next one must not show it for a moment.
+  useLayoutEffect(() => () => cancelReply(), []);
   const replyId = replyTo?.id;
   useEffect(() => {
     if (replyId) focusNextFrame();
@@ -304,7 +305,7 @@ function Composer({
           {!rich.display && (
             <div
               aria-hidden
-              className="pointer-events-none absolute inset-x-2 top-1.75 truncate text-base text-muted-foreground touch:top-2.25"
+              className="pointer-events-none absolute inset-x-2 top-1.75 truncate text-base text-muted-foreground touch:top-2.75"
             >
               {label}
             </div>
@@ -317,7 +318,7 @@ function Composer({
             enterKeyHint={sendOnEnterFor(config.sendOnEnter, isTouch) ? 'send' : 'enter'}
             onKeyDown={onKeyDown}
             onInput={onInput}
-            className="px-2 py-1.75 text-base touch:py-2.25"
+            className="px-2 py-1.75 text-base touch:py-2.75"
           />
           {mentionPubkeys && (
             <MentionAutocomplete
@@ -350,7 +351,7 @@ function Composer({
           ref={emojiButtonRef}
           aria-expanded={isPicking}
           onClick={() => setPicking(!isPicking)}
-          className="size-9 rounded-md touch:size-10"
+          className="size-9 rounded-md touch:size-11"
         >
           <Smile className="size-5" />
         </IconButton>
@@ -358,9 +359,9 @@ function Composer({
           label={formatMessage(MESSAGES.send)}
           disabled={!draft.text.trim()}
           // The text box keeps the focus, and a phone its keyboard.
-          onPointerDown={(press) => press.preventDefault()}
+          onMouseDown={(press) => press.preventDefault()}
           onClick={() => void submit()}
-          className="size-9 rounded-md touch:size-10"
+          className="size-9 rounded-md touch:size-11"
         >
           <SendHorizontal className="size-5" />
         </IconButton>

@@ -59,8 +59,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
           ),
         }}
       >
-        <PageHeader onBack={reveal} />
-        <PageMain route={route} />
+        <PageMain route={route} header={<PageHeader onBack={reveal} />} />
       </RoomMain>
     </PageContexts>
   );

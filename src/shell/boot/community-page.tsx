@@ -8,6 +8,7 @@ import { isPageBuilt, PAGES } from './pages.ts';
 const PANES: PageParts['panes'] = {
   all: PAGES.FeedPane,
   mentions: lazyPart(async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane),
+  threads: lazyPart(async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
 };
 
 export const CommunityPage = () => (

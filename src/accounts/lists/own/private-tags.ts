@@ -53,7 +53,7 @@ export async function sealPrivateTags(
   return signer.nip44.encrypt(pubkey, JSON.stringify(tags));
 }
 
-export const clearPrivateListMemo = (): void => opened.clear();
+const clearPrivateListMemo = (): void => opened.clear();
 
 async function decrypt({ content, pubkey }: Rumor, { nip44 }: Signer): Promise<PrivatePart> {
   const value = parseJson((await nip44?.decrypt(pubkey, content)) ?? '');

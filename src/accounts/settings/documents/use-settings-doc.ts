@@ -31,7 +31,7 @@ export function useSettingsDoc(name: SettingsDocName) {
   const { config } = useAppContext();
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
-  const { isFetched: areKeysRead, ensure } = useSettingsKeys();
+  const { keys, isFetched: areKeysRead, ensure } = useSettingsKeys();
   const hasNip44Support = user?.signer.nip44 !== undefined;
   const queryKey = settingsDocQueryKey(name, user?.pubkey ?? '');
   const { data, isFetched, isLoading } = useQuery({
@@ -40,8 +40,11 @@ export function useSettingsDoc(name: SettingsDocName) {
       if (!user) return null;
       const { pubkey, signer } = user;
       // Those of the last drawing may be older.
-      const keys = queryClient.getQueryData<SettingsKeys>(settingsRootQueryKey(pubkey)) ?? NO_SETTINGS_KEYS;
-      const sources = await readSettingsDocVersions({ store: await eventStore, signer, pubkey, keys }, name);
+      const latestKeys = queryClient.getQueryData<SettingsKeys>(settingsRootQueryKey(pubkey)) ?? NO_SETTINGS_KEYS;
+      const sources = await readSettingsDocVersions(
+        { store: await eventStore, signer, pubkey, keys: latestKeys },
+        name,
+      );
       return sources[0] ? { ...sources[0], sources } : null;
     },
     enabled: hasNip44Support && areKeysRead,
@@ -49,11 +52,14 @@ export function useSettingsDoc(name: SettingsDocName) {
     networkMode: 'always',
   });
 
+  const key = keys.keyring?.settings[name];
   return {
     doc: data?.doc,
     event: data?.event,
     /** Every readable version, the newest first. */
     sources: data?.sources ?? NO_VERSIONS,
+    /** It lies where the account's next device may not find it: under an earlier root, or where older builds put it. */
+    isMisplaced: data != null && key !== undefined && data.event.pubkey !== key.pubkey,
     isLoading,
     isFetched,
     hasNip44Support,

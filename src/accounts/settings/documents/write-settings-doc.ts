@@ -8,7 +8,6 @@ import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsDocLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
-import { nextEditionSecs } from '../../lists/own/change-list.ts';
 import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND } from '../keys/settings-root.ts';
 import { nextAncestry } from './ancestry.ts';
@@ -63,7 +62,9 @@ export function writeSettingsDoc(
     const patch = change(editions);
     if (!patch) return undefined;
     const doc = mergeSettingsDoc(name, newest?.doc ?? {}, patch);
-    const createdAt = nextEditionSecs({ isComplete, newest: newest?.event }, nowSeconds());
+    const nextSecs = (newest?.event.created_at ?? 0) + 1;
+    // A silent relay may hold a later edition. Dated right after the one that it was made from, ours doesn't hide it.
+    const createdAt = isComplete ? Math.max(nowSeconds(), nextSecs) : nextSecs;
     const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));
     const version = { event, doc };
     await deliverToAccountRelays(pool, store, event, answered, {

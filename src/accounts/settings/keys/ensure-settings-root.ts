@@ -51,11 +51,6 @@ export interface SettingsRootAccess {
   readonly relays: readonly string[];
 }
 
-/** Nobody asked for settings to be synced, and they never were. */
-export class SettingsNotSetUpError extends Error {
-  override readonly name = 'SettingsNotSetUpError';
-}
-
 /**
  * The account's keys. Without a root one is made, but only when somebody asked for it or when there are documents of
  * older builds. Fails with a text for the person.
@@ -80,9 +75,7 @@ async function findOrCreate(
   const { pubkey, signer } = user;
   if (!signer.nip44) throw new Error(translate(MESSAGES.noNip44));
   if (relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
-  if (!isExplicit && !(await hasLegacySettingsDoc(store, pubkey))) {
-    throw new SettingsNotSetUpError(translate(MESSAGES.notSetUp));
-  }
+  if (!isExplicit && !(await hasLegacySettingsDoc(store, pubkey))) throw new Error(translate(MESSAGES.notSetUp));
 
   const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
   const { answered, events, failed } = await queryRelaySet(pool, relays, [settingsRootFilter(pubkey)], signal);

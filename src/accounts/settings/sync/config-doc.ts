@@ -25,31 +25,32 @@ export class ConfigDoc {
     this.#updateConfig((config) => {
       const before = pickDocFields(config, this.#name);
       let values = before;
-      let log = this.#openLog(before);
+      const known = this.#openLog(before);
+      let log = known;
       for (const version of versions) {
         const { id, created_at: createdAt } = version.event;
         const edition = { id, createdAt, values: this.#valuesOf(version, log) };
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
         if (taken) ({ log, values } = taken);
       }
-      this.#storeLog(log);
+      if (log !== known) this.#storeLog(log);
       return isSameValue(before, values) ? config : { ...config, ...values };
     });
   }
 
-  /** What the next edition has to hold; nothing when all changes are in the last one. */
-  unsent(): SettingsValues | undefined {
-    const values = this.#current();
+  /** Whether something was changed that the last edition doesn't hold. */
+  hasUnsent(): boolean {
+    const values = this.values();
     const [last] = this.#openLog(values).editions;
-    return isSameValue(last.values, { ...last.values, ...values }) ? undefined : values;
+    return !isSameValue(last.values, { ...last.values, ...values });
   }
 
   /** As `shortId` gives them. */
-  knownIds = (): string[] => knownIds(this.#openLog(this.#current()));
+  knownIds = (): string[] => knownIds(this.#openLog(this.values()));
 
   addOwn({ event, doc }: SettingsDocVersion): void {
     const edition = { id: event.id, createdAt: event.created_at, values: settingsOfDoc(this.#name, doc) };
-    this.#storeLog(addOwnEdition(this.#openLog(this.#current()), edition));
+    this.#storeLog(addOwnEdition(this.#openLog(this.values()), edition));
   }
 
   #valuesOf({ doc }: SettingsDocVersion, { editions }: EditionLog): SettingsValues {
@@ -58,7 +59,7 @@ export class ConfigDoc {
   }
 
   /** As they are now, which may not have been drawn yet. */
-  #current(): SettingsValues {
+  values(): SettingsValues {
     let values: SettingsValues = {};
     this.#updateConfig((config) => {
       values = pickDocFields(config, this.#name);

@@ -1,11 +1,8 @@
 // Read positions travel in two documents: a full copy, and what has changed since. So most writes are small.
 import type { ReadStateMap } from '../read-state-context.ts';
 
-export type ReadStateSyncPlan =
-  | { readonly type: 'none' }
-  | { readonly type: 'recent' }
-  /** So much has changed that the full copy is due. */
-  | { readonly type: 'rollover' };
+/** "rollover": so much has changed that the full copy is due. */
+export type ReadStateSyncPlan = 'none' | 'recent' | 'rollover';
 
 const MAX_RECENT_CHARS = 8_192;
 /** An encrypted document holds no more than 65,535 bytes. */
@@ -15,8 +12,8 @@ const MAX_CHARS = 60_000;
 export function planReadStateSync(local: ReadStateMap, full: ReadStateMap, recent: ReadStateMap): ReadStateSyncPlan {
   const delta = readStateDelta(syncedReadState(local), full);
   const isKnown = Object.entries(delta).every(([key, secs]) => secs <= (recent[key] ?? 0));
-  if (isKnown) return { type: 'none' };
-  return { type: JSON.stringify(delta).length > MAX_RECENT_CHARS ? 'rollover' : 'recent' };
+  if (isKnown) return 'none';
+  return JSON.stringify(delta).length > MAX_RECENT_CHARS ? 'rollover' : 'recent';
 }
 
 /** The positions that are later than those of the full copy. */

@@ -19,23 +19,16 @@ export function ReadStateSync(): null {
   const recent = useSettingsDoc('read-state-recent');
   const metadata = useMetadataSettingsDoc();
   const isOn = useIsSettingsSyncOn();
-  const { type: plan } = planReadStateSync(
-    readState,
-    full.doc?.readState ?? NOTHING_READ,
-    recent.doc?.readState ?? NOTHING_READ,
-  );
+  const plan = planReadStateSync(readState, readStateOf(full), readStateOf(recent));
 
   const job = useDelayedJob(
     async () => {
-      const written =
-        plan === 'rollover'
-          ? await full.update((editions) => ({ readState: syncedReadState(withEditions(readState, editions)) }))
-          : full;
+      const allRead = (editions: readonly SettingsDocVersion[]) => syncedReadState(withEditions(readState, editions));
+      const rolledOver =
+        plan === 'rollover' ? await full.update((editions) => ({ readState: allRead(editions) })) : undefined;
+      const copied = rolledOver?.doc.readState ?? readStateOf(full);
       await recent.update((editions) => {
-        const changed = readStateDelta(
-          syncedReadState(withEditions(readState, editions)),
-          written?.doc?.readState ?? NOTHING_READ,
-        );
+        const changed = readStateDelta(allRead(editions), copied);
         return isSameValue(changed, editions[0]?.doc.readState) ? undefined : { readState: changed };
       });
     },
@@ -57,6 +50,9 @@ export function ReadStateSync(): null {
   }, [isOn, versionIds]);
   return null;
 }
+
+const readStateOf = ({ doc, isMisplaced }: Pick<ReturnType<typeof useSettingsDoc>, 'doc' | 'isMisplaced'>) =>
+  (isMisplaced ? undefined : doc?.readState) ?? NOTHING_READ;
 
 /** What any of them knows to be read. */
 const withEditions = (readState: ReadStateMap, editions: readonly SettingsDocVersion[]): ReadStateMap =>

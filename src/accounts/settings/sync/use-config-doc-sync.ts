@@ -18,7 +18,7 @@ const DELAY_MS = 800;
 export function useConfigDocSync(name: ConfigDocName): void {
   const { config, updateConfig } = useAppContext();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
-  const { hasNip44Support, isFetched, sources, update } = useSettingsDoc(name);
+  const { hasNip44Support, isFetched, isMisplaced, sources, update } = useSettingsDoc(name);
   const metadata = useMetadataSettingsDoc();
   const areLevelsKnown = useNotificationSettingsReady(pubkey);
   const isOn = config.automaticSettingsSync && hasNip44Support;
@@ -35,7 +35,8 @@ export function useConfigDocSync(name: ConfigDocName): void {
       await update(
         (editions) => {
           configDoc.takeIn(editions);
-          return configDoc.unsent();
+          const isStillMisplaced = isMisplaced && editions[0]?.event.pubkey === sources[0]?.event.pubkey;
+          return isStillMisplaced || configDoc.hasUnsent() ? configDoc.values() : undefined;
         },
         { ancestors: configDoc.knownIds, onSigned: (version) => configDoc.addOwn(version) },
       );
@@ -51,11 +52,11 @@ export function useConfigDocSync(name: ConfigDocName): void {
     if (isOn && versionIds) adopt();
   }, [isOn, versionIds]);
 
-  const hasUnsent = useEffectEvent(() => configDoc?.unsent() !== undefined);
+  const hasUnsent = useEffectEvent(() => configDoc?.hasUnsent() === true);
   const snapshot = JSON.stringify(pickDocFields(config, name));
   useEffect(() => {
     // Asked in any case: what is changed counts from the first settings that were seen.
-    if (hasUnsent() && mayWrite) job.request();
+    if ((hasUnsent() || isMisplaced) && mayWrite) job.request();
     else job.cancel();
-  }, [job, mayWrite, versionIds, snapshot]);
+  }, [job, isMisplaced, mayWrite, versionIds, snapshot]);
 }

@@ -10,10 +10,11 @@ import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { FollowedPeopleContext } from './followed-people.ts';
 import { useProfileSearch, useRestrictedMentionCandidates } from './use-profile-search.ts';
 
-const profileOf = (name: string) =>
-  finalizeEvent({ kind: 0, created_at: 1, tags: [], content: JSON.stringify({ name }) }, generateSecretKey());
+const profileOf = (name: string, created_at = 1) =>
+  finalizeEvent({ kind: 0, created_at, tags: [], content: JSON.stringify({ name }) }, generateSecretKey());
 const joanna = profileOf('Joanna');
-const anna = profileOf('Anna');
+/** The newest comes first among those who match as well. */
+const anna = profileOf('Anna', 2);
 const annoying = profileOf('Annoying');
 const PROFILES = [joanna, anna, annoying, profileOf('Annabel')];
 

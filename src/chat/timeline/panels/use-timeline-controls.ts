@@ -51,8 +51,6 @@ export function useTimelineControls({ enabled = true, resetKey, ...list }: Timel
     /** The message that is being acted on. */
     activeId: active.resetKey === resetKey ? active.id : undefined,
     toggleActive: (id: string): void =>
-      setActive((current) =>
-        current.resetKey === resetKey && current.id === id ? { resetKey } : { resetKey, id },
-      ),
+      setActive((current) => (current.resetKey === resetKey && current.id === id ? { resetKey } : { resetKey, id })),
   };
 }

@@ -1,13 +1,19 @@
+import { Suspense } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { ChatComposer, type ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import type { ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
+
+/** People read first. Its place is kept meanwhile. */
+const ChatComposer = lazyPart(async () => (await import('#src/chat/composer/chat-composer.tsx')).ChatComposer);
+const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
 const MESSAGES = messageDescriptorMap({
   chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
@@ -54,21 +60,23 @@ export function ChannelComposer({ channel, onSent, ...props }: ChannelComposerPr
   const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
   const isReply = props.replyTo !== undefined;
   return (
-    <ChatComposer
-      {...props}
-      relayUrl="dm"
-      groupId={channel.idHex}
-      sealed
-      placeholder={formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name })}
-      mentionPubkeys={page.members}
-      canSend={() => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : props.canSend?.())}
-      // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
-      autoFocus={!isTouch}
-      sendOverride={async (content, tags) => {
-        await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
-        onSent();
-      }}
-    />
+    <Suspense fallback={<ComposerPlace />}>
+      <ChatComposer
+        {...props}
+        relayUrl="dm"
+        groupId={channel.idHex}
+        sealed
+        placeholder={formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name })}
+        mentionPubkeys={page.members}
+        canSend={() => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : props.canSend?.())}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
+        autoFocus={!isTouch}
+        sendOverride={async (content, tags) => {
+          await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
+          onSent();
+        }}
+      />
+    </Suspense>
   );
 }
 

@@ -1,30 +1,34 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/rows/message-references.ts';
 import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
+import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { useChatEditing } from '#src/chat/timeline/message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '#src/chat/timeline/message/menu/composer-anchor.ts';
+import { useThreadPanel } from '#src/chat/timeline/panels/thread/use-thread-panel.ts';
+import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
+import { useTimelineControls } from '#src/chat/timeline/panels/use-timeline-controls.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
 import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
-import { TypingLine } from '../typing/typing-line.tsx';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { ChannelComposer } from './channel-composer.tsx';
 import { ChannelMessage } from './channel-message.tsx';
+import { ChannelThread } from './channel-thread.tsx';
 import { PostingNotice, postingNoticeKind } from './posting-notice.tsx';
 import { DisappearingTimerNotice } from './timer-notice.tsx';
-import { useMessageJumps } from './use-message-jumps.ts';
 import { useReadMarks } from './use-read-marks.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -41,8 +45,14 @@ const MESSAGES = messageDescriptorMap({
 
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-/** The conversation of the current channel. */
-export function ChannelView({ route }: { readonly route: TavrineRoute }) {
+export interface ChannelViewProps {
+  readonly route: TavrineRoute;
+  /** Above the conversation; a thread has its own. */
+  readonly header: ReactNode;
+}
+
+/** The conversation of the current channel, and the thread that is open in it. */
+export function ChannelView({ header, route }: ChannelViewProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { can, channel, community, communityId, me } = page;
@@ -77,7 +87,14 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
     isSyncing: status === 'idle' || status === 'pending',
   });
 
-  const { clearFocus, jumpToMessage, timeline } = useMessageJumps(transport);
+  const { hasMore, isLoading, loadOlder } = transport;
+  const { activeId, clearMessageFocus, jumpToMessage, timelineRef, toggleActive } = useTimelineControls({
+    messages,
+    isLoading,
+    hasMore,
+    loadOlder,
+    resetKey: channelId,
+  });
   const editing = useChatEditing({
     edit: (message, text) => transport.editMessage?.(message, text),
     messages,
@@ -93,6 +110,11 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
   const signalTyping = useChannelTypingSender(community, channel, allMessages);
 
   const permalink: TavrineRoute = { kind: 'tavrine', communityId, channelId };
+  const thread = useThreadPanel({
+    room: permalink,
+    messages: withThreadRoot(allMessages, isLoading ? undefined : route.threadRoot),
+    canWrite: transport.canWrite,
+  });
   const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
   const renderMessage = (message: TimelineMessage, continuation: boolean) => {
     const { id } = message;
@@ -111,7 +133,10 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
         sendStatus={transport.sendStatusFor?.(id)}
         replyToId={replyToId}
         replyParent={replyToId ? known.get(replyToId) : undefined}
+        active={activeId === id}
+        onToggleActive={toggleActive}
         onJumpToReply={jumpToMessage}
+        onOpenThread={thread.onOpenThread}
         onReply={transport.canWrite && !notice ? setReplyTarget : undefined}
         onDelete={transport.deleteMessage}
         onRetry={transport.retry}
@@ -126,48 +151,58 @@ export function ChannelView({ route }: { readonly route: TavrineRoute }) {
   };
 
   return (
-    <ComposerAnchorProvider value={composer}>
-      <MessageTimeline
-        key={channelId}
-        transport={transport}
-        entries={entries}
-        newDividerId={newDividerId}
-        handleRef={timeline}
-        syncing={!channel || status === 'pending'}
-        syncFailed={status === 'error'}
-        renderMessage={renderMessage}
-        renderEntry={(entry) =>
-          entry.type === 'dm-timer' && (
-            <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
-          )
-        }
-        emptyState={
-          <EmptyState icon={<MessageCircleDashed />}>
-            {formatMessage(
-              channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-            )}
-          </EmptyState>
-        }
-      />
-      <TypingLine pubkeys={typers} />
-      {notice ? (
-        <PostingNotice kind={notice} />
-      ) : (
-        channel && (
-          <ChannelComposer
-            channel={channel}
-            replyTo={replyTarget && { ...replyTarget, content: answered }}
-            onCancelReply={() => setReplyTarget(undefined)}
-            onJumpToReply={jumpToMessage}
-            canSend={transport.canSend}
-            canMentionEveryone={transport.canMentionEveryone}
-            mentionRoles={transport.mentionRoles}
-            onTyping={signalTyping}
-            onEditLast={transport.canWrite ? editing.editLast : undefined}
-            onSent={clearFocus}
+    <div className="relative flex min-h-0 flex-1 overflow-clip">
+      <div className={cn('flex min-w-0 flex-1 flex-col', thread.chatColumnClass)}>
+        {header}
+        <ComposerAnchorProvider value={composer}>
+          <MessageTimeline
+            key={channelId}
+            transport={transport}
+            entries={entries}
+            newDividerId={newDividerId}
+            handleRef={timelineRef}
+            syncing={!channel || status === 'pending'}
+            syncFailed={status === 'error'}
+            renderMessage={renderMessage}
+            renderEntry={(entry) =>
+              entry.type === 'dm-timer' && (
+                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+              )
+            }
+            emptyState={
+              <EmptyState icon={<MessageCircleDashed />}>
+                {formatMessage(
+                  channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+                )}
+              </EmptyState>
+            }
           />
-        )
-      )}
-    </ComposerAnchorProvider>
+          <TypingIndicator pubkeys={typers} />
+          {notice ? (
+            <PostingNotice kind={notice} />
+          ) : (
+            channel && (
+              <ChannelComposer
+                channel={channel}
+                replyTo={replyTarget && { ...replyTarget, content: answered }}
+                onCancelReply={() => setReplyTarget(undefined)}
+                onJumpToReply={jumpToMessage}
+                canSend={transport.canSend}
+                canMentionEveryone={transport.canMentionEveryone}
+                mentionRoles={transport.mentionRoles}
+                onTyping={signalTyping}
+                onEditLast={transport.canWrite ? editing.editLast : undefined}
+                onSent={clearMessageFocus}
+              />
+            )
+          )}
+        </ComposerAnchorProvider>
+      </div>
+      <ChannelThread thread={thread} room={permalink} transport={transport} canWrite={transport.canWrite && !notice} />
+    </div>
   );
 }
+
+/** A thread can be older than everything that is loaded. */
+const withThreadRoot = (messages: readonly TimelineMessage[], rootId: string | undefined) =>
+  !rootId || messages.some(({ id }) => id === rootId) ? messages : [...messages, tombstoneRoot(rootId)];

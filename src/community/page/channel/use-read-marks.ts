@@ -1,4 +1,3 @@
-import { useEffect, useEffectEvent } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
@@ -8,6 +7,7 @@ import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
 import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { useWhenSeen } from '../state/use-when-seen.ts';
 
 /** What is known to have come shows within this time, or the list will never have it. */
 const CATCH_UP_MS = 2_000;
@@ -34,15 +34,9 @@ export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: Rea
 
   const isCovered = useIsSettingsOverlayOpen();
   const readSecs = isStuck ? latestSecs : newestSecs;
-  const mark = useEffectEvent(() => {
-    if (id && !isCovered && document.visibilityState === 'visible') markRead(id, readSecs);
+  useWhenSeen(`${id} ${readSecs} ${isCovered}`, () => {
+    if (id && !isCovered) markRead(id, readSecs);
   });
-  useEffect(() => {
-    mark();
-    const onChange = () => mark();
-    document.addEventListener('visibilitychange', onChange);
-    return () => document.removeEventListener('visibilitychange', onChange);
-  }, [id, readSecs, isCovered]);
 
   const rows = entries.map((entry) => ({
     id: entry.type === 'chat' ? entry.message.id : entry.id,

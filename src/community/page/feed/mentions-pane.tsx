@@ -1,11 +1,11 @@
 import { AtSign } from 'lucide-react';
-import { useEffect, useEffectEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
+import { useWhenSeen } from '../state/use-when-seen.ts';
 import { FeedFrame } from './feed-frame.tsx';
 import { FeedList } from './feed-list.tsx';
 import { channelIdOf } from './plan-feed-rows.ts';
@@ -23,15 +23,7 @@ export function MentionsPane() {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();
   const { hasNew, isLoading, markAllRead, mentions } = useTavrineMentions(community, channels);
-  const mark = useEffectEvent(markAllRead);
-  useEffect(() => {
-    const markIfVisible = () => {
-      if (hasNew && document.visibilityState === 'visible') mark();
-    };
-    markIfVisible();
-    document.addEventListener('visibilitychange', markIfVisible);
-    return () => document.removeEventListener('visibilitychange', markIfVisible);
-  }, [hasNew]);
+  useWhenSeen(hasNew, () => hasNew && markAllRead());
   return (
     <FeedFrame>
       {mentions.length === 0 && (

@@ -21,25 +21,26 @@ class Air {
   }
 
   #relay(url: string) {
-    const air = this;
     return {
       event: async (wrap: NostrEvent) => {
-        air.sent.push(wrap);
-        air.deliver(wrap);
+        this.sent.push(wrap);
+        this.deliver(wrap);
       },
-      async *req([filter]: NostrFilter[], { signal }: { signal: AbortSignal }) {
-        const request = { url, filter: filter!, isOpen: true };
-        air.requests.push(request);
-        while (!signal.aborted) {
-          const message = await new Promise<RelayMessage | undefined>((resolve) => {
-            air.#listeners.add(resolve);
-            signal.addEventListener('abort', () => resolve(undefined));
-          });
-          if (message) yield message;
-        }
-        request.isOpen = false;
-      },
+      req: ([filter]: NostrFilter[], { signal }: { signal: AbortSignal }) => this.#listen(url, filter!, signal),
     };
+  }
+
+  async *#listen(url: string, filter: NostrFilter, signal: AbortSignal): AsyncGenerator<RelayMessage> {
+    const request = { url, filter, isOpen: true };
+    this.requests.push(request);
+    while (!signal.aborted) {
+      const message = await new Promise<RelayMessage | undefined>((resolve) => {
+        this.#listeners.add(resolve);
+        signal.addEventListener('abort', () => resolve(undefined));
+      });
+      if (message) yield message;
+    }
+    request.isOpen = false;
   }
 }
 
@@ -58,7 +59,7 @@ const type = ({ pubkey, sk }: FixtureMember) => {
   const user = { method: 'nsec', pubkey, signer } as unknown as Parameters<typeof sendTypingSignal>[1]['user'];
   return sendTypingSignal(air.pool, { channel, community, state: undefined, user }, undefined);
 };
-const names = () => typing.map((pubkey) => ({ [ann.pubkey]: 'ann', [bob.pubkey]: 'bob' })[pubkey]).toSorted();
+const names = () => [ann, bob].flatMap(({ pubkey }, at) => (typing.includes(pubkey) ? ['ann', 'bob'][at] : []));
 
 beforeEach(async () => {
   vi.useFakeTimers();

@@ -11,6 +11,7 @@ import { EditedMark } from './edited-mark.tsx';
 import type { MeshActions } from './mesh-profile-preview.tsx';
 import { MessageAuthor, MessagePeer } from './message-author.tsx';
 import './message-row.css';
+import { whenPointerRests } from './pointer-rest.ts';
 import { ProxyPill } from './proxy-pill.tsx';
 import { joinTabOrder, noteRowFocus, onRowKeyDown } from './row-focus.ts';
 import { useDoubleTap } from './use-double-tap.ts';
@@ -81,7 +82,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       ref={joinTabOrder}
       onKeyDown={onRowKeyDown}
       onPointerEnter={(event) => {
-        if (event.pointerType !== 'touch') setWasEntered(true);
+        if (event.pointerType !== 'touch') whenPointerRests(() => setWasEntered(true));
         containerProps?.onPointerEnter?.(event);
       }}
       onFocusCapture={(event) => {

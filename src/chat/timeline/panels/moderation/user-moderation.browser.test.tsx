@@ -62,7 +62,12 @@ test('an action with consequences names them first and runs once it is confirmed
     label: 'Remove',
     icon: UserMinus,
     destructive: true,
-    confirm: { title: 'Remove Mira?', icon: UserMinus, confirmLabel: 'Remove member', consequences: ['They can join again'] },
+    confirm: {
+      title: 'Remove Mira?',
+      icon: UserMinus,
+      confirmLabel: 'Remove member',
+      consequences: ['They can join again'],
+    },
     onSelect,
   };
   const { open, section, screen } = await openMenu(MIRA, [kick]);
@@ -85,7 +90,11 @@ test('a phone unfolds the section inside the menu, with what everybody can do la
   const promote: ModerationAction = { id: 'make-admin', label: 'Make admin', icon: Crown, onSelect: () => {} };
   const { section, screen } = await openMenu(MIRA, [promote], [MIRA]);
   await section.click();
-  const names = () => screen.getByRole('menuitem').elements().map((item) => item.textContent);
+  const names = () =>
+    screen
+      .getByRole('menuitem')
+      .elements()
+      .map((item) => item.textContent);
   expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person']);
   await section.click();
   expect(names()).toEqual(['Mention', 'Moderation']);

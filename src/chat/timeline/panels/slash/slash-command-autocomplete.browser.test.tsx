@@ -14,7 +14,13 @@ async function openComposer(props: Partial<ChatComposerProps> = {}) {
   const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
   const { screen } = await renderMessages(
     <div className="pt-80">
-      <ChatComposer relayUrl="dm" groupId={`chat${++chats}`} sendOverride={send} mentionPubkeys={[MIRA, JONAH]} {...props} />
+      <ChatComposer
+        relayUrl="dm"
+        groupId={`chat${++chats}`}
+        sendOverride={send}
+        mentionPubkeys={[MIRA, JONAH]}
+        {...props}
+      />
     </div>,
   );
   const box = screen.getByRole('textbox');
@@ -55,7 +61,10 @@ test('what a chat cannot do is an ordinary message, as it was typed', async () =
 });
 
 test('a refused or failed command leaves the text and says why', async () => {
-  const onSlashAction = vi.fn<NonNullable<ChatComposerProps['onSlashAction']>>().mockRejectedValueOnce(new Error('offline')).mockResolvedValue(undefined);
+  const onSlashAction = vi
+    .fn<NonNullable<ChatComposerProps['onSlashAction']>>()
+    .mockRejectedValueOnce(new Error('offline'))
+    .mockResolvedValue(undefined);
   const { box, send, sent } = await openComposer({ onSlashAction, canModerate: true });
   const said = (description: string) =>
     vi.waitFor(() => expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ description })));

@@ -7,12 +7,21 @@ const BOB = 'b0'.repeat(32);
 const npub = npubEncode(BOB);
 
 /** What typing the text does: the first handler that is called, with what it gets. */
-async function run(text: string, { canModerate = true, ...own }: { canModerate?: boolean } & Partial<SlashCommandHandlers> = {}) {
+async function run(
+  text: string,
+  { canModerate = true, ...own }: { canModerate?: boolean } & Partial<SlashCommandHandlers> = {},
+) {
   const parsed = parseSlashCommand(text);
   if (!parsed) return 'no command';
   const calls: unknown[] = [];
   const note = (name: string) => (value?: unknown) => void calls.push(name, value);
-  const handlers = { onError: note('error'), send: note('send'), openMention: note('mention'), onAction: note('action'), ...own };
+  const handlers = {
+    onError: note('error'),
+    send: note('send'),
+    openMention: note('mention'),
+    onAction: note('action'),
+    ...own,
+  };
   await runSlashCommand(parsed.command, parsed.arg, { canModerate, resolvePubkey: pubkeyFromMention }, handlers);
   return calls;
 }
@@ -54,7 +63,9 @@ test('a command that the chat has no use for is refused, and nothing is sent', a
 });
 
 test('a failure of the chat reaches whoever ran the command', async () => {
-  await expect(run('/thread', { onAction: vi.fn<() => Promise<void>>().mockRejectedValue(new Error('offline')) })).rejects.toThrow('offline');
+  await expect(
+    run('/thread', { onAction: vi.fn<() => Promise<void>>().mockRejectedValue(new Error('offline')) }),
+  ).rejects.toThrow('offline');
 });
 
 const thread = new Set<SlashCapability>(['thread']);

@@ -36,6 +36,12 @@ test('where replies answer the first message only, none has a parent', () =>
   expect(shown(false)).toEqual(['one', '+two', '+three', '+four']));
 
 test('inserts stand among the replies by time, after one of the same second, and end a group', () =>
-  expect(shown(false, [insert('last', 9), insert('first', 0), insert('same', 2)])).toEqual(
-    ['first', 'one', '+two', 'same', 'three', '+four', 'last'],
-  ));
+  expect(shown(false, [insert('last', 9), insert('first', 0), insert('same', 2)])).toEqual([
+    'first',
+    'one',
+    '+two',
+    'same',
+    'three',
+    '+four',
+    'last',
+  ]));

@@ -16,7 +16,11 @@ export interface ThreadPanelColumnProps {
  */
 export function ThreadPanelColumn({ open, expanded, children }: ThreadPanelColumnProps) {
   return (
-    <div inert={!open} data-open={open} className={cn('thread-column', open && expanded && 'thread:grow')}>
+    <div
+      inert={!open}
+      data-open={open}
+      className={cn('thread-column', open && expanded && 'thread:grow thread:border-s-0')}
+    >
       {open && !expanded && <PaneResizeHandle pane="thread" />}
       {children}
     </div>

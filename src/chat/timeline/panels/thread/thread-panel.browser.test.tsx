@@ -98,7 +98,7 @@ test('the thread takes the room of the conversation and gives it back', async ()
   const width = () => Math.round(panel.element().getBoundingClientRect().width);
   await expect.poll(width).toBe(367);
   await screen.getByRole('button', { name: 'Expand thread' }).click();
-  await expect.poll(width).toBe(1299);
+  await expect.poll(width).toBe(1300);
   await screen.getByRole('button', { name: 'Collapse thread' }).click();
   await expect.poll(width).toBe(367);
   await page.viewport(800, 500);

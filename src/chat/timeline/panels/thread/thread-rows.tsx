@@ -46,7 +46,8 @@ export function ThreadRows(props: ThreadRowsProps) {
     : [MESSAGES.noReplies, MESSAGES.replyCount];
   return (
     <>
-      {props.rootHeader ?? (rootTitle && <h3 className="mx-4 mt-4 text-lg font-semibold wrap-anywhere">{rootTitle}</h3>)}
+      {props.rootHeader ??
+        (rootTitle && <h3 className="mx-4 mt-4 text-lg font-semibold wrap-anywhere">{rootTitle}</h3>)}
       <div {...{ [SCROLL_ANCHOR]: `root:${root.id}` }} className="flow-root">
         <ThreadRoot {...messageProps(root)} {...(props.rootReadOnly && { onEdit: undefined, onDelete: undefined })} />
       </div>
@@ -60,11 +61,7 @@ export function ThreadRows(props: ThreadRowsProps) {
           if ('insert' in row) return <div key={`insert:${row.insert.key}`}>{row.insert.node}</div>;
           const { reply, ...place } = row;
           return (
-            <div
-              key={reply.renderKey ?? reply.id}
-              {...{ [SCROLL_ANCHOR]: `reply:${reply.id}` }}
-              className="flow-root"
-            >
+            <div key={reply.renderKey ?? reply.id} {...{ [SCROLL_ANCHOR]: `reply:${reply.id}` }} className="flow-root">
               <ThreadMessage {...messageProps(reply)} {...place} />
             </div>
           );

@@ -21,6 +21,8 @@ export interface ThreadPanelOptions {
   readonly canWrite?: boolean;
 }
 
+export type ThreadPanelState = ReturnType<typeof useThreadPanel>;
+
 /** The thread of a conversation that is open: the address says which. */
 export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelOptions) {
   const { pathname, state } = useLocation();

@@ -1,13 +1,13 @@
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { TYPING_AVATARS_MAX } from '#src/chat/composer/typing/typing-rules.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { TYPING_AVATARS_MAX } from '../../composer/typing/typing-rules.ts';
+import { PersonFace } from '../message/person-face.tsx';
 
 const SOMEONE = { id: 'typingIndicator.someoneTyping', defaultMessage: 'Someone is typing' };
 
 /** Who is typing. It keeps its height when nobody is, so that the conversation above never moves for it. */
-export function TypingLine({ pubkeys }: { readonly pubkeys: readonly string[] }) {
+export function TypingIndicator({ pubkeys }: { readonly pubkeys: readonly string[] }) {
   const { mutedPubkeys } = useContext(MuteListContext);
   const typers = pubkeys.filter((pubkey) => !mutedPubkeys.has(pubkey));
   return (

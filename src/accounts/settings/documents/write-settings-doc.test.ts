@@ -1,0 +1,149 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import {
+  type AccountNetwork,
+  edition,
+  newestOn,
+  seal,
+  startAccountNetwork,
+  unseal,
+  user,
+} from '../../lists/own/account-device.fixture.ts';
+import { ensureSettingsRoot } from '../keys/ensure-settings-root.ts';
+import type { SettingsDocName } from '../keys/settings-keyring.ts';
+import { readSettingsRoot } from '../keys/read-settings-root.ts';
+import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '../keys/settings-root.ts';
+import { copyLegacySettingsDocs } from './copy-legacy-settings-docs.ts';
+import { legacySettingsDocTag } from './legacy-settings-docs.ts';
+import { readSettingsDocVersions } from './read-settings-doc.ts';
+import { type SettingsDocAccess, writeSettingsDoc } from './write-settings-doc.ts';
+
+let network: AccountNetwork;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(async () => {
+  await network.close();
+  vi.restoreAllMocks();
+});
+
+const rootEvent = async (root: string, created_at: number): Promise<NostrEvent> =>
+  edition({
+    kind: APP_DATA_KIND,
+    created_at,
+    tags: settingsRootTags(),
+    content: await user.signer.nip44!.encrypt(user.pubkey, writeSettingsRoot(root)),
+  });
+const OLD_ROOT = 'a'.repeat(64);
+const NEW_ROOT = 'b'.repeat(64);
+
+async function openDevice() {
+  const { nostr: pool, eventStore, relays } = await network.openDevice();
+  return { pool, store: await eventStore, user, relays };
+}
+const setUp = async (isExplicit = true): Promise<SettingsDocAccess> => {
+  const device = await openDevice();
+  return { ...device, keys: await ensureSettingsRoot(device, isExplicit, async () => {}) };
+};
+
+test('a root is made once, and never lies in the clear', async () => {
+  const { keys } = await setUp();
+  const { root } = (await unseal(newestOn(network.relays, APP_DATA_KIND))) as { root: string };
+  const stored = JSON.stringify(await getLocalDb().kv.list({ prefix: '' }));
+  expect(stored).toContain('nip78root:');
+  expect(stored).not.toContain(root);
+  expect(stored).not.toContain(bytesToHex(keys.keyring!.settings.metadata.secretKey));
+  expect((await setUp()).keys.keyring?.id).toBe(keys.keyring?.id);
+});
+
+test.each<[string, boolean, boolean, RegExp]>([
+  ['nobody asked for it', false, false, /has not been set up/],
+  ['a relay is silent that may have one', true, true, /Missing: ws:/],
+])('no root is made when %s', async (_, isExplicit, isSilent, reason) => {
+  network.relays[1].script({ silent: isSilent });
+  await expect(setUp(isExplicit)).rejects.toThrow(reason);
+  expect(network.relays[0].events).toEqual([]);
+});
+
+test('documents under a root that turns up late are read, and the next edition lies under the newest', async () => {
+  network.relays[0].add(await rootEvent(OLD_ROOT, 1_000));
+  const before = await setUp();
+  await writeSettingsDoc(before, 'metadata', () => ({ mutedWords: ['old'] }));
+  network.relays[0].add(await rootEvent(NEW_ROOT, 2_000));
+
+  const access = await setUp();
+  await access.store.event(await rootEvent(OLD_ROOT, 1_000));
+  const keys = await readSettingsRoot(access.store, user.signer, user.pubkey);
+  await writeSettingsDoc({ ...access, keys }, 'metadata', ([newest]) => ({ ...newest?.doc, theme: 'light' }));
+  const [newest] = await readSettingsDocVersions({ ...access, ...user, keys }, 'metadata');
+  expect(newest).toMatchObject({
+    event: { pubkey: keys.keyring?.settings.metadata.pubkey },
+    doc: { mutedWords: ['old'], theme: 'light' },
+  });
+});
+
+test('what older builds have synced is brought under the first root, each part into its document', async () => {
+  const device = await openDevice();
+  const everything = {
+    theme: 'light',
+    mutedWords: 'no list',
+    notifLevels: { 't2:a': 'all' },
+    readState: { 't2:a': 5 },
+  };
+  const tags = [['d', legacySettingsDocTag('metadata')]];
+  await device.store.event(edition({ kind: APP_DATA_KIND, tags, content: await seal(everything) }));
+  const keys = await ensureSettingsRoot(device, false, (created) =>
+    copyLegacySettingsDocs({ ...device, keys: created }),
+  );
+
+  const { settings } = keys.keyring!;
+  const read = async (name: SettingsDocName) => {
+    const [newest] = await readSettingsDocVersions({ ...device, ...user, keys }, name);
+    expect(newest?.event.pubkey).toBe(settings[name].pubkey);
+    return newest?.doc;
+  };
+  expect(await read('metadata')).toEqual({ theme: 'light', lastSync: expect.any(Number), builtOn: expect.anything() });
+  expect(await read('notifications')).toMatchObject({ notifLevels: { 't2:a': 'all' } });
+  expect(await read('read-state')).toMatchObject({ readState: { 't2:a': 5 } });
+});
+
+test.each<[string, string, RegExp]>([
+  ['the newest edition can not be read', 'unreadable', /could not be decrypted/],
+  ['no relay answers', 'all silent', /No account relay answered/],
+  ['there is none, but a relay is silent that may have one', 'one silent', /may hold/],
+])('a document is not written when %s', async (_, trouble, reason) => {
+  const access = await setUp();
+  const content = trouble === 'unreadable' ? 'from a newer build' : '';
+  network.relays[0].add(edition({ kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]], content }));
+  network.relays[0].script({ silent: trouble === 'all silent' });
+  network.relays[1].script({ silent: trouble !== 'unreadable' });
+  const count = () => network.relays.flatMap(({ events }) => events).length;
+  const before = count();
+  await expect(writeSettingsDoc(access, 'rail', () => ({ railLayout: [] }))).rejects.toThrow(reason);
+  expect(count()).toBe(before);
+});
+
+test('an edition is newer than the one it was made from, but leaves room for one on a silent relay', async () => {
+  const access = await setUp();
+  const aheadSecs = nowSeconds() + 500;
+  const old = { kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]] };
+  network.relays[0].add(
+    edition({ ...old, created_at: aheadSecs, content: await seal({ definitions: ['a'], later: 1 }) }),
+  );
+  const first = await writeSettingsDoc(access, 'rail', () => ({ topicSubscriptions: ['b'] }));
+  expect(first?.event.created_at).toBe(aheadSecs + 1);
+  // What only a newer build knows stays in it.
+  expect(first?.doc).toEqual({ definitions: ['a'], topicSubscriptions: ['b'], later: 1 });
+
+  await access.store.remove([{ kinds: [APP_DATA_KIND] }]);
+  network.relays[0].clear();
+  network.relays[0].add(edition({ ...old, created_at: 1_000, content: await seal({ definitions: ['a'] }) }));
+  network.relays[1].script({ silent: true });
+  const second = await writeSettingsDoc(access, 'rail', () => ({ topicSubscriptions: ['b'] }));
+  expect(second?.event.created_at).toBe(1_001);
+});

@@ -1,0 +1,71 @@
+import { describe, expect, test } from 'vitest';
+import { shortId } from '../documents/ancestry.ts';
+import { addOwnEdition, type Edition, type EditionLog, startEditionLog, takeInEdition } from './edition-log.ts';
+import type { SettingsValues } from './merge-settings.ts';
+
+const edition = (name: string, createdAt: number, values: SettingsValues): Edition => ({
+  id: name.repeat(64),
+  createdAt,
+  values,
+});
+const ids = (...editions: readonly Edition[]) => editions.map(({ id }) => shortId(id));
+
+const FIRST: SettingsValues = { theme: 'dark', mutedWords: ['a', 'b'], notifLevels: { 't2:a': 'nothing' } };
+const first = edition('1', 100, FIRST);
+const known = addOwnEdition(startEditionLog(FIRST), first);
+
+/** What the settings are after an edition; undefined when it changes nothing. */
+const after = (log: EditionLog, incoming: Edition, ancestry: readonly string[], current: SettingsValues) =>
+  takeInEdition(log, incoming, ancestry, current)?.values;
+
+describe('an edition that another device has made from the last one', () => {
+  const next = edition('2', 200, { ...FIRST, theme: 'light', mutedWords: ['b', 'c'], notifLevels: {} });
+
+  test.each<[string, SettingsValues, SettingsValues]>([
+    ['replaces what nobody has touched here', FIRST, next.values],
+    ['leaves another setting that was just changed', { ...FIRST, showDiscover: false }, { showDiscover: false }],
+    ['leaves the same setting that was just changed', { ...FIRST, theme: 'system' }, { theme: 'system' }],
+    ['meets words that were just added and removed', { ...FIRST, mutedWords: ['a', 'd'] }, { mutedWords: ['c', 'd'] }],
+    [
+      'leaves the level of another room',
+      { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'all' } },
+      { notifLevels: { 't2:b': 'all' } },
+    ],
+  ])('%s', (_, current, expected) => {
+    expect(after(known, next, ids(first), current)).toEqual({ ...next.values, ...expected });
+  });
+});
+
+describe('an edition made at the same time as one of ours', () => {
+  const ours = edition('3', 200, { ...FIRST, theme: 'light', showDiscover: false });
+  const log = addOwnEdition(known, ours);
+
+  test.each<[string, number, SettingsValues]>([
+    ['later', 201, { theme: 'system' }],
+    // It turns up when a relay that was silent is back.
+    ['earlier', 199, { theme: 'light' }],
+  ])('that is dated %s adds its change, and the later one counts for what both have changed', (_, secs, theme) => {
+    const theirs = edition('4', secs, { ...FIRST, theme: 'system', absoluteTimestamps: true });
+    const taken = takeInEdition(log, theirs, ids(first), ours.values);
+    expect(taken?.values).toEqual({ ...FIRST, ...theme, showDiscover: false, absoluteTimestamps: true });
+    // Relays send it again and again.
+    expect(after(taken!.log, theirs, ids(first), taken!.values)).toBeUndefined();
+  });
+
+  test('does not bring back what was taken back by somebody who knew ours', () => {
+    const revoking = edition('5', 300, FIRST);
+    expect(after(log, revoking, ids(ours, first), ours.values)).toMatchObject({ theme: 'dark' });
+  });
+});
+
+test('what a relay still has of old editions changes nothing', () => {
+  const old = edition('a', 101, { ...FIRST, theme: 'system' });
+  const older = edition('b', 50, { ...FIRST, theme: 'system' });
+  const newest = edition('c', 900, FIRST);
+  const inBetween = takeInEdition(known, newest, ids(old, first), FIRST)!.log;
+  expect(after(inBetween, old, ids(first), FIRST)).toBeUndefined();
+  expect(after(inBetween, older, [], FIRST)).toBeUndefined();
+  // So many editions lie in between that the newest doesn't name them all.
+  const afterGap = takeInEdition(known, newest, ids(edition('d', 800, {})), FIRST)!.log;
+  expect(after(afterGap, old, ids(first), FIRST)).toBeUndefined();
+});

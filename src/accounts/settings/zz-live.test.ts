@@ -1,0 +1,52 @@
+import 'fake-indexeddb/auto';
+import { readFileSync } from 'node:fs';
+import { chromium, type Page } from 'playwright-core';
+import { decode } from 'nostr-tools/nip19';
+import { getPublicKey } from 'nostr-tools/pure';
+import { expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { SecretKeySigner } from '../signers/secret-key-signer.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../../../test/chromium.ts';
+import { ensureSettingsRoot } from './keys/ensure-settings-root.ts';
+import { writeSettingsDoc } from './documents/write-settings-doc.ts';
+
+test('live', { timeout: 120_000 }, async () => {
+  const info = JSON.parse(readFileSync('.local/6300/network.json', 'utf8'));
+  const alice = info.members.find((m: any) => m.name === 'alice');
+  const sk = decode(alice.nsec).data as Uint8Array;
+  const pubkey = getPublicKey(sk);
+  const relaySets = { poolReadRelays: info.relays, preferredReadRelays: info.relays, poolWriteRelays: info.relays, poolSearchRelays: [] };
+  const pool = new RoutedRelayPool({ relaySets }, ((url: string) => new WebSocket(url)) as any);
+  const store = await getEventStore();
+  const access = { pool, store, user: { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) } as any, relays: info.relays };
+  const keys = await ensureSettingsRoot(access, true, async () => {});
+  await writeSettingsDoc({ ...access, keys }, 'metadata', () => ({ theme: 'light' }));
+
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const arrive = async () => {
+    const page = await (await browser.newContext()).newPage();
+    page.on('console', (m) => ['error', 'warning'].includes(m.type()) && console.log(m.type(), m.text().slice(0, 300)));
+    page.on('pageerror', (e) => console.log('pageerror', e.message));
+    await page.goto(info.app);
+    await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+    await page.getByLabel('Secret key or bunker URI').fill(alice.nsec);
+    await page.keyboard.press('Enter');
+    await page.waitForURL(/\/c\//);
+    return page;
+  };
+  const readState = (page: Page) => page.evaluate((pk) => localStorage.getItem(`ostrel:read-state:${pk}`), pubkey);
+  const one = await arrive();
+  await expect.poll(() => one.evaluate(() => document.documentElement.className), { timeout: 20000 }).not.toContain('dark');
+  console.log('theme arrived', await readState(one));
+  const two = await arrive();
+  await one.getByRole('link', { name: /^pass-times/ }).click();
+  await one.getByRole('heading', { name: 'pass-times' }).waitFor();
+  await new Promise((r) => setTimeout(r, 9000));
+  console.log('one', await readState(one));
+  console.log('two', await readState(two));
+  console.log(await two.evaluate(() => Object.keys(localStorage).map((k) => [k, (localStorage.getItem(k) ?? '').length])));
+  await browser.close();
+  await pool.close();
+});

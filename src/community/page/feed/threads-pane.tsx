@@ -1,0 +1,72 @@
+import { MessageSquareReply } from 'lucide-react';
+import { useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
+import { useParticipatedThreads } from '#src/chat/timeline/list/threads/use-participated-threads.ts';
+import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
+import { ThreadSummary } from '#src/chat/timeline/message/thread-summary.tsx';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useWhenSeen } from '../state/use-when-seen.ts';
+import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
+import { FeedFrame } from './feed-frame.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  loading: { id: 'tavrinePage.threads.loading', defaultMessage: 'Loading threads…' },
+  empty: {
+    id: 'tavrinePage.threads.empty',
+    defaultMessage: 'No threads yet. Threads you start or reply in will show up here.',
+  },
+  newReplies: { id: 'tavrinePage.threads.newReplies', defaultMessage: 'New replies' },
+});
+
+/** The threads that the member began or answered, the latest first. */
+export function ThreadsPane() {
+  const { community } = useCommunityPage();
+  return <FeedFrame>{community && <Threads community={community} />}</FeedFrame>;
+}
+
+function Threads({ community }: { readonly community: Community }) {
+  const { formatMessage } = useAppIntl();
+  const navigate = useStableNavigate();
+  const { channels, communityId } = useCommunityPage();
+  const { hasNew, isLoading, markAllRead, threads } = useParticipatedThreads(community, channels);
+  // Looking at them is reading them, but what was new stays marked until the member leaves.
+  const [keptNew, setKeptNew] = useState<ReadonlySet<string>>(new Set());
+  const unkept = threads.filter((thread) => thread.hasNew && !keptNew.has(thread.root.id));
+  if (unkept.length > 0) setKeptNew(new Set([...keptNew, ...unkept.map(({ root }) => root.id)]));
+  useWhenSeen(hasNew, () => hasNew && markAllRead());
+  if (threads.length === 0) {
+    return (
+      <EmptyState icon={isLoading ? <Spinner /> : <MessageSquareReply />}>
+        {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+      </EmptyState>
+    );
+  }
+  return threads.map(({ channelIdHex, lastReplyAt, participants, replyCount, root }) => {
+    const open = () =>
+      void navigate(buildRoutePath({ kind: 'tavrine', communityId, channelId: channelIdHex, threadRoot: root.id }));
+    return (
+      <article key={root.id}>
+        <div className="flex items-end gap-2">
+          <ChannelHeading channel={channels.find(({ idHex }) => idHex === channelIdHex)} />
+          {keptNew.has(root.id) && <UnreadDot label={formatMessage(MESSAGES.newReplies)} className="mb-1.5" />}
+        </div>
+        {isTombstoneRow(root) ? (
+          <MissingParentLine onClick={open} />
+        ) : (
+          <AggregateMessage message={root} everyoneMention={false} onJump={open} />
+        )}
+        <div className="pl-16">
+          <ThreadSummary count={replyCount} participants={participants} lastReplyAt={lastReplyAt} onClick={open} />
+        </div>
+      </article>
+    );
+  });
+}
