@@ -43,7 +43,7 @@ test('live', { timeout: 120_000 }, async () => {
   const two = await arrive();
   await one.getByRole('link', { name: /^pass-times/ }).click();
   await one.getByRole('heading', { name: 'pass-times' }).waitFor();
-  await new Promise((r) => setTimeout(r, 9000));
+  await new Promise((r) => setTimeout(r, 21000));
   console.log('one', await readState(one));
   console.log('two', await readState(two));
   console.log(await two.evaluate(() => Object.keys(localStorage).map((k) => [k, (localStorage.getItem(k) ?? '').length])));

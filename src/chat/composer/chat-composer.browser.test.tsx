@@ -7,7 +7,14 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { toast } from '#src/shell/ui/toast.ts';
-import { ADA, JONAH, messageBy, MIRA, renderMessages, type StageOptions } from '../timeline/message/message.fixture.tsx';
+import {
+  ADA,
+  JONAH,
+  messageBy,
+  MIRA,
+  renderMessages,
+  type StageOptions,
+} from '../timeline/message/message.fixture.tsx';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
 
 vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
@@ -67,7 +74,9 @@ test('a message that is refused comes back, but never over a newer text', async 
   await expect.element(box).toHaveValue('');
   refusals[0]?.(new Error('blocked: not now'));
   await expect.element(box).toHaveValue('@Crew hi');
-  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Message not sent', description: 'not now' }));
+  expect(toast).toHaveBeenLastCalledWith(
+    expect.objectContaining({ title: 'Message not sent', description: 'not now' }),
+  );
   await userEvent.keyboard('{Enter}');
   expect(send.mock.lastCall).toEqual(send.mock.calls[0]);
 

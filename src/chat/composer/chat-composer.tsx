@@ -193,8 +193,7 @@ function Composer({
     focusNextFrame();
   };
 
-  const quotesIn = (text: string) =>
-    findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
+  const quotesIn = (text: string) => findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
   /** `typed` is what the person gets back when it can't be sent. */
   const send = async (content: string, typed = content) => {
     if (!content || !user || content.length > MAX_COMPOSER_CHARS) return;
@@ -250,7 +249,9 @@ function Composer({
     const trimmed = draft.text.trim();
     const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
     const parsed = parseSlashCommand(content);
-    await (parsed && isSupported(parsed.command, capabilities) ? runCommand(parsed, draft.text) : send(content, draft.text));
+    await (parsed && isSupported(parsed.command, capabilities)
+      ? runCommand(parsed, draft.text)
+      : send(content, draft.text));
   };
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -4,7 +4,10 @@ import { useEffect, useState } from 'react';
  * Keeps an element on the page while it leaves. `visible` follows `mounted` by two frames, so that the element begins
  * where it comes from.
  */
-export function useMountTransition(open: boolean, exitMs = 200): { readonly mounted: boolean; readonly visible: boolean } {
+export function useMountTransition(
+  open: boolean,
+  exitMs = 200,
+): { readonly mounted: boolean; readonly visible: boolean } {
   const [wasOpen, setWasOpen] = useState(open);
   const [isLeaving, setLeaving] = useState(false);
   const [hasEntered, setEntered] = useState(false);

@@ -57,7 +57,8 @@ function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): string {
 }
 
 /** So that the box follows the reader's text size. */
-const inRem = (px: number): string => `${px / Number.parseFloat(getComputedStyle(document.documentElement).fontSize)}rem`;
+const inRem = (px: number): string =>
+  `${px / Number.parseFloat(getComputedStyle(document.documentElement).fontSize)}rem`;
 
 function clampHeight(height: number, layout: 'bar' | 'document'): number {
   if (layout === 'bar') return Math.min(height, BAR_MAX_PX);

@@ -39,7 +39,10 @@ export function SyncStatusIndicator({ activities, className, priorityScope }: Sy
     <Popover>
       <PopoverTrigger
         aria-label={formatMessage(MESSAGES.label)}
-        className={cn('grid size-6 place-items-center rounded-full text-muted-foreground hover:text-foreground', className)}
+        className={cn(
+          'grid size-6 place-items-center rounded-full text-muted-foreground hover:text-foreground',
+          className,
+        )}
       >
         <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2.5" />
       </PopoverTrigger>

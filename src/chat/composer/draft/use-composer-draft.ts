@@ -1,7 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { composerDrafts, listenForReturns, readComposerDraft, returnText, saveComposerDraft } from './composer-drafts.ts';
+import {
+  composerDrafts,
+  listenForReturns,
+  readComposerDraft,
+  returnText,
+  saveComposerDraft,
+} from './composer-drafts.ts';
 
 const SAVE_DELAY_MS = 300;
 

@@ -29,12 +29,7 @@ export function ReplyPreviewBar({ event, onCancel, onJump }: ReplyPreviewBarProp
     onJump?.(id);
   };
   return (
-    <PreviewBar
-      icon={Reply}
-      onOpen={onJump && jump}
-      removeLabel={formatMessage(MESSAGES.cancel)}
-      onRemove={onCancel}
-    >
+    <PreviewBar icon={Reply} onOpen={onJump && jump} removeLabel={formatMessage(MESSAGES.cancel)} onRemove={onCancel}>
       <span className="flex-none max-sm:sr-only">{formatMessage(MESSAGES.replyingTo)}</span>
       <PreviewAuthor pubkey={pubkey} />
       {replyQuote ? (

@@ -24,7 +24,16 @@ test.each([
   ['just before the signal', 10_500, true],
   ['long before it', 12_000, false],
 ])('a message of one’s own, written %s, lets the next letter signal: %s', (_, signalMs, does) =>
-  expect(hasSentSince(signalMs, [{ pubkey: 'ana', created_at: 10 }, { pubkey: 'bo', created_at: 30 }], 'ana')).toBe(does),
+  expect(
+    hasSentSince(
+      signalMs,
+      [
+        { pubkey: 'ana', created_at: 10 },
+        { pubkey: 'bo', created_at: 30 },
+      ],
+      'ana',
+    ),
+  ).toBe(does),
 );
 
 test('an unchanged list of people stays the same', () => {

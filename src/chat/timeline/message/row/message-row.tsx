@@ -160,7 +160,8 @@ function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: WhoA
       )}
       <Time
         seconds={createdAt}
-        className="text-2xs leading-5.5 whitespace-nowrap opacity-0 group-hover/message:opacity-100"
+        // A colour that changes is only painted; while somebody scrolls, row after row passes under the pointer.
+        className="text-2xs leading-5.5 whitespace-nowrap not-group-hover/message:text-transparent"
       >
         {formatClockTime(createdAt)}
       </Time>
