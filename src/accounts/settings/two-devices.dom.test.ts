@@ -67,6 +67,8 @@ async function startDevice(name: string): Promise<SettingsDevice> {
   return device;
 }
 
+const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).join();
+const CUSTOM_THEME = { colors: { background: '222 18% 9%', text: '0 0% 100%', primary: '200 80% 50%' } };
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
 
 /** Devices of an account that has synced settings: somebody has picked a theme. */
@@ -98,7 +100,11 @@ test('two devices that change different things at once both keep their change', 
   await eventually(() => expect(laptop.screen.levels.getLevel('t2:c')).toBe('nothing'));
 
   phone.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
-  laptop.screen.updateConfig((config) => ({ ...config, absoluteTimestamps: true }));
+  laptop.screen.updateConfig((config) => ({
+    ...config,
+    absoluteTimestamps: true,
+    customTheme: { ...CUSTOM_THEME, font: undefined },
+  }));
   phone.screen.levels.setLevel('t2:a', 'mentions');
   laptop.screen.levels.setLevel('t2:b', 'nothing');
   phone.screen.markRead('t2:a', 1_000);
@@ -108,8 +114,14 @@ test('two devices that change different things at once both keep their change', 
       expect(screen.config).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
       expect(screen.config.notifLevels).toEqual({ 't2:a': 'mentions', 't2:b': 'nothing', 't2:c': 'nothing' });
       expect(screen.readState).toEqual({ 't2:a': 1_000, 't2:b': 2_000 });
+      expect(screen.config.customTheme).toEqual(CUSTOM_THEME);
     }
   });
+
+  // They agree, so neither has anything more to say.
+  const [editions] = relays.map(editionsOn);
+  await new Promise((resolve) => setTimeout(resolve, 30_000));
+  expect(editionsOn(relays[0]!)).toBe(editions);
 });
 
 test.each<[string, RelayScript]>([
@@ -119,7 +131,6 @@ test.each<[string, RelayScript]>([
 ])('nothing is overwritten when the relay with the newest settings %s', { timeout: 60_000 }, async (name, trouble) => {
   const [first, second] = relays as readonly [TestRelay, TestRelay];
   const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
-  const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).join();
   laptop.close();
   second.script(trouble);
   phone.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));

@@ -120,7 +120,7 @@ test.each<[string, StageOptions['config'], string, string[], string]>([
 
 test('the button sends without taking the focus, with which a phone’s keyboard would go', async () => {
   const { screen } = await open();
-  const onBlur = vi.fn();
+  const onBlur = vi.fn<() => void>();
   box.element().addEventListener('blur', onBlur);
   await userEvent.keyboard('hi');
   await screen.getByRole('button', { name: 'Send message' }).click();
@@ -142,7 +142,7 @@ test('Enter that ends what an input method composes sends nothing', async () => 
 });
 
 test('Escape closes the topmost thing only', async () => {
-  const onCancelReply = vi.fn();
+  const onCancelReply = vi.fn<() => void>();
   const replyTo = messageBy(JONAH, 'Who has the spare antenna?');
   const stage = await open({ replyTo, onCancelReply, mentionPubkeys: [], mentionRoles: CREW });
   onCancelReply.mockClear();
@@ -162,7 +162,7 @@ test('Escape closes the topmost thing only', async () => {
 });
 
 test('the arrow up opens the last message only from an empty composer', async () => {
-  const onEditLast = vi.fn(() => true);
+  const onEditLast = vi.fn<() => boolean>(() => true);
   await open({ onEditLast });
   await userEvent.keyboard('a{ArrowUp}{Delete}{Shift>}{ArrowUp}{/Shift}');
   expect(onEditLast).not.toHaveBeenCalled();

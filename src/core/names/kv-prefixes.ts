@@ -37,8 +37,6 @@ export const PROFILE_FRESH_PREFIX = 'profile-fresh:';
 export const settingsRootKey = (pubkey: string) => `nip78root:${pubkey}`;
 /** Those that it has replaced; sealed too. */
 export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubkey}`;
-/** Folded: up to when each relay has sent the account's own lists and settings. */
-export const SELF_SYNC_READ_MARKS = 'self-sync-read-marks';
 
 /** Messages of channels that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';

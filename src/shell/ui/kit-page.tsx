@@ -98,6 +98,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { Skeleton } from './skeleton.tsx';
 import { Slider } from './slider.tsx';
 import { Spinner } from './spinner.tsx';
+import { SyncStatusIndicator } from './sync-status-indicator.tsx';
 import { Switch } from './switch.tsx';
 import { ToastAction } from './toast-action.tsx';
 import { toast } from './toast.ts';
@@ -600,11 +601,14 @@ function Notices() {
           <Skeleton className="size-9 rounded-full" />
           <Skeleton className="h-3 w-32" />
           <Spinner />
+          <SyncStatusIndicator activities={SYNCING} />
         </div>
       </div>
     </Section>
   );
 }
+
+const SYNCING = [{ label: '#antennas', detail: '12 messages' }];
 
 function Lists() {
   const [rows, setRows] = useState(() => Array.from({ length: 24 }, (_, at) => `channel-${at + 1}`));

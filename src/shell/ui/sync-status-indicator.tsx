@@ -1,20 +1,9 @@
-import { LoaderCircle } from 'lucide-react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Suspense } from 'react';
 import { useDelayedFlag } from '../gestures/use-delayed-flag.ts';
-import { cn } from './cn.ts';
-import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
+import { lazyPart } from './lazy-part.tsx';
+import { OptionalPart } from './optional-part.tsx';
 
-const MESSAGES = messageDescriptorMap({
-  label: { id: 'syncStatusIndicator.ariaLabel', defaultMessage: 'Syncing. Tap for details.' },
-  syncing: { id: 'syncStatusIndicator.syncing', defaultMessage: 'Syncing {label}…' },
-  detail: { id: 'syncStatusIndicator.syncingDetail', defaultMessage: 'Syncing {label}: {detail}' },
-  more: {
-    id: 'syncStatusIndicator.more',
-    defaultMessage:
-      '…and {more} more {more, plural, one {conversation} other {conversations}} catching up in the background.',
-  },
-});
+const SyncStatusRing = lazyPart(async () => (await import('./sync-status-ring.tsx')).SyncStatusRing);
 
 /** Most reads are over sooner, and a ring that comes and goes is only unrest. */
 const SHOW_AFTER_MS = 700;
@@ -28,28 +17,15 @@ export interface SyncStatusIndicatorProps {
 }
 
 /** A ring that turns while the device catches up, and says with what. */
-export function SyncStatusIndicator({ activities, className, priorityScope }: SyncStatusIndicatorProps) {
-  const { formatMessage } = useAppIntl();
-  const isShown = useDelayedFlag(activities.length > 0, SHOW_AFTER_MS);
-  const shown = activities.find(({ scope }) => scope !== undefined && scope === priorityScope) ?? activities[0];
-  if (!isShown || !shown) return null;
-  const { detail, label } = shown;
-  const more = activities.length - 1;
+export function SyncStatusIndicator(props: SyncStatusIndicatorProps) {
+  const isShown = useDelayedFlag(props.activities.length > 0, SHOW_AFTER_MS);
   return (
-    <Popover>
-      <PopoverTrigger
-        aria-label={formatMessage(MESSAGES.label)}
-        className={cn(
-          'grid size-6 place-items-center rounded-full text-muted-foreground hover:text-foreground',
-          className,
-        )}
-      >
-        <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2.5" />
-      </PopoverTrigger>
-      <PopoverContent aria-label={formatMessage(MESSAGES.label)} side="bottom" className="w-64 p-3 text-sm">
-        <p>{detail ? formatMessage(MESSAGES.detail, { label, detail }) : formatMessage(MESSAGES.syncing, { label })}</p>
-        {more > 0 && <p className="mt-1 text-muted-foreground">{formatMessage(MESSAGES.more, { more })}</p>}
-      </PopoverContent>
-    </Popover>
+    isShown && (
+      <OptionalPart>
+        <Suspense>
+          <SyncStatusRing {...props} />
+        </Suspense>
+      </OptionalPart>
+    )
   );
 }

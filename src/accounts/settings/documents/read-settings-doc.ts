@@ -29,6 +29,8 @@ interface Source {
   readonly author: string;
   readonly d: string;
   readonly signer: Signer;
+  /** How many editions are read. Each of the account's own may take a person's approval. */
+  readonly limit: number;
 }
 
 /** The readable versions that this device has, the newest first. */
@@ -117,12 +119,13 @@ async function findEditions(
 ): Promise<Edition[]> {
   const found = await Promise.all(
     sourcesOf(context, name).map(async (source) => {
-      const filter = { ...settingsDocFilter({ pubkey: source.author, d: source.d }), limit: KEPT_EDITIONS };
+      const filter = { ...settingsDocFilter({ pubkey: source.author, d: source.d }), limit: source.limit };
       const stored = await context.store.query([filter]).catch(() => []);
       const events = new Map([...stored, ...fetched].map((event) => [event.id, event]));
       return [...events.values()]
         .filter((event) => isFrom(source, event) && event.content !== '')
         .toSorted(newerFirst)
+        .slice(0, source.limit)
         .map((event) => ({ event, source }));
     }),
   );
@@ -135,9 +138,9 @@ const sourcesOf = (
 ): readonly Source[] => [
   ...[keys.keyring, ...keys.previous].flatMap((keyring) => {
     const key = keyring?.settings[name];
-    return key ? [{ author: key.pubkey, d: key.d, signer: key.signer }] : [];
+    return key ? [{ author: key.pubkey, d: key.d, signer: key.signer, limit: KEPT_EDITIONS }] : [];
   }),
-  { author: pubkey, d: legacySettingsDocTag(name), signer },
+  { author: pubkey, d: legacySettingsDocTag(name), signer, limit: 1 },
 ];
 
 const isFrom = ({ author, d }: Source, event: Rumor): boolean =>

@@ -95,7 +95,7 @@ export function deriveSettingsKeyring(root: string): SettingsKeyring {
   return keyring;
 }
 
-export function deriveSettingsDocKey(root: Uint8Array, ref: SettingsDocRef): SettingsDocKey {
+function deriveSettingsDocKey(root: Uint8Array, ref: SettingsDocRef): SettingsDocKey {
   const label = settingsDocLabel(ref);
   const secretKey = deriveSecretKey(root, utf8ToBytes(label));
   return {

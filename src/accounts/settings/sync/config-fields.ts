@@ -18,14 +18,15 @@ const FIELDS = {
 } as const satisfies Record<string, readonly (keyof AppConfig)[]>;
 
 export type ConfigDocName = keyof typeof FIELDS;
-export const CONFIG_DOC_NAMES = Object.keys(FIELDS) as readonly ConfigDocName[];
 
-/** The settings that go into a document. */
+/** The settings that go into a document, as they come out of it again. */
 export function pickDocFields(config: SettingsValues, name: ConfigDocName): SettingsValues {
   const fields: readonly (keyof AppConfig)[] = FIELDS[name];
   // What an iPhone says of zaps is not what its owner has chosen.
   const chosen = fields.filter((field) => config[field] !== undefined && !(field === 'zapsEnabled' && isIos()));
-  return Object.fromEntries(chosen.map((field) => [field, config[field]]));
+  return JSON.parse(
+    JSON.stringify(Object.fromEntries(chosen.map((field) => [field, config[field]]))),
+  ) as SettingsValues;
 }
 
 /** The settings that a document holds. */

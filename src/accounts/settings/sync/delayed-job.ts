@@ -56,7 +56,7 @@ export class DelayedJob {
     }
     this.#isRunning = true;
     try {
-      await this.#run?.();
+      await this.#run?.().catch(ignoreQueued);
       this.#failures = 0;
     } catch (error) {
       this.#fail(error);
@@ -67,12 +67,15 @@ export class DelayedJob {
   }
 
   #fail(error: unknown): void {
-    // The outbox does the rest.
-    if (isPublishQueuedError(error)) return;
     console.warn(this.#options.failure, error);
     if (this.#run) this.#wait(Math.min(FIRST_RETRY_MS * 2 ** this.#failures, MAX_RETRY_MS));
     this.#failures++;
   }
+}
+
+/** The outbox does the rest. */
+function ignoreQueued(error: unknown): void {
+  if (!isPublishQueuedError(error)) throw error;
 }
 
 /** A job that ends with the component. */

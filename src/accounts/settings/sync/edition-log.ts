@@ -27,7 +27,7 @@ export const startEditionLog = (values: SettingsValues): EditionLog => ({
   ancestors: [],
 });
 
-export const isTakenIn = ({ editions, ancestors }: EditionLog, id: string): boolean =>
+const isTakenIn = ({ editions, ancestors }: EditionLog, id: string): boolean =>
   isAncestor(ancestors, id) || editions.some((edition) => edition.id === id);
 
 /** The beginnings of the ids of all that the log knows, the newest first. */

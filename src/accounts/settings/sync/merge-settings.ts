@@ -11,11 +11,12 @@ const WHOLE_FIELDS: ReadonlySet<string> = new Set<keyof AppConfig>(['customTheme
 
 /** Does to `onto` what was done to `base` to get `edited`. A value that `edited` leaves out was not changed. */
 export function applyEdits(base: SettingsValues, edited: SettingsValues, onto: SettingsValues): SettingsValues {
-  const [before, current]: Fields[] = [base, onto];
+  const before: Fields = base;
+  const current: Fields = onto;
   const changes = Object.entries(edited).flatMap(([field, value]) => {
     const merged = WHOLE_FIELDS.has(field)
-      ? pickChanged(before![field], value, current![field])
-      : mergeValue(before![field], value, current![field]);
+      ? pickChanged(before[field], value, current[field])
+      : mergeValue(before[field], value, current[field]);
     return merged === undefined ? [] : [[field, merged]];
   });
   return { ...onto, ...(Object.fromEntries(changes) as SettingsValues) };

@@ -192,7 +192,7 @@ export class TimelineScroller implements TimelineHandle {
       this.#frames.request('chained check', () => this.#checkOlderSideAgain(position));
     } else {
       position.keepBottom();
-      if (position.isPinned) this.#steadyPinnedWindow(drawn);
+      this.#shrinkPinnedWindow(position, drawn);
     }
   }
 
@@ -225,16 +225,9 @@ export class TimelineScroller implements TimelineHandle {
     return this.#beginWindowAt(position, retreatWindowRows(list, index));
   }
 
-  /**
-   * While messages arrive the window keeps its first row for a good while. Were one to go with each that comes, all the
-   * others would move in the page and have to be painted anew.
-   */
-  #steadyPinnedWindow({ list, window, edges, isGrown }: DrawnTimeline): void {
-    if (list.entries.length - window.start > MAX_PINNED_ENTRIES) {
-      if (edges.firstId !== undefined) this.#drawWindow({ lastId: edges.lastId });
-    } else if (edges.firstId === undefined && isGrown && window.start > 0) {
-      this.#drawWindow({ firstId: list.entries[window.start]?.id, lastId: edges.lastId });
-    }
+  #shrinkPinnedWindow(position: ViewPosition, { list, window, edges }: DrawnTimeline): void {
+    const isLong = edges.firstId !== undefined && list.entries.length - window.start > MAX_PINNED_ENTRIES;
+    if (position.isPinned && isLong) this.#drawWindow({ lastId: edges.lastId });
   }
 
   /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */

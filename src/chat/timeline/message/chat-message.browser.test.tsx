@@ -2,9 +2,13 @@ import '#src/styles/styles.css';
 import { run as runAxe } from 'axe-core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { ReactionIntent } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
 import type { ChatMessageProps } from './types.ts';
+
+type OnReply = NonNullable<ChatMessageProps['onReply']>;
+type OnDelete = NonNullable<ChatMessageProps['onDelete']>;
 
 const rowOf = ({ event }: ChatMessageProps) =>
   document.querySelector<HTMLElement>(`[data-event-id="${event.id}"]`) as HTMLElement;
@@ -51,7 +55,8 @@ test('a reaction on one message draws that one again', async () => {
 });
 
 test('a mouse finds the actions over the message and all of them in its menu', async () => {
-  const [onReply, onDelete] = [vi.fn(), vi.fn()];
+  const onReply = vi.fn<OnReply>();
+  const onDelete = vi.fn<OnDelete>();
   const message: ChatMessageProps = {
     event: messageBy(ADA, 'Bring the long cable'),
     canWrite: true,
@@ -80,7 +85,7 @@ test('a mouse finds the actions over the message and all of them in its menu', a
 });
 
 test('the keyboard reaches every message and its actions, and a reader hears who, when and what', async () => {
-  const onReply = vi.fn();
+  const onReply = vi.fn<OnReply>();
   const first = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
   const second = { event: messageBy(MIRA, 'On the roof'), continuation: true, canWrite: true, onReply };
   const { screen } = await renderMessages(draw(first, second));
@@ -154,7 +159,7 @@ test.each([
   ],
 ] satisfies [string, [number, number][], number][])('a swipe %s', async (_, path, replies) => {
   useFinger();
-  const onReply = vi.fn();
+  const onReply = vi.fn<OnReply>();
   const message = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
   await renderMessages(draw(message));
   touch(rowOf(message), ...path);
@@ -163,7 +168,7 @@ test.each([
 
 test('two quick taps reply where the person wants it so, but not on a link', async () => {
   useFinger();
-  const onReply = vi.fn();
+  const onReply = vi.fn<OnReply>();
   const message = { event: messageBy(MIRA, 'See https://example.com for more'), canWrite: true, onReply };
   const { screen } = await renderMessages(draw(message), { config: { replyGestures: 'doubleTap' } });
   const link = screen.getByRole('link').element();
@@ -179,8 +184,8 @@ test('two quick taps reply where the person wants it so, but not on a link', asy
 
 test('a long press opens the sheet, and the same finger does not close it', async () => {
   useFinger();
-  const react = vi.fn();
-  const onToggleActive = vi.fn();
+  const react = vi.fn<(choice: ReactionIntent) => void>();
+  const onToggleActive = vi.fn<(id: string) => void>();
   const message: ChatMessageProps = {
     event: messageBy(MIRA, 'Tonight at 21:40'),
     canWrite: true,

@@ -1,15 +1,6 @@
 // The pieces of a conversation's header that every kind of chat shares.
-import { Ellipsis } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-
-const MESSAGES = messageDescriptorMap({
-  moreOptions: { id: 'chatHeader.moreOptions', defaultMessage: 'More options' },
-});
 
 export const ChatHeaderBar = ({ className, ...props }: ComponentProps<'header'>) => (
   <header
@@ -39,21 +30,3 @@ export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
 export const ChatHeaderActions = ({ children }: { readonly children: ReactNode }) => (
   <div className="ms-auto flex flex-none items-center">{children}</div>
 );
-
-/** Opens the header's menu, inside whose `DropdownMenu` it stands. */
-export function ChatHeaderMenuTrigger() {
-  const { formatMessage } = useAppIntl();
-  return (
-    <DropdownMenuTrigger asChild>
-      <IconButton label={formatMessage(MESSAGES.moreOptions)} className="touch:size-11">
-        <Ellipsis />
-      </IconButton>
-    </DropdownMenuTrigger>
-  );
-}
-
-/** For `onCloseAutoFocus` of that menu: the focus stays where a choice has put it, such as in the composer. */
-export function keepFocusOnMenuClose(event: Event): void {
-  const { activeElement, body } = document;
-  if (activeElement && activeElement !== body) event.preventDefault();
-}

@@ -28,7 +28,7 @@ export function roleRights(
 }
 
 /** Whether the member may act on messages of others in the channel. */
-export function mayManageMessages(
+function mayManageMessages(
   state: ControlState | undefined,
   member: Pubkey | undefined,
   channel: CommunityChannel | undefined,

@@ -3,6 +3,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { StableResults } from '#src/community/sync/view/stable-results.ts';
 import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
 
@@ -23,9 +24,11 @@ export function useMembers(
     community?.idHex,
     channels.map(({ idHex }) => idHex),
   );
+  const activityMs = latestActivityByAuthor(byChannel);
+  useOwnerBanKickSweep(community, activityMs);
   const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
   const banned = control?.banned ?? new Set();
-  const members = currentMembers(coalesced, latestActivityByAuthor(byChannel), banned, control?.bannedAt, refound);
+  const members = currentMembers(coalesced, activityMs, banned, control?.bannedAt, refound);
   const staff = (control?.roster.grants ?? []).flatMap(({ member, roleIds }) => (roleIds.length > 0 ? member : []));
   const owner = control?.ownerHex ?? community?.owner;
   for (const member of [...staff, me]) if (member && !banned.has(member)) members.add(member);
@@ -34,7 +37,7 @@ export function useMembers(
 }
 
 /** When each person last wrote something, in milliseconds. */
-export function latestActivityByAuthor(byChannel: ReadonlyMap<ChannelId, readonly Post[]>): Map<Pubkey, number> {
+function latestActivityByAuthor(byChannel: ReadonlyMap<ChannelId, readonly Post[]>): Map<Pubkey, number> {
   const latest = new Map<Pubkey, number>();
   for (const posts of byChannel.values()) {
     for (const { author, ms } of posts) latest.set(author, Math.max(ms, latest.get(author) ?? 0));

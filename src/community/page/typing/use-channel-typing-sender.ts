@@ -1,14 +1,11 @@
-import { useRef } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { deviceMs } from '#src/core/clock.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { TYPING_WINDOW_MS } from '#src/chat/composer/typing/typing-rules.ts';
-import { useResetTypingOnSend } from '#src/chat/composer/typing/use-reset-typing-on-send.ts';
+import { useTypingThrottle } from '#src/chat/composer/typing/use-typing-throttle.ts';
 import { sendTypingSignal } from './send-typing-signal.ts';
 
 /** To be called while the member types; it signals only as often as it has to. */
@@ -22,11 +19,9 @@ export function useChannelTypingSender(
   const { dmTypingIndicators: isOn } = useAppContext().config;
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
-  const lastSentMs = useRef(0);
-  useResetTypingOnSend(lastSentMs, messages, user?.pubkey);
+  const maySignal = useTypingThrottle(messages, user?.pubkey);
   return () => {
-    if (!isOn || !user || !community || !channel || deviceMs() - lastSentMs.current < TYPING_WINDOW_MS) return;
-    lastSentMs.current = deviceMs();
+    if (!isOn || !user || !community || !channel || !maySignal()) return;
     void sendTypingSignal(nostr, { channel, community, state, user }, history).catch(() => {}); // The next one may get through.
   };
 }

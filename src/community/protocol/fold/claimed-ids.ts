@@ -1,5 +1,6 @@
 // Heads are kept by entity, whatever its kind. A channel or a category may have any id, and so one that uses the id of
 // something else doesn't count.
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { ownEntityOf } from '../editions/edition-contents.ts';
 import { editionsOf } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
@@ -26,8 +27,9 @@ function belongsThere({ source }: FoldPass, link: EditionLink): boolean {
   return ownEntityOf(link, source.ids) === entity;
 }
 
-/** The ids under which the pins of the known channels stand. */
+/** The ids under which the pins of the known channels stand; a private one can be known by its key alone. */
 export function pinsEntities({ groups, hints, ids }: FoldPass['source']): ReadonlySet<Hex64> {
   const hinted = hints.channels?.map(({ channelIdHex }) => channelIdHex) ?? [];
-  return new Set([...editionsOf(groups, EDITION.channel).keys(), ...hinted].map(ids.pins));
+  const held = hints.heldChannels?.map(({ id }) => bytesToHex(id)) ?? [];
+  return new Set([...editionsOf(groups, EDITION.channel).keys(), ...hinted, ...held].map(ids.pins));
 }

@@ -77,7 +77,7 @@ export class FoldPass implements FoldedHeads {
 
   /** Whether the author may write editions of this kind at all. */
   isPermitted({ author, edition }: EditionLink): boolean {
-    const permission = KIND_PERMISSIONS[edition.vsk];
+    const permission = KIND_PERMISSIONS.get(edition.vsk);
     if (permission === undefined || this.excluded.has(author)) return false;
     return hasCommunityPermission(this.state.roster, author, this.source.owner, permission);
   }

@@ -1,20 +1,20 @@
 import { EDITION } from '../kinds.ts';
 import { PERMISSIONS } from '../roster/permissions.ts';
 
-/** What a member needs to write editions of a kind. */
-export const KIND_PERMISSIONS: Readonly<Record<string, bigint>> = {
-  [EDITION.metadata]: PERMISSIONS.MANAGE_METADATA,
-  [EDITION.legacyRole]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.channel]: PERMISSIONS.MANAGE_CHANNELS,
-  [EDITION.grant]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.banList]: PERMISSIONS.BAN,
-  [EDITION.inviteLinks]: PERMISSIONS.CREATE_INVITE,
-  [EDITION.pins]: PERMISSIONS.PIN_MESSAGES,
-  [EDITION.signal]: PERMISSIONS.MANAGE_CHANNELS,
-  [EDITION.role]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.overwrite]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.category]: PERMISSIONS.MANAGE_CHANNELS,
-  [EDITION.tenure]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.channelSync]: PERMISSIONS.MANAGE_ROLES,
-  [EDITION.writerLog]: PERMISSIONS.MANAGE_CHANNELS,
-};
+/** What a member needs to write editions of a kind. Kinds are foreign texts, and in a plain object "constructor" is one. */
+export const KIND_PERMISSIONS: ReadonlyMap<string, bigint> = new Map([
+  [EDITION.metadata, PERMISSIONS.MANAGE_METADATA],
+  [EDITION.legacyRole, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.channel, PERMISSIONS.MANAGE_CHANNELS],
+  [EDITION.grant, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.banList, PERMISSIONS.BAN],
+  [EDITION.inviteLinks, PERMISSIONS.CREATE_INVITE],
+  [EDITION.pins, PERMISSIONS.PIN_MESSAGES],
+  [EDITION.signal, PERMISSIONS.MANAGE_CHANNELS],
+  [EDITION.role, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.overwrite, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.category, PERMISSIONS.MANAGE_CHANNELS],
+  [EDITION.tenure, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.channelSync, PERMISSIONS.MANAGE_ROLES],
+  [EDITION.writerLog, PERMISSIONS.MANAGE_CHANNELS],
+]);

@@ -7,7 +7,7 @@ import type { ActivePause } from '#src/community/protocol/fold/pause-signal.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 
 /** "channel" is the conversation of the current channel. */
-export type PageView = TavrinePane | 'channel';
+type PageView = TavrinePane | 'channel';
 
 /** What the signed-in member may do. Nobody may do anything until the community's roles are known. */
 export interface PageRights {

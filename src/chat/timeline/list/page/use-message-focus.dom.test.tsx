@@ -25,7 +25,7 @@ async function visit({ misses = 0, path, scope }: Visit) {
   let shown = '';
   let loaded = 0;
   let address = '';
-  const scrollTo = vi.fn((id: string) => {
+  const scrollTo = vi.fn<MessageFocusOptions['scrollTo']>((id) => {
     if (scrollTo.mock.calls.length <= misses) return false;
     shown = id;
     return true;

@@ -69,7 +69,7 @@ test.each([
 ] satisfies [string, object, string, string[]][])(
   'the newest message that can be edited opens: %s',
   async (_, sendOnEnter, keys, texts) => {
-    const edit = vi.fn(async () => {});
+    const edit = vi.fn<ChatProps['edit']>(async () => {});
     const { editor } = await openEditor(edit, sendOnEnter);
     await userEvent.keyboard(keys);
     await expect.element(editor).not.toBeInTheDocument();
@@ -78,7 +78,7 @@ test.each([
 );
 
 test('an edit that fails comes back with what was typed', async () => {
-  const edit = vi.fn().mockRejectedValueOnce(new Error('no relay')).mockResolvedValue(undefined);
+  const edit = vi.fn<ChatProps['edit']>().mockRejectedValueOnce(new Error('no relay')).mockResolvedValue(undefined);
   const { editor, open } = await openEditor(edit);
   await userEvent.keyboard(' tonight{Enter}');
   await vi.waitFor(() => expect(toast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Edit failed' })));

@@ -6,6 +6,7 @@ import { emojiTagMap, useCustomEmojis } from '#src/personal/emoji/custom-emojis.
 import { Button } from '#src/shell/ui/button.tsx';
 import { RichTextArea } from '#src/chat/composer/text/rich-text-area.tsx';
 import { useRichText } from '#src/chat/composer/text/use-rich-text.ts';
+import { useTextBoxHeight } from '#src/chat/composer/use-text-box-height.ts';
 
 const MESSAGES = messageDescriptorMap({
   edit: { id: 'chatMessage.edit', defaultMessage: 'Edit message' },
@@ -43,11 +44,7 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
     field.current?.focus();
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
   }, []);
-  useLayoutEffect(() => {
-    if (!field.current) return;
-    field.current.style.height = 'auto';
-    field.current.style.height = `${field.current.scrollHeight}px`;
-  }, [rich.display]);
+  useTextBoxHeight(field, rich.display, 'bar');
 
   const press = (event: KeyboardEvent) => {
     const isSave =
@@ -67,7 +64,7 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
           rows={1}
           dir="auto"
           aria-label={formatMessage(MESSAGES.edit)}
-          className="max-h-40 overflow-y-auto px-3 py-2"
+          className="overflow-y-auto px-3 py-2"
           onKeyDown={press}
         />
       </div>

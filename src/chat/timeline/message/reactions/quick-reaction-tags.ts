@@ -13,7 +13,7 @@ export interface QuickReaction {
   readonly set?: string;
 }
 
-export function parseQuickReactionTags(event: Pick<Rumor, 'tags'> | null): QuickReaction[] {
+export function parseQuickReactionTags(event: Pick<Rumor, 'tags'> | null | undefined): QuickReaction[] {
   const reactions = new Map<string, QuickReaction>();
   for (const [name, key, address, set] of event?.tags ?? []) {
     if (name !== TAG || !key || reactions.has(key)) continue;
@@ -28,7 +28,7 @@ export const quickReactionTags = (reactions: readonly QuickReaction[]): string[]
 
 /** Everything else that stood in the list stays. */
 export const buildQuickReactionListTags = (
-  previous: Pick<Rumor, 'tags'> | null,
+  previous: Pick<Rumor, 'tags'> | undefined,
   reactions: readonly QuickReaction[],
 ): string[][] => [
   ...(previous?.tags ?? []).filter(([name]) => name !== TAG && name !== 'client'),

@@ -2,7 +2,7 @@ import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { getFrequentReactions } from '#src/personal/reactions/frequent-reactions.ts';
-import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { ADA, JONAH, LENA, MIRA, renderMessages } from '../message.fixture.tsx';
 import { ReactionBar } from './reaction-bar.tsx';
 
@@ -10,7 +10,7 @@ const THUMBS: ReactionTally = { key: '👍', count: 2, pubkeys: [MIRA, JONAH], m
 const CLAPS: ReactionTally = { key: '👏', count: 1, pubkeys: [LENA], mine: true, mineEventId: 'a1' };
 
 async function showBar(canReact = true) {
-  const onReact = vi.fn();
+  const onReact = vi.fn<(choice: ReactionIntent) => void>();
   const { screen } = await renderMessages(
     <div className="p-40">
       <button type="button">Before</button>

@@ -1,7 +1,7 @@
 import '#src/styles/styles.css';
 import { Crown, UserMinus } from 'lucide-react';
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import {
   DropdownMenu,
@@ -70,10 +70,11 @@ test('an action with consequences names them first and runs once it is confirmed
     },
     onSelect,
   };
-  const { open, section, screen } = await openMenu(MIRA, [kick]);
+  const { open, screen } = await openMenu(MIRA, [kick]);
   const choose = async (answer: string) => {
-    await section.click();
-    await screen.getByRole('menuitem', { name: 'Remove' }).click();
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}');
+    await expect.element(screen.getByRole('menuitem', { name: 'Remove' })).toHaveFocus();
+    await userEvent.keyboard('{Enter}');
     await expect.element(screen.getByText('They can join again')).toBeVisible();
     await screen.getByRole('button', { name: answer }).click();
     await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();

@@ -70,7 +70,7 @@ async function openChat(props: ChatProps = {}, path = inThread) {
   const { screen, update } = await renderMessages(<MemoryRouter initialEntries={[path]}>{draw(props)}</MemoryRouter>);
   return {
     screen,
-    panel: screen.getByRole('region', { name: 'Thread' }).first(),
+    panel: screen.getByRole('region', { name: 'Thread' }),
     update: (next: ChatProps) => update(<MemoryRouter initialEntries={[path]}>{draw(next)}</MemoryRouter>),
   };
 }
@@ -151,7 +151,7 @@ const late = reply(JONAH, 'The latest', 99);
 async function openFarUp(onReadMessages?: ThreadPanelProps['onReadMessages']) {
   const chat = await openChat({ replies: many, onReadMessages });
   await expect.element(chat.screen.getByText('Reply 29')).toBeInViewport();
-  const area = chat.panel.getByRole('region').element();
+  const area = chat.panel.element();
   area.scrollTop = 200;
   const jump = chat.screen.getByRole('button', { name: 'Jump to latest replies' });
   await expect.element(jump).toBeVisible();

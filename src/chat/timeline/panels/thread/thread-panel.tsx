@@ -155,7 +155,7 @@ function Thread(props: ThreadProps) {
   const notice = props.readOnlyNotice ?? (canWrite ? undefined : formatMessage(MESSAGES.joinToReply));
   return (
     <ComposerAnchorProvider value={composer}>
-      <section aria-label={title} className="flex min-h-0 flex-1 flex-col">
+      <div className="flex min-h-0 flex-1 flex-col">
         {!props.hideHeader && <ThreadHeader {...props} title={title} count={replies.length} />}
         <div className="relative flex min-h-0 flex-1 flex-col">
           <ScrollArea ref={area} aria-label={title} className="flex-1 [overflow-anchor:none]">
@@ -200,7 +200,7 @@ function Thread(props: ThreadProps) {
         ) : (
           notice && <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">{notice}</p>
         )}
-      </section>
+      </div>
     </ComposerAnchorProvider>
   );
 }

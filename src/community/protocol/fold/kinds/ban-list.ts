@@ -1,6 +1,6 @@
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import type { EditionLink } from '../../editions/edition-link.ts';
+import { byVersion, type EditionLink } from '../../editions/edition-link.ts';
 import { MAX_BANNED } from '../../editions/kind-editions.ts';
 import { perEdition } from '../../editions/per-object.ts';
 import { parseStringArray } from '../../json/strict-json.ts';
@@ -18,10 +18,7 @@ const readTargets = perEdition(({ content }) =>
   parseStringArray(content)?.map((target) => target.toLowerCase() as Pubkey),
 );
 
-/**
- * Who is banned, and since when. Whether a member is banned is up to the latest list by someone who may ban that member:
- * lower ranks neither lift a ban nor lose it when they write the list anew.
- */
+/** Who is banned, and since when. The latest list decides, as far as its author may ban those whom it names. */
 export function foldBanList(pass: FoldPass): Partial<ControlState> {
   const { groups, hints, ids, owner } = pass.source;
   const { rankedRoster, roster, tenure } = pass.state;
@@ -37,38 +34,39 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
   const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
   const mayBan = (link: EditionLink, member: Pubkey): boolean =>
     rolesLet(link.author, member) || (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
-  const lists = new Map<EditionLink, ReadonlySet<Pubkey>>();
+  /** Whom each list bans. */
+  const lists = new Map<EditionLink, readonly Pubkey[]>();
   for (const link of links) {
     const targets = readTargets(link.edition);
     if (!targets || !(isVouchedFor(link) || (mayWriteBans(link) && pass.hasAuthority(link)))) continue;
-    const actionable = targets.filter((member) => mayBan(link, member));
-    lists.set(link, new Set(actionable.slice(0, MAX_BANNED).filter(isHex64)));
+    lists.set(
+      link,
+      targets.filter((member) => mayBan(link, member)),
+    );
   }
-  const isBannedBy = (newestFirst: readonly EditionLink[], member: Pubkey): boolean => {
-    const decisive = newestFirst.find((link) => mayBan(link, member));
-    return decisive !== undefined && lists.get(decisive)?.has(member) === true;
-  };
+  const bannedBy = (link: EditionLink): ReadonlySet<Pubkey> =>
+    new Set(lists.get(link)?.slice(0, MAX_BANNED).filter(isHex64));
 
-  // Only higher ranks can ban an author, so from the top down each is judged by lists that are known to count.
-  const refused = new Set(hints.banned);
-  const counts = (link: EditionLink) => lists.has(link) && (!refused.has(link.author) || isVouchedFor(link));
-  const authors = [...new Set([...lists.keys()].map(({ author }) => author))];
-  for (const author of authors.sort((a, b) => pass.rankOf(a) - pass.rankOf(b))) {
-    if (isBannedBy(links.filter(counts), author)) refused.add(author);
+  // From version to version, so that a list counts only if its author was not banned by the one before it.
+  const valid = new Set<EditionLink>();
+  let bannedBefore: ReadonlySet<Pubkey> = new Set();
+  for (const rivals of byVersion(links).toReversed()) {
+    const isBanned = ({ author }: EditionLink) => bannedBefore.has(author) || hints.banned?.has(author) === true;
+    const counted = rivals.filter((link) => lists.has(link) && (isVouchedFor(link) || !isBanned(link)));
+    for (const link of counted) valid.add(link);
+    const [first] = counted.toSorted((a, b) => pass.rankOf(a.author) - pass.rankOf(b.author));
+    if (first) bannedBefore = bannedBy(first);
   }
 
-  const candidates = pass.candidatesOf(EDITION.banList, ids.banList, links, counts);
-  const head = pass.pickHead(candidates, counts);
-  const valid = candidates.filter(counts);
-  const banned = new Set(head ? [] : hints.banned);
+  const counts = (link: EditionLink) => valid.has(link);
+  const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
   for (const link of valid) {
-    for (const member of lists.get(link) ?? []) {
-      if (isBannedBy(valid, member)) banned.add(member);
+    for (const member of lists.get(link)?.filter(isHex64) ?? []) {
       bannedAt.set(member, Math.max(link.edition.createdAt, bannedAt.get(member) ?? 0));
     }
   }
-  return { banned, bannedAt };
+  return { banned: head ? bannedBy(head) : new Set(hints.banned), bannedAt };
 }
 
 /** Every list names nearly the same members as the one before it. */
