@@ -4,7 +4,8 @@ import '@fontsource/ibm-plex-mono/400.css';
 import { test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { ChatMessage, type ChatMessageProps } from './chat-message.tsx';
+import { ChatMessage } from './chat-message.tsx';
+import type { ChatMessageProps } from './types.ts';
 import { ReplyContextLine, ReplyPreviewText, MissingParentLine } from './reply-line.tsx';
 import { StaffTierContext } from './row/staff-tier.ts';
 import { ADA, INES, JONAH, LENA, messageBy, MIRA, MORNING, renderMessages } from './message.fixture.tsx';
@@ -201,4 +202,17 @@ test.each([['dark'], ['light']])('menus %s', async (theme) => {
     </section>,
   );
   await shoot('edit');
+});
+
+test('sheet', async () => {
+  document.documentElement.classList.add('dark');
+  await page.viewport(390, 844);
+  beTouched();
+  const message = { event: messageBy(LENA, 'The swirl west of the cape is the low that gave us Sunday’s hail.'), reactions: { react, tallies: [{ key: '👍', count: 4, pubkeys: [MIRA, JONAH, INES, ADA], mine: true, mineEventId: 'x' }] } };
+  const { screen } = await renderMessages(<section className="bg-background pt-20" style={{ minHeight: '100vh' }}><ChatMessage {...all} {...message} /></section>, { profiles });
+  const row = screen.getByRole('article').element();
+  row.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch', pointerId: 5 }));
+  await new Promise((r) => setTimeout(r, 1800));
+  row.dispatchEvent(new PointerEvent('pointerup', { bubbles: true, pointerType: 'touch', pointerId: 5 }));
+  await page.screenshot({ path: '/work/main/.local/msg-shots/sheet.png' });
 });

@@ -1,7 +1,9 @@
 import { MessageSquare } from 'lucide-react';
-import type { KeyboardEvent, MouseEvent } from 'react';
+import type { MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buttonClass } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
@@ -29,22 +31,17 @@ export function AggregateMessage({ everyoneMention, message, onJump }: Aggregate
   const onClick = ({ target }: MouseEvent) => {
     if (target instanceof Element && !target.closest(CONTROLS)) onJump();
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-    event.preventDefault();
-    onJump();
-  };
   return (
-    // It holds links and buttons, so it can't be one itself.
-    <div
-      role="link"
-      tabIndex={0}
-      aria-label={formatMessage(JUMP)}
-      onClick={onClick}
-      onKeyDown={onKeyDown}
-      className="cursor-pointer"
-    >
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button does the same
+    <div onClick={onClick} className="relative cursor-pointer">
       {row}
+      <button
+        type="button"
+        onClick={onJump}
+        className={cn(buttonClass({ size: 'small' }), 'absolute! end-4 top-1 not-focus-visible:sr-only')}
+      >
+        {formatMessage(JUMP)}
+      </button>
     </div>
   );
 }

@@ -24,7 +24,7 @@ afterEach(() => network.close());
 test('a new edition keeps what others wrote, and is newer than the one it replaces', async () => {
   const device = await network.openDevice();
   const old = list(4_000_000_000, ['reaction', '🔥'], ['title', 'mine']);
-  for (const relay of network.relays) relay.publish(old);
+  for (const relay of network.relays) relay.add(old);
   const cache = memoryCache<QuickReactionListData>();
   const reactions = [{ key: '👏' }, { key: ':wave:', url: WAVE, set: '30030:a:b' }];
   await saveQuickReactions(device, cache, { reactions, basis: old.id });
@@ -41,7 +41,7 @@ test('a new edition keeps what others wrote, and is newer than the one it replac
 test('an edition that the person has not seen is shown instead of replaced', async () => {
   const device = await network.openDevice();
   const newer = list(2_000, ['reaction', '🌊']);
-  network.relays[1].publish(newer);
+  network.relays[1].add(newer);
   const cache = memoryCache<QuickReactionListData>();
   const saving = saveQuickReactions(device, cache, { reactions: [{ key: '👏' }], basis: list(1_000).id });
   await expect(saving).rejects.toThrow(QuickReactionsChangedError);
