@@ -66,5 +66,5 @@ test('what was written meanwhile in another channel is marked, and begins below 
   const news = conversation(ines).getByRole('separator', { name: 'New messages' });
   await news.waitFor();
   await conversation(ines).getByText('The late pass moved to 22:10.').waitFor();
-  await channel(ines, true).waitFor({ state: 'detached' });
+  await expect.poll(() => channel(ines, true).count()).toBe(0);
 });

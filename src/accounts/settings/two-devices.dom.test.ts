@@ -118,9 +118,11 @@ test('two devices that change different things at once both keep their change', 
     }
   });
 
-  // They agree, so neither has anything more to say.
+  // Once that is written down, neither has anything more to say.
+  const aWhile = () => new Promise((resolve) => setTimeout(resolve, 20_000));
+  await aWhile();
   const [editions] = relays.map(editionsOn);
-  await new Promise((resolve) => setTimeout(resolve, 30_000));
+  await aWhile();
   expect(editionsOn(relays[0]!)).toBe(editions);
 });
 

@@ -136,10 +136,10 @@ function NpubButton({ pubkey }: { readonly pubkey: Pubkey }) {
     <button
       type="button"
       onClick={copy}
-      aria-label={formatMessage(MESSAGES.copyNpub)}
       data-tip={formatMessage(MESSAGES.copyNpub)}
       className="flex w-fit items-center gap-1.5 font-mono text-xs text-muted-foreground hover:text-foreground touch:min-h-8"
     >
+      <span className="sr-only">{formatMessage(MESSAGES.copyNpub)}</span>
       {npub.slice(0, 12)}…{npub.slice(-6)}
       <Icon aria-hidden className="size-3.5 stroke-2" />
     </button>

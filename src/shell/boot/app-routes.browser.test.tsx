@@ -1,12 +1,16 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { BrowserRouter, useLocation, useNavigate } from 'react-router';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { cleanup, render } from 'vitest-browser-react';
 import { newLogin } from '#src/accounts/login/login-record.ts';
 import { loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
+import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { clearPendingSignupInvitation, getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import '#src/styles/styles.css';
 import { AppRoutes } from './app-routes.tsx';
@@ -15,6 +19,8 @@ const ALICE = 'a'.repeat(64) as Pubkey;
 const HOME = `/c/${CONFIGURED_COMMUNITY_ID}`;
 const CHAT = `${HOME}/${MAIN_CHANNEL_ID}`;
 const FIRST = location.pathname + location.search;
+
+const NO_RELAYS = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
 const signIn = async (isSignedIn: boolean) => {
   await storeLogins(isSignedIn ? [newLogin({ type: 'extension', pubkey: ALICE, data: null })] : []);
@@ -26,12 +32,20 @@ function open(path: string, { dmsDisabled = false, children = <></> } = {}) {
   history.pushState(null, '', path);
   const config = { ...DEFAULT_APP_CONFIG, dmsDisabled };
   return render(
-    <AppContext value={{ config, updateConfig: () => {} }}>
-      <BrowserRouter useTransitions={false}>
-        <AppRoutes />
-        {children}
-      </BrowserRouter>
-    </AppContext>,
+    <QueryClientProvider client={new QueryClient()}>
+      <AppContext value={{ config, updateConfig: () => {} }}>
+        <EventStoreProvider>
+          <NostrProvider relaySets={NO_RELAYS}>
+            <ReadStateProvider>
+              <BrowserRouter useTransitions={false}>
+                <AppRoutes />
+                {children}
+              </BrowserRouter>
+            </ReadStateProvider>
+          </NostrProvider>
+        </EventStoreProvider>
+      </AppContext>
+    </QueryClientProvider>,
   );
 }
 

@@ -78,10 +78,12 @@ export function useSettingsDoc(name: SettingsDocName) {
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, { ...version, sources: [version] });
       };
-      const written = await writeSettingsDoc(access, name, toPatch, { ...options, onSigned });
-      // The relays may have had a newer one all the same.
-      if (!written) await queryClient.invalidateQueries({ queryKey });
-      return written;
+      try {
+        return await writeSettingsDoc(access, name, toPatch, { ...options, onSigned });
+      } finally {
+        // Another edition may have come in the meantime.
+        void queryClient.invalidateQueries({ queryKey });
+      }
     },
   };
 }

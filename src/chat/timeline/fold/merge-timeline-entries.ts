@@ -1,22 +1,26 @@
 import { compareTexts } from './compare-texts.ts';
 import type { GitActivity, GitEntry, TimelineEntry, TimelineMessage } from './types.ts';
 
-/** One list of everything that a channel shows, oldest first. An activity that is known twice stands there once. */
+/**
+ * One list of everything that a channel shows, oldest first. The messages keep their order, which knows more than their
+ * seconds. An activity that is known twice stands there once.
+ */
 export function mergeTimelineEntries(
   messages: readonly TimelineMessage[],
   activities: readonly GitActivity[],
   extra: readonly TimelineEntry[] = [],
 ): TimelineEntry[] {
-  const chat = messages.map((message): TimelineEntry => ({
-    type: 'chat',
-    id: `chat:${message.id}`,
-    createdAt: message.created_at,
-    message,
-  }));
-  const entries = [...chat, ...activities.map(gitActivityEntry), ...extra];
-  entries.sort((a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id));
+  const others = [...activities.map(gitActivityEntry), ...extra];
+  others.sort((a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id));
+  let woven = 0;
+  const entries = messages.flatMap((message): TimelineEntry[] => {
+    const { created_at: createdAt, id } = message;
+    const from = woven;
+    while ((others[woven]?.createdAt ?? Infinity) < createdAt) woven++;
+    return [...others.slice(from, woven), { type: 'chat', id: `chat:${id}`, createdAt, message }];
+  });
   const seen = new Set<string>();
-  return entries.filter(({ id }) => !seen.has(id) && seen.add(id));
+  return [...entries, ...others.slice(woven)].filter(({ id }) => !seen.has(id) && seen.add(id));
 }
 
 export function gitActivityEntry(activity: GitActivity): GitEntry {

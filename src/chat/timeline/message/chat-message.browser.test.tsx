@@ -2,10 +2,13 @@ import '#src/styles/styles.css';
 import { run as runAxe } from 'axe-core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { ReactionIntent } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
 import type { ChatMessageProps } from './types.ts';
+
+vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
 
 type OnReply = NonNullable<ChatMessageProps['onReply']>;
 type OnDelete = NonNullable<ChatMessageProps['onDelete']>;
@@ -82,6 +85,18 @@ test('a mouse finds the actions over the message and all of them in its menu', a
   expect(onDelete).toHaveBeenCalledWith(message.event);
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
   expect(getComputedStyle(document.body).pointerEvents).toBe('auto');
+});
+
+test('of a blocked author nothing is left but the place', async () => {
+  vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
+  const message = { event: messageBy(MIRA, 'Buy antennas'), canWrite: true, onReply: () => {}, replyCount: 3 };
+  const { screen } = await renderMessages(draw(message));
+  const row = screen.getByRole('article');
+  await row.hover();
+  await expect
+    .element(row)
+    .toHaveTextContent(/^\?*Unavailable account.*Removed: this account is unavailable in OSTREL$/);
+  expect(screen.getByRole('button', { name: 'Reply' }).query()).toBeNull();
 });
 
 test('the keyboard reaches every message and its actions, and a reader hears who, when and what', async () => {

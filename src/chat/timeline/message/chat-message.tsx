@@ -1,3 +1,4 @@
+import { Pin } from 'lucide-react';
 import { memo, Suspense, useContext, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
@@ -93,7 +94,12 @@ function VisibleMessage(props: ChatMessageProps) {
         pending={sendStatus === 'pending'}
         edited={!isEditing && event.tags.some(([name]) => name === 'edited')}
         proxy={bridgedLabelOf(event.tags)}
-        nameBadge={props.nameBadge}
+        nameBadge={
+          <>
+            {props.nameBadge}
+            {isPinned && <Pin aria-hidden className="size-3 self-center stroke-2 text-muted-foreground" />}
+          </>
+        }
         continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
         {...gestures}
         actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
@@ -107,7 +113,7 @@ function VisibleMessage(props: ChatMessageProps) {
         }}
         className={cn(
           isSelecting && 'touch-none select-none',
-          isFailed && 'hatch text-muted-foreground',
+          isFailed && 'hatch **:data-quote-source:text-muted-foreground',
           mentionsMe && 'shadow-[inset_2px_0_hsl(var(--primary))]',
           groundOf(isSelected || selectText.active, mentionsMe, isPinned || !!opened?.surface),
         )}

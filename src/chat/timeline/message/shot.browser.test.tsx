@@ -208,8 +208,19 @@ test('sheet', async () => {
   document.documentElement.classList.add('dark');
   await page.viewport(390, 844);
   beTouched();
-  const message = { event: messageBy(LENA, 'The swirl west of the cape is the low that gave us Sunday’s hail.'), reactions: { react, tallies: [{ key: '👍', count: 4, pubkeys: [MIRA, JONAH, INES, ADA], mine: true, mineEventId: 'x' }] } };
-  const { screen } = await renderMessages(<section className="bg-background pt-20" style={{ minHeight: '100vh' }}><ChatMessage {...all} {...message} /></section>, { profiles });
+  const message = {
+    event: messageBy(LENA, 'The swirl west of the cape is the low that gave us Sunday’s hail.'),
+    reactions: {
+      react,
+      tallies: [{ key: '👍', count: 4, pubkeys: [MIRA, JONAH, INES, ADA], mine: true, mineEventId: 'x' }],
+    },
+  };
+  const { screen } = await renderMessages(
+    <section className="bg-background pt-20" style={{ minHeight: '100vh' }}>
+      <ChatMessage {...all} {...message} />
+    </section>,
+    { profiles },
+  );
   const row = screen.getByRole('article').element();
   row.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch', pointerId: 5 }));
   await new Promise((r) => setTimeout(r, 1800));
