@@ -23,6 +23,8 @@ let browser: Browser;
 let media: MediaServer;
 let relays: [open: TestRelay, guarded: TestRelay];
 let settings: string;
+let seeded: NostrEvent[];
+let newsOnce: Promise<NostrEvent[]>;
 let contexts: BrowserContext[];
 
 beforeAll(async () => {
@@ -31,6 +33,8 @@ beforeAll(async () => {
   relays = [await startTestRelay(), await startTestRelay({ login: 'streams' })];
   const t = performance.now();
   const { inviteUrl } = await seedNetwork({ relays, media, site: inject('network').app });
+  seeded = [...relays[0].events];
+  newsOnce = writeMessages(Array.from({ length: 500 }, (_, n) => `news ${n}`));
   console.log('seed', performance.now() - t);
   const text = await (await fetch(`${inject('network').app}/env.js`)).text();
   const env = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
@@ -52,7 +56,11 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await Promise.all(contexts.map((context) => context.close()));
-  for (const relay of relays) relay.script();
+  for (const relay of relays) {
+    relay.script();
+    relay.clear();
+    relay.add(...seeded);
+  }
 });
 
 async function openDevice(): Promise<BrowserContext> {
@@ -116,7 +124,7 @@ test.each([
   const before = await messageCount(page);
   await page.goto('about:blank');
   const t = performance.now();
-  const news = await writeMessages(Array.from({ length: 500 }, (_, n) => `news ${n}`));
+  const news = await newsOnce;
   console.log('written', performance.now() - t);
   for (const relay of relays) relay.add(...news);
   relays.forEach((relay, at) => relay.script(scripts[at]));

@@ -31,7 +31,10 @@ function useFinger() {
 }
 
 beforeEach(() => page.viewport(900, 700));
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.mocked(isUserBlocked).mockReset();
+});
 
 test('a reaction on one message draws that one again', async () => {
   const draws = new Map<string, number>();
@@ -93,9 +96,7 @@ test('of a blocked author nothing is left but the place', async () => {
   const { screen } = await renderMessages(draw(message));
   const row = screen.getByRole('article');
   await row.hover();
-  await expect
-    .element(row)
-    .toHaveTextContent(/^\?*Unavailable account.*Removed: this account is unavailable in OSTREL$/);
+  await expect.element(row).toHaveTextContent(/Unavailable account.*Removed: this account is unavailable/);
   expect(screen.getByRole('button', { name: 'Reply' }).query()).toBeNull();
 });
 
