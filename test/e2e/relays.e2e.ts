@@ -10,6 +10,7 @@ import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';
 import { seedNetwork } from '../network/seed.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -91,13 +92,15 @@ async function writeMessages(texts: readonly string[]): Promise<NostrEvent[]> {
   const signer = new SecretKeySigner(bob.secretKey);
   const stream = deriveChannelStreamKey(fixedBytes('root'), fixedBytes('channel chat'), 0n);
   const channel = { idHex: inject('network').mainChannelId as ChannelId, current: { epoch: 0n } };
-  return Promise.all(
-    texts.map(async (content, at) => {
-      const ms = Date.now() - 10 * (texts.length - at);
-      const rumor = buildChannelRumor({ content }, { channel, sender: bob.pubkey, ms });
-      return wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream);
-    }),
-  );
+  const events: NostrEvent[] = [];
+  for (const [at, content] of texts.entries()) {
+    const ms = Date.now() - 1000 * (texts.length - at);
+    setClockOffset(ms - Date.now());
+    const rumor = buildChannelRumor({ content }, { channel, sender: bob.pubkey, ms });
+    events.push(await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream));
+  }
+  resetClockOffset();
+  return events;
 }
 
 const messageCount = (page: Page): Promise<number> =>
@@ -116,13 +119,18 @@ test.each([
   ['junk', [{ junk: ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'] }, {}]],
 ])('%s', async (_, scripts) => {
   const device = await openDevice();
-  const page = await device.newPage();
+  let page = await device.newPage();
+  await page.addInitScript(() => {
+    const { now } = Date;
+    Date.now = () => now() - 540_000;
+  });
   await signIn(page, member('alice').nsec);
   await read(page);
   await expect.poll(() => messageCount(page)).toBeGreaterThan(36);
   await page.waitForTimeout(2000);
   const before = await messageCount(page);
-  await page.goto('about:blank');
+  await page.close();
+  page = await device.newPage();
   const t = performance.now();
   const news = await newsOnce;
   console.log('written', performance.now() - t);

@@ -9,9 +9,9 @@ import { every } from '#src/core/clock.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { onBootSettled, useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
-import { loadPublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
+import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { usePendingGuestbookJoinRetry } from '#src/community/admin/guestbook/use-pending-guestbook-join-retry.ts';
 import { usePendingJoinRetry } from '#src/community/admin/join/use-pending-join-retry.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
@@ -94,7 +94,8 @@ function SyncedSettings() {
 
 /** The first messages are drawn without them; links that the short list can't judge are corrected then. */
 function PublicSuffixes() {
-  useEffect(() => onBootSettled(() => void loadPublicSuffixes()), []);
+  const isSettled = useBootSettled();
+  useEffect(() => (isSettled ? watchUnsureHosts() : undefined), [isSettled]);
   return null;
 }
 

@@ -28,6 +28,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   for (const device of devices.splice(0)) device.close();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   await relay.close();
 });
@@ -130,6 +131,8 @@ test('what is unread is still so after a reload without a network, until it is r
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });
   const bob = await startDevice('sailor', { member: guest, marks });
+  // Both have been open for hours.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
   await alice.screen.send('All quiet');
   await alice.screen.send('@everyone land!');
   const unreadOf = ({ screen }: MemberDevice) => [...screen.unread.byChannel.values()];

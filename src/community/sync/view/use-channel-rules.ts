@@ -1,7 +1,5 @@
 // Which messages the rules of a community fold away or hide, channel by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useState } from 'react';
-import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
@@ -20,6 +18,7 @@ import { useControlState } from '../control/use-control-state.ts';
 import { watchStoredPlanes } from '../control/watch-stored-planes.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { useJudgedMs } from './use-judged-ms.ts';
 import { useWakeAt } from './use-wake-at.ts';
 
 export type ChannelRulesLookup = (channelIdHex: ChannelId) => ChannelRules;
@@ -48,12 +47,12 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const { data: state } = useControlState(community, false);
   const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
   const rumors = useStoredGuestbook(community);
-  const [judgedMs, setJudgedMs] = useState(nowMs);
+  const [judgedMs, judgeAnew] = useJudgedMs(rumors);
   const guestbook = readGuestbook(rumors, community, state, judgedMs, dissolvedAtMs ?? undefined);
   // What was folded away shows again when the time-out is over.
   const running = [...guestbook.timeouts.values()].filter((timeout) => isTimeoutActive(timeout, judgedMs));
   const nextMs = running.length > 0 ? Math.min(...running.map(({ until }) => until * 1000)) : undefined;
-  useWakeAt(nextMs, () => setJudgedMs(nowMs()));
+  useWakeAt(nextMs, judgeAnew);
   return guestbook;
 }
 

@@ -19,11 +19,33 @@ test('a short list answers until the full one has loaded', async () => {
 });
 
 test('a list that did not load can be asked for again', async () => {
-  vi.doMock('tldts-icann', () => Promise.reject(new Error('offline')));
+  vi.doMock('./top-level-domains.ts', () => Promise.reject(new Error('offline')));
   const { arePublicSuffixesLoaded, loadPublicSuffixes } = await import('./icann-domain.ts');
   await loadPublicSuffixes();
   expect(arePublicSuffixesLoaded()).toBe(false);
-  vi.doUnmock('tldts-icann');
+  vi.doUnmock('./top-level-domains.ts');
   await loadPublicSuffixes();
   expect(arePublicSuffixesLoaded()).toBe(true);
+});
+
+test('the full list comes with the first host that needs it', async () => {
+  const { arePublicSuffixesLoaded, isIcannDomain, watchUnsureHosts } = await import('./icann-domain.ts');
+  const release = watchUnsureHosts();
+  isIcannDomain('a.com');
+  await vi.dynamicImportSettled();
+  expect(arePublicSuffixesLoaded()).toBe(false);
+  isIcannDomain('notes.txt');
+  await vi.dynamicImportSettled();
+  expect(arePublicSuffixesLoaded()).toBe(true);
+  release();
+});
+
+test('the lists name the top-level domains of the public suffix list', async () => {
+  const { isIcannDomain, loadPublicSuffixes } = await import('./icann-domain.ts');
+  const { TOP_LEVEL_DOMAINS } = await import('./top-level-domains.ts');
+  const { parse } = await import('tldts-icann');
+  await loadPublicSuffixes();
+  const hosts = ['a.co.uk', 'a.ck', 'a.рф', 'a.xn--p1ai', 'a.local', 'main.tsx', 'v1.beta'];
+  expect(hosts.map((host) => isIcannDomain(host))).toEqual(hosts.map((host) => parse(host).isIcann));
+  expect(TOP_LEVEL_DOMAINS.split(' ').filter((name) => !parse(`a.${name}`).isIcann)).toEqual([]);
 });

@@ -1,8 +1,6 @@
-// Whether a host stands under a public suffix: that tells a web address from a file name. The full list is as large as
-// many a page, so messages show before it: until then a short list answers, and hosts it can't judge are counted.
+// Whether a host stands under a public suffix: that tells a web address from a file name. A short list judges nearly all
+// of them. The full one is only loaded for the first host that it can't judge; such answers are counted until then.
 import type { Release } from '#src/core/contracts/release.ts';
-
-type SuffixTest = (host: string) => boolean;
 
 /** All countries, so that two letters are certain. */
 const COUNTRIES = `ac ad ae af ag ai al am ao aq ar as at au aw ax az ba bb bd be bf bg bh bi bj bm bn bo br bs bt bv bw
@@ -17,30 +15,32 @@ const COMMON = `app art biz blog cafe cloud club com design dev edu games gov in
 const SHORT_LIST: ReadonlySet<string> = new Set(`${COUNTRIES} ${COMMON}`.split(/\s+/));
 
 const listeners = new Set<() => void>();
-let fullTest: SuffixTest | undefined;
+let fullList: ReadonlySet<string> | undefined;
 let loading: Promise<void> | undefined;
 let unsureAnswers = 0;
+let onUnsure: (() => void) | undefined;
 
 /** `whileUnsure` answers for a host that only the full list can judge, as long as that has not loaded. */
 export function isIcannDomain(host: string, whileUnsure = false): boolean {
-  if (fullTest) return fullTest(host);
   const suffix = host.slice(host.lastIndexOf('.') + 1);
   if (SHORT_LIST.has(suffix)) return true;
   if (/^(?:[a-z]{2}|\d*)$/.test(suffix)) return false;
+  if (fullList) return fullList.has(suffix);
   unsureAnswers++;
+  onUnsure?.();
   return whileUnsure;
 }
 
 /** Rises with each answer that the full list may correct. */
 export const countUnsureAnswers = (): number => unsureAnswers;
 
-export const arePublicSuffixesLoaded = (): boolean => fullTest !== undefined;
+export const arePublicSuffixesLoaded = (): boolean => fullList !== undefined;
 
 /** Loads the full list once; a failed attempt leaves the short one and can be repeated. */
 export function loadPublicSuffixes(): Promise<void> {
-  loading ??= import('tldts-icann').then(
-    ({ parse }) => {
-      fullTest = (host) => parse(host, { extractHostname: false }).isIcann === true;
+  loading ??= import('./top-level-domains.ts').then(
+    ({ TOP_LEVEL_DOMAINS }) => {
+      fullList = new Set(TOP_LEVEL_DOMAINS.split(' '));
       for (const listener of listeners) listener();
     },
     () => {
@@ -48,6 +48,16 @@ export function loadPublicSuffixes(): Promise<void> {
     },
   );
   return loading;
+}
+
+/** Loads the full list as soon as an answer depends on it, or has depended on it before. */
+export function watchUnsureHosts(): Release {
+  const load = () => void loadPublicSuffixes();
+  onUnsure = load;
+  if (unsureAnswers > 0) load();
+  return () => {
+    if (onUnsure === load) onUnsure = undefined;
+  };
 }
 
 /** Calls once the full list answers. */

@@ -27,9 +27,11 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
     setDragged(undefined);
     return ended;
   }
-  function onTouchStart({ touches }: TouchEvent): void {
+  function onTouchStart({ currentTarget, target, touches }: TouchEvent): void {
     const touch = touches[0];
-    if (!touch || !onReply || isLightboxOpen()) return;
+    // Popovers and viewers hang on the message too, but lie elsewhere on the page.
+    const isInside = currentTarget.contains(target as Node);
+    if (!touch || !onReply || !isInside || isLightboxOpen()) return;
     swipe.current = { x: touch.clientX, y: touch.clientY, isLocked: false, hasKnocked: false, offset: 0 };
   }
   function onTouchMove({ touches }: TouchEvent): void {

@@ -1,7 +1,6 @@
 import { useContext, useEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
-import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
@@ -14,6 +13,7 @@ import { recordQuarantine } from '../quarantine.ts';
 import { RecentValues } from '../recent-values.ts';
 import { StableResults } from '../stable-results.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+import { useJudgedMs } from '../use-judged-ms.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { useWakeAt } from '../use-wake-at.ts';
@@ -82,7 +82,7 @@ function useChannelActivities(
     communityIdHex,
     channels.map(({ idHex }) => idHex),
   );
-  const [judgedMs, setJudgedMs] = useState(nowMs);
+  const [judgedMs, judgeAnew] = useJudgedMs(rumors);
   const [known] = useState(() => new RecentValues(channelActivity, MAX_CHANNELS));
   const activities = channels.map((channel) => {
     const { idHex: channelIdHex } = channel;
@@ -103,7 +103,7 @@ function useChannelActivities(
   });
 
   const dueMs = activities.flatMap(([, { nextDueMs }]) => nextDueMs ?? []);
-  useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, () => setJudgedMs(nowMs()));
+  useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, judgeAnew);
   useEffect(() => {
     if (!communityIdHex) return;
     for (const entry of activities) {
