@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin } from 'vite';
+import { compileMessages } from './scripts/compile-messages.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
@@ -59,7 +60,7 @@ function pageHead(): Plugin {
 }
 
 export default defineConfig({
-  plugins: [react({ compiler: true }), tailwindcss(), pageHead(), serviceWorker('src/sw.worker.ts', 'sw.js')],
+  plugins: [compileMessages(), react({ compiler: true }), tailwindcss(), pageHead(), serviceWorker('src/sw.worker.ts', 'sw.js')],
   define: { __BUILD_ID__: JSON.stringify(buildId) },
   worker: { format: 'es' },
   build: { target: 'baseline-widely-available', sourcemap: true },

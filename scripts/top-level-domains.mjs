@@ -11,7 +11,7 @@ edgeLength.forEach((length, edge) => {
   at += length;
 });
 // The page knows those of two letters by heart.
-const list = names.filter((name) => !/^[a-z]{2}$/.test(name)).sort();
+const list = names.filter((name) => !/^[a-z]{2}$/.test(name)).sort((a, b) => (a < b ? -1 : 1));
 writeFileSync(
   FILE,
   `// Written by scripts/top-level-domains.mjs. All that have more than two letters.

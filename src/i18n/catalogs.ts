@@ -1,5 +1,6 @@
 import { CATALOG_FILES } from './catalog-files.ts';
 import { baseLanguage } from './languages.ts';
+import { loadMessageParser } from './message-parser.ts';
 
 /** Message id to ICU text, in one language. English needs none: its texts stand in the code. */
 export type MessageCatalog = Readonly<Record<string, string>>;
@@ -19,8 +20,8 @@ export async function loadCatalog(code: string): Promise<MessageCatalog | undefi
   if (catalog) return catalog;
   const load = catalogFile(code);
   if (!load) return undefined;
-  const pending = load()
-    .then((messages) => {
+  const pending = Promise.all([load(), loadMessageParser()])
+    .then(([messages]) => {
       loaded.set(code, messages);
       return messages;
     })

@@ -45,7 +45,11 @@ async function start(storedLocale: string | null) {
   );
   return { choose: (code: string | null) => act(() => setStoredLocale(code)), texts };
 }
-const arrive = (code: string, messages: MessageCatalog) => act(async () => pending.get(code)?.arrive(messages));
+const arrive = (code: string, messages: MessageCatalog) =>
+  act(async () => {
+    pending.get(code)?.arrive(messages);
+    await vi.dynamicImportSettled();
+  });
 const fail = (code: string) => act(async () => pending.get(code)?.fail(new Error('offline')));
 
 test('keeps the old language until the new one has arrived, for components and for translate', async () => {

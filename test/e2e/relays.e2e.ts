@@ -1,63 +1,44 @@
-// What people notice of relays that fail: nothing, or as little as can be. These relays are the tests' own, since they
-// are made to misbehave.
+// What people notice of relays that fail: nothing, or as little as can be.
 import { nsecEncode } from 'nostr-tools/nip19';
-import { generateSecretKey } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startMediaServer, type MediaServer } from '../network/media-server.ts';
-import { startTestRelay, type TestRelay } from '../network/relay.ts';
-import { fixedBytes, memberNamed } from '../network/seed-members.ts';
-import { seedNetwork } from '../network/seed.ts';
-import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
-import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
-import { mainChat, member, signIn } from './steps.ts';
+import { tenantDatabaseName } from '#src/core/names/databases.ts';
+import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/fragment-set.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { RelayScript, TestRelay } from '../network/relay.ts';
+import { startOwnRelays } from './own-relays.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, signIn } from './steps.ts';
+import { channelStream, writeMessages } from './written-messages.ts';
+
+/** Two a second, and who has missed them was here nine minutes ago. Relays take no login that is older than ten. */
+const NEWS = Array.from({ length: 500 }, (_, at) => `News ${String(at).padStart(3, '0')}`);
+const LAST_VISIT_MS = 9 * 60_000;
 
 let browser: Browser;
-let media: MediaServer;
-let relays: [open: TestRelay, guarded: TestRelay];
-let settings: string;
-let seeded: NostrEvent[];
-let newsOnce: Promise<NostrEvent[]>;
-let contexts: BrowserContext[];
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+let seeded: readonly NostrEvent[];
+let news: readonly NostrEvent[];
+const devices: BrowserContext[] = [];
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  media = await startMediaServer();
-  relays = [await startTestRelay(), await startTestRelay({ login: 'streams' })];
-  const t = performance.now();
-  const { inviteUrl } = await seedNetwork({ relays, media, site: inject('network').app });
-  seeded = [...relays[0].events];
-  newsOnce = writeMessages(Array.from({ length: 500 }, (_, n) => `news ${n}`));
-  console.log('seed', performance.now() - t);
-  const text = await (await fetch(`${inject('network').app}/env.js`)).text();
-  const env = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
-  const urls = relays.map(({ url }) => url);
-  settings = `globalThis.ENV = ${JSON.stringify({
-    ...env,
-    RELAYS: urls.join(),
-    LOCAL_HOSTS: [...urls, media.url].map((url) => new URL(url).host).join(),
-    BLOSSOM_SERVERS: media.url,
-    OSTREL_INVITE_URL: inviteUrl,
-  })}`;
+  network = await startOwnRelays();
+  seeded = [...network.relays[0].events];
+  const endMs = Date.now();
+  const messages = NEWS.map((text, at) => ({ text, ms: endMs - (NEWS.length - at) * 500 }));
+  news = await writeMessages('chat', messages);
 });
 afterAll(async () => {
   await browser.close();
-  await Promise.all([media, ...relays].map((server) => server.close()));
-});
-beforeEach(() => {
-  contexts = [];
+  await network.close();
 });
 afterEach(async () => {
-  await Promise.all(contexts.map((context) => context.close()));
-  for (const relay of relays) {
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+  for (const relay of network.relays) {
     relay.script();
     relay.clear();
     relay.add(...seeded);
@@ -65,85 +46,156 @@ afterEach(async () => {
 });
 
 async function openDevice(): Promise<BrowserContext> {
-  const context = await browser.newContext({ serviceWorkers: 'block' });
-  contexts.push(context);
-  await context.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body: settings }));
-  return context;
+  const device = await network.openDevice(browser);
+  devices.push(device);
+  return device;
 }
 
-const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
-const read = (page: Page) => conversation(page).getByText('The map has fourteen balconies').first().waitFor();
+/** Signed in on a new device, with the chat on the screen. */
+async function arrive(name: string): Promise<Page> {
+  const page = await (await openDevice()).newPage();
+  await signIn(page, member(name).nsec);
+  await seesChat(page);
+  return page;
+}
 
-test('without any relay the chat opens in every tab, with all that was read before', async () => {
-  const device = await openDevice();
-  const page = await device.newPage();
-  await signIn(page, member('alice').nsec);
-  await read(page);
-  for (const relay of relays) relay.script({ down: true });
-  await page.reload();
-  await read(page);
-  const tab = await device.newPage();
-  await tab.goto(mainChat());
-  await read(tab);
+const scriptRelays = (script?: RelayScript) => network.relays.forEach((relay) => relay.script(script));
+const bobSays = async (text: string) => writeMessages('chat', [{ text, ms: Date.now() }]);
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const seesChat = (page: Page) => conversation(page).getByText('The map has fourteen balconies').first().waitFor();
+/** How often it stands there, once it does. */
+async function countOf(page: Page, text: string): Promise<number> {
+  await conversation(page).getByText(text).first().waitFor();
+  return conversation(page).getByText(text).count();
+}
+
+test('a tab shows what another one has got, also after a reload without any relay', async () => {
+  const tab = await arrive('alice');
+  const cutOffTab = await tab.context().newPage();
+  await cutOffTab.routeWebSocket(/^ws/, (socket) => void socket.close());
+  await cutOffTab.goto(mainChat());
+  await seesChat(cutOffTab);
+  network.relays[0].add(...(await bobSays('The kettle is on.')));
+  expect(await countOf(cutOffTab, 'The kettle is on.')).toBe(1);
+
+  scriptRelays({ down: true });
+  for (const page of [tab, cutOffTab]) {
+    await page.reload();
+    await seesChat(page);
+    expect(await countOf(page, 'The kettle is on.')).toBe(1);
+  }
 });
 
-async function writeMessages(texts: readonly string[]): Promise<NostrEvent[]> {
-  const bob = memberNamed('bob');
-  const signer = new SecretKeySigner(bob.secretKey);
-  const stream = deriveChannelStreamKey(fixedBytes('root'), fixedBytes('channel chat'), 0n);
-  const channel = { idHex: inject('network').mainChannelId as ChannelId, current: { epoch: 0n } };
-  const events: NostrEvent[] = [];
-  for (const [at, content] of texts.entries()) {
-    const ms = Date.now() - 1000 * (texts.length - at);
-    setClockOffset(ms - Date.now());
-    const rumor = buildChannelRumor({ content }, { channel, sender: bob.pubkey, ms });
-    events.push(await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream));
-  }
-  resetClockOffset();
-  return events;
-}
+const NONSENSE = ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'];
 
-const messageCount = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    const census = await (globalThis as any).__sarvikDbCensus();
-    return census.find(({ tenant }: any) => tenant.startsWith('t2:')).byKind.find(({ kind }: any) => kind === 9).count;
-  });
-
-test.each([
-  ['refuses', [{ down: true }, {}]],
-  ['silent', [{ silent: true }, {}]],
-  ['silent2', [{}, { silent: true }]],
-  ['closes', [{ closeRequests: 'error: busy' }, {}]],
-  ['closes2', [{}, { closeRequests: 'error: busy' }]],
-  ['cuts', [{ cutAfter: 200 }, { cutAfter: 200 }]],
-  ['junk', [{ junk: ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'] }, {}]],
-])('%s', async (_, scripts) => {
+test.each<[string, RelayScript, RelayScript]>([
+  ['one relay says nothing', { silent: true }, {}],
+  ['one relay closes every request', {}, { closeRequests: 'error: busy' }],
+  ['one relay sends nonsense', { junk: NONSENSE }, {}],
+  ['both relays cut each socket after 50 events', { cutAfter: 50 }, { cutAfter: 50 }],
+])('500 messages written meanwhile arrive, each once, although %s', async (_, ...scripts) => {
   const device = await openDevice();
-  let page = await device.newPage();
-  await page.addInitScript(() => {
+  const lastVisit = await device.newPage();
+  await lastVisit.addInitScript((agoMs) => {
     const { now } = Date;
-    Date.now = () => now() - 540_000;
-  });
-  await signIn(page, member('alice').nsec);
-  await read(page);
-  await expect.poll(() => messageCount(page)).toBeGreaterThan(36);
-  await page.waitForTimeout(2000);
-  const before = await messageCount(page);
-  await page.close();
-  page = await device.newPage();
-  const t = performance.now();
-  const news = await newsOnce;
-  console.log('written', performance.now() - t);
-  for (const relay of relays) relay.add(...news);
-  relays.forEach((relay, at) => relay.script(scripts[at]));
-  const t2 = performance.now();
-  await page.goto(mainChat());
-  await conversation(page).getByText('news 499').waitFor();
-  console.log(_, 'shown', performance.now() - t2, before);
-  for (let i = 0; i < 40; i++) {
-    const n = await messageCount(page);
-    if (i % 5 === 0 || n >= before + 500) console.log(_, n, performance.now() - t2);
-    if (n >= before + 500) break;
-    await page.waitForTimeout(1000);
+    Date.now = () => now() - agoMs;
+  }, LAST_VISIT_MS);
+  await signIn(lastVisit, member('alice').nsec);
+  await seesChat(lastVisit);
+  await lastVisit.close();
+
+  const [first, second] = news as [NostrEvent, NostrEvent];
+  const altered = { ...first, id: second.id.replace(/^./, (digit) => (digit === 'f' ? '0' : 'f')) };
+  const huge = { kind: STREAM_WRAP_KIND, content: 'x'.repeat(1_000_000), tags: [], created_at: second.created_at };
+  const bad = [altered, finalizeEvent(huge, channelStream('chat').sk)];
+  for (const [at, relay] of network.relays.entries()) {
+    relay.add(...news, ...bad);
+    relay.script(scripts[at]);
   }
+  const page = await device.newPage();
+  await page.goto(mainChat());
+  expect(await countOf(page, NEWS.at(-1)!)).toBe(1);
+  await expect.poll(() => storedNews(page), { timeout: 40_000 }).toEqual(NEWS);
+});
+
+/** What the device database holds of the news, in their order. */
+const storedNews = (page: Page): Promise<string[]> =>
+  page.evaluate(
+    (name) =>
+      new Promise((resolve, reject) => {
+        const opening = indexedDB.open(name);
+        opening.onerror = () => reject(opening.error);
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction('events').objectStore('events').getAll();
+          reading.onsuccess = () => {
+            opening.result.close();
+            const texts = reading.result.map(({ content }: { content: string }) => content);
+            resolve(texts.filter((text) => text.startsWith('News ')).toSorted());
+          };
+        };
+      }),
+    tenantDatabaseName(`t2:${inject('network').communityId}`),
+  );
+
+test('what no relay takes waits over a reload, and two tabs send it once', async () => {
+  const device = await openDevice();
+  const [tab, otherTab] = [await device.newPage(), await device.newPage()];
+  const key = nsecEncode(generateSecretKey());
+  scriptRelays({ refuseEvents: 'error: out of space' });
+  await tab.goto(network.inviteUrl);
+  await tab.getByRole('button', { name: 'Sign in to accept' }).click();
+  await enterKey(tab, key);
+  await tab.getByRole('button', { name: 'Accept invite' }).click();
+  await seesChat(tab);
+  await tab.reload();
+  await otherTab.goto(mainChat());
+  await Promise.all([tab, otherTab].map(seesChat));
+
+  const startsAt = network.relays.map(({ received }) => received.length);
+  const sentTo = (relay: TestRelay, at: number) =>
+    relay.received.slice(startsAt[at]).flatMap(([type, event]) => (type === 'EVENT' ? [event as NostrEvent] : []));
+  const listsSent = () =>
+    network.relays.map(
+      (relay, at) => sentTo(relay, at).filter(({ kind }) => kind === COMMUNITY_LIST_FRAGMENT_KIND).length,
+    );
+  const comeBack = () =>
+    Promise.all([tab, otherTab].map((page) => page.evaluate(() => window.dispatchEvent(new Event('focus')))));
+  scriptRelays();
+  await expect.poll(async () => (await comeBack()) && listsSent()).toEqual([1, 1]);
+
+  const otherDevice = await (await openDevice()).newPage();
+  await signIn(otherDevice, key);
+  await seesChat(otherDevice);
+  await comeBack();
+  for (const [at, relay] of network.relays.entries()) {
+    const ids = sentTo(relay, at).map(({ id }) => id);
+    expect(ids).toEqual([...new Set(ids)]);
+  }
+});
+
+test('relays that want a login for everything get one, and then what they refused before', async () => {
+  scriptRelays({ login: 'everyone' });
+  const alice = await arrive('alice');
+  await alice.getByRole('textbox', { name: 'Message #Chat' }).fill('Who has the key?');
+  await alice.keyboard.press('Enter');
+  expect(await countOf(await arrive('bob'), 'Who has the key?')).toBe(1);
+});
+
+test('a relay that is away gets a pause, and is followed again as soon as it is back', async () => {
+  const page = await arrive('alice');
+  const [relay] = network.relays;
+  const paused = () => page.evaluate((key) => localStorage.getItem(key) ?? '', RELAY_COOLDOWNS_KEY);
+  relay.script({ down: true });
+  await expect.poll(paused).toContain(relay.url);
+  relay.script();
+  relay.add(...(await bobSays('Back on air.')));
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  expect(await countOf(page, 'Back on air.')).toBe(1);
+  expect(await paused()).toBe('');
+});
+
+test('nothing goes on at the relays for an account that has been left', async () => {
+  const page = await arrive('alice');
+  await chooseFromAccountMenu(page, 'Alice', 'Log out');
+  await expect.poll(() => network.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);
 });

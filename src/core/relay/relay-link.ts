@@ -17,7 +17,7 @@ interface LinkOwner {
 const CONNECT_TIMEOUT_MS = 15_000;
 const MIN_RETRY_MS = 500;
 const MAX_RETRY_MS = 60_000;
-/** A socket that was open this long has worked, so the next try comes soon. */
+/** A socket that was open this long, or has brought events, has worked: the next try comes soon. */
 const STABLE_MS = 30_000;
 
 /** The socket to one relay, replaced with growing pauses for as long as its owner wants one. */
@@ -28,6 +28,7 @@ export class RelayLink {
   #socket: RelaySocket | undefined;
   #openedMs: number | undefined;
   #heardMs = 0;
+  #hasBroughtEvents = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #retryMs = MIN_RETRY_MS;
   #closed = false;
@@ -74,7 +75,9 @@ export class RelayLink {
     socket.onmessage = ({ data }) => {
       this.#heardMs = deviceMs();
       const frame = relayMessageSchema.safeParse(data);
-      if (frame.success) this.#owner.onFrame(frame.data);
+      if (!frame.success) return;
+      if (frame.data[0] === 'EVENT') this.#hasBroughtEvents = true;
+      this.#owner.onFrame(frame.data);
     };
     socket.onclose = () => this.#lose();
     socket.onerror = () => {}; // a close follows and says as much
@@ -104,7 +107,7 @@ export class RelayLink {
 
   #lose(): void {
     const wasOpen = this.isOpen;
-    if (this.openForMs >= STABLE_MS) this.#retryMs = MIN_RETRY_MS;
+    if (this.#hasBroughtEvents || this.openForMs >= STABLE_MS) this.#retryMs = MIN_RETRY_MS;
     this.#drop();
     this.#owner.onLost(wasOpen);
     if (this.#socket || !this.#owner.isWanted()) return;
@@ -121,6 +124,7 @@ export class RelayLink {
     const socket = this.#socket;
     this.#socket = undefined;
     this.#openedMs = undefined;
+    this.#hasBroughtEvents = false;
     if (!socket) return;
     socket.onopen = socket.onmessage = socket.onclose = null;
     socket.close();

@@ -75,6 +75,19 @@ describe.each<[string, () => SarvikDB]>([
     expect(await kv.get('k')).toBeNull();
   });
 
+  test('what was removed can be written again, also when it was just being written', async () => {
+    const store = open().tenant('main');
+    for (let turns = 0; turns < 10; turns++) {
+      const event = rumor(`event ${turns}`);
+      const writing = store.event(event);
+      for (let turn = 0; turn < turns; turn++) await new Promise((resolve) => setImmediate(resolve));
+      await store.remove([{ ids: [event.id] }]);
+      await writing;
+      await store.event(event);
+      expect(await store.query([{ ids: [event.id] }])).toEqual([event]);
+    }
+  });
+
   test.each<[KvSelector, object, string[]]>([
     [{ prefix: 'a:' }, {}, ['a:1', 'a:2', 'a:3']],
     [{ prefix: 'a:' }, { limit: 2, reverse: true }, ['a:3', 'a:2']],

@@ -100,6 +100,8 @@ export class IndexedDBRumorStore implements RumorStore {
       const rows = await this.#find(plain, signal);
       await this.#delete(rows.map(({ id }) => id));
     });
+    // Also what was still being written when this began.
+    this.#written.clear();
   }
 
   /** Resolves when the event is stored, or when there is nothing to store. */

@@ -116,7 +116,7 @@ describe('as time goes by', () => {
       await vi.advanceTimersByTimeAsync(200);
       return readWireCursor(relays[0].url);
     };
-    await expect.poll(cursorLater, { timeout: 4_000 }).toBe(events[0]!.created_at);
+    await expect.poll(cursorLater, { timeout: 10_000 }).toBe(events[0]!.created_at);
   };
 
   test('a catch-up that breaks is begun again where it began', async () => {
@@ -136,7 +136,7 @@ describe('as time goes by', () => {
 
   test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
     const events = history(500);
-    relays[0].script({ cutAfter: 200 });
+    relays[0].script({ cutAfter: 50 });
     relays[0].add(...events);
     start();
     await catchUpTo(events);

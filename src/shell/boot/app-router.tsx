@@ -3,7 +3,7 @@ import { BrowserRouter } from 'react-router';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
-import { Toaster } from '#src/shell/ui/toaster.tsx';
+import { Toaster, ToasterView } from '#src/shell/ui/toaster.tsx';
 import { AppRoutes } from './app-routes.tsx';
 import { OpenRouteListener } from './open-route-listener.tsx';
 import { PAGES, type PageName } from './pages.ts';
@@ -30,7 +30,8 @@ export function AppRouter() {
   );
 }
 
-const PREFETCH_DELAY_MS = 3_000;
+/** By then the page itself has everything. */
+const PREFETCH_DELAY_MS = 15_000;
 const PREFETCHED: readonly PageName[] = ['TavrinePage', 'DMsPage', 'NotificationsPage', 'DiscoverPage', 'SettingsPage'];
 
 /** The shells have all files on the device; a browser tab fetches the likely ones while the person looks around. */
@@ -38,6 +39,7 @@ function prefetchPages() {
   if (isNativePlatform() || isDesktopShell()) return undefined;
   const timer = setTimeout(() => {
     for (const name of PREFETCHED) PAGES[name].preload();
+    ToasterView.preload();
   }, PREFETCH_DELAY_MS);
   return () => clearTimeout(timer);
 }

@@ -4,15 +4,20 @@ import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
 const SharedTooltip = lazyPart(async () => (await import('#src/shell/ui/shared-tooltip.tsx')).SharedTooltip);
 
-const DELAY_MS = 1_000;
-
-/** What nobody needs in the first second, so that its code doesn't hold up the page. */
+/** What shows tooltips. It is loaded when a pointer or the focus first comes to something that has one. */
 export function LateParts() {
   const [isWanted, setIsWanted] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(() => setIsWanted(true), DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
+    if (isWanted) return undefined;
+    const stop = new AbortController();
+    const look = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('[data-tip]')) setIsWanted(true);
+    };
+    for (const type of ['pointerover', 'focusin']) {
+      document.addEventListener(type, look, { capture: true, passive: true, signal: stop.signal });
+    }
+    return () => stop.abort();
+  }, [isWanted]);
   return (
     isWanted && (
       <OptionalPart>

@@ -1,7 +1,8 @@
-import * as MenuPrimitive from 'radix-ui/dropdown-menu';
-import { useLayoutEffect, useRef, useState, type ComponentProps, type MouseEvent } from 'react';
-import { DropdownMenu } from './dropdown-menu.tsx';
-import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
+import { Suspense, useState, type MouseEvent } from 'react';
+import { lazyPart } from './lazy-part.tsx';
+import type { PointMenuProps } from './point-menu-view.tsx';
+
+const PointMenuView = lazyPart(async () => (await import('./point-menu-view.tsx')).PointMenuView);
 
 export interface MenuPoint {
   readonly x: number;
@@ -28,54 +29,10 @@ export function useContextMenuState(): PointMenuState {
   return { open, point, setOpen, onContextMenu };
 }
 
-export interface PointMenuProps extends ComponentProps<typeof MenuPrimitive.Content> {
-  readonly menu: Pick<PointMenuState, 'open' | 'point' | 'setOpen'>;
-}
-
-/** One menu for a whole list: it opens at a point of the screen and holds dropdown items. */
-export function PointMenu({
-  menu: { open, point, setOpen },
-  collisionPadding = MENU_EDGE_PX,
-  className,
-  style,
-  onCloseAutoFocus,
-  ...props
-}: PointMenuProps) {
-  const [padding, setPadding] = useState(collisionPadding);
-  // What the menu keeps clear of may change while it fades; it must not jump then.
-  if (open && padding !== collisionPadding) setPadding(collisionPadding);
-
-  const focusedBefore = useRef<Element | null>(null);
-  useLayoutEffect(() => {
-    if (open) focusedBefore.current = document.activeElement;
-  }, [open]);
-  const giveFocusBack = (event: Event) => {
-    onCloseAutoFocus?.(event);
-    const before = focusedBefore.current;
-    // Whatever was chosen may have taken the focus. A finger never had it, and a text field would bring up the keyboard.
-    const free = document.activeElement === document.body && matchMedia('(pointer: fine)').matches;
-    if (!event.defaultPrevented && free && before instanceof HTMLElement) before.focus({ preventScroll: true });
-    event.preventDefault();
-  };
-
-  if (!point) return null;
-  return (
-    <DropdownMenu open={open} onOpenChange={setOpen}>
-      <MenuPrimitive.Trigger asChild>
-        <span aria-hidden className="pointer-events-none fixed size-0" style={{ left: point.x, top: point.y }} />
-      </MenuPrimitive.Trigger>
-      <MenuPrimitive.Portal>
-        <MenuPrimitive.Content
-          side="right"
-          align="start"
-          sideOffset={2}
-          collisionPadding={padding}
-          className={menuClass(className)}
-          style={{ ...floatingVars('dropdown-menu'), ...style }}
-          onCloseAutoFocus={giveFocusBack}
-          {...props}
-        />
-      </MenuPrimitive.Portal>
-    </DropdownMenu>
+/** One menu for a whole list: it opens at a point of the screen and holds dropdown items. Loaded when it first opens. */
+export const PointMenu = (props: PointMenuProps) =>
+  props.menu.point && (
+    <Suspense>
+      <PointMenuView {...props} />
+    </Suspense>
   );
-}

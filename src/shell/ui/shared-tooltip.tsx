@@ -82,6 +82,8 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   on('pointerdown', hide);
   on('scroll', hide);
   on('keydown', (event) => (event as KeyboardEvent).key === 'Escape' && hide());
+  // The pointer may have come to rest before this was listening.
+  aim([...document.querySelectorAll(':hover')].at(-1) ?? null, SHOW_DELAY_MS);
   return () => {
     stop.abort();
     clearTimeout(timer);

@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from './cn.ts';
-import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
+import { PopoverButton } from './popover-on-demand.tsx';
 import type { SyncStatusIndicatorProps } from './sync-status-indicator.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -24,20 +24,27 @@ export function SyncStatusRing({ activities, className, priorityScope }: SyncSta
   const { detail, label } = shown;
   const more = activities.length - 1;
   return (
-    <Popover>
-      <PopoverTrigger
-        aria-label={formatMessage(MESSAGES.label)}
-        className={cn(
-          'grid size-6 place-items-center rounded-full text-muted-foreground hover:text-foreground',
-          className,
-        )}
-      >
-        <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2.5" />
-      </PopoverTrigger>
-      <PopoverContent aria-label={formatMessage(MESSAGES.label)} side="bottom" className="w-64 p-3 text-sm">
-        <p>{detail ? formatMessage(MESSAGES.detail, { label, detail }) : formatMessage(MESSAGES.syncing, { label })}</p>
-        {more > 0 && <p className="mt-1 text-muted-foreground">{formatMessage(MESSAGES.more, { more })}</p>}
-      </PopoverContent>
-    </Popover>
+    <PopoverButton
+      aria-label={formatMessage(MESSAGES.label)}
+      className={cn(
+        'grid size-6 place-items-center rounded-full text-muted-foreground hover:text-foreground',
+        className,
+      )}
+      card={{
+        'aria-label': formatMessage(MESSAGES.label),
+        side: 'bottom',
+        className: 'w-64 p-3 text-sm',
+        children: (
+          <>
+            <p>
+              {detail ? formatMessage(MESSAGES.detail, { label, detail }) : formatMessage(MESSAGES.syncing, { label })}
+            </p>
+            {more > 0 && <p className="mt-1 text-muted-foreground">{formatMessage(MESSAGES.more, { more })}</p>}
+          </>
+        ),
+      }}
+    >
+      <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2.5" />
+    </PopoverButton>
   );
 }

@@ -33,13 +33,15 @@ export interface ToastPresenter {
 
 const open = new Map<string, Toast>();
 let presenter: ToastPresenter | undefined;
+let onWaiting: (() => void) | undefined;
 let count = 0;
 
 export function toast(content: ToastContent): ToastHandle {
   const id = `toast-${++count}`;
   const show = (next: Toast) => {
     open.set(id, next);
-    presenter?.show(next);
+    if (presenter) presenter.show(next);
+    else onWaiting?.();
   };
   show({ ...content, id });
   return {
@@ -58,6 +60,15 @@ export function dismissToast(id: string): void {
 
 /** For components that read better with a hook. */
 export const useToast = () => ({ toast });
+
+/** Calls back when there is a toast and no view that draws it. */
+export function watchWaitingToasts(listener: () => void): Release {
+  onWaiting = listener;
+  if (open.size > 0 && !presenter) listener();
+  return () => {
+    if (onWaiting === listener) onWaiting = undefined;
+  };
+}
 
 /** The view that draws toasts gets those that are open already. It reports each that has run out. */
 export function presentToasts(next: ToastPresenter): Release {

@@ -1,15 +1,19 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
+import { lazyPart } from './lazy-part.tsx';
+import { watchWaitingToasts } from './toast.ts';
 
-const ToasterView = lazy(() => import('./toaster-view.tsx'));
+/** Most visits see no toast. Preload it while there is a network: the first one may say that there is none. */
+export const ToasterView = lazyPart(async () => (await import('./toaster-view.tsx')).default);
 
-const LOAD_DELAY_MS = 1_000;
-
-/** Stands once near the root. It loads what draws toasts after the page has appeared, and so before most networks fail. */
+/** Stands once near the root. What draws toasts is loaded for the first of them. */
 export function Toaster() {
-  const [wanted, setWanted] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setWanted(true), LOAD_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  return wanted && <Suspense>{<ToasterView />}</Suspense>;
+  const [isWanted, setIsWanted] = useState(false);
+  useEffect(() => watchWaitingToasts(() => setIsWanted(true)), []);
+  return (
+    isWanted && (
+      <Suspense>
+        <ToasterView />
+      </Suspense>
+    )
+  );
 }

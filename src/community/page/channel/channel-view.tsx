@@ -27,6 +27,7 @@ import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { ChannelComposer } from './channel-composer.tsx';
 import { ChannelMessage } from './channel-message.tsx';
 import { ChannelThread } from './channel-thread.tsx';
+import { PendingJoinNotice } from './pending-join-notice.tsx';
 import { PostingNotice, postingNoticeKind } from './posting-notice.tsx';
 import { DisappearingTimerNotice } from './timer-notice.tsx';
 import { useReadMarks } from './use-read-marks.ts';
@@ -178,6 +179,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             }
           />
           <TypingIndicator pubkeys={typers} />
+          {!notice && <PendingJoinNotice />}
           {notice ? (
             <PostingNotice kind={notice} />
           ) : (

@@ -87,7 +87,7 @@ interface NoticeProps {
   readonly children: ReactNode;
 }
 
-const Notice = ({ action, children, title }: NoticeProps) => (
+export const Notice = ({ action, children, title }: NoticeProps) => (
   <div
     role="status"
     className="mx-4 mb-4 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg bg-secondary px-4 py-3 text-sm text-muted-foreground max-sidebar:mx-2 max-sidebar:mb-2"

@@ -1,17 +1,11 @@
-import { ChevronDown, CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { useState, type MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
-import { copyText } from '#src/core/media/clipboard.ts';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
@@ -19,11 +13,7 @@ import { ChannelRow } from './channel-row.tsx';
 import { planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
-const MESSAGES = messageDescriptorMap({
-  markAsRead: { id: 'channelSidebar.markAsRead', defaultMessage: 'Mark as read' },
-  copyId: { id: 'ostrel.copyChannelId', defaultMessage: 'Copy channel ID' },
-  copyFailed: { id: 'ostrel.copyFailed', defaultMessage: "Couldn't copy to clipboard" },
-});
+const ChannelMenuItems = lazyPart(async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems);
 
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
 export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
@@ -92,35 +82,6 @@ const CategoryHeading = ({ isFolded, name, onToggle }: CategoryHeadingProps) => 
     </button>
   </div>
 );
-
-function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityChannel }) {
-  const { formatMessage } = useAppIntl();
-  const { communityId } = useCommunityPage();
-  const { byChannel, markRead } = useCommunityUnread();
-  const unread = byChannel.get(idHex);
-  const copy = (text: string) =>
-    copyText(text).then(
-      () => void toast({ title: formatMessage(COMMON_MESSAGES.copied) }),
-      () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
-    );
-  return (
-    <>
-      <DropdownMenuItem disabled={!unread} onSelect={() => unread && markRead(idHex, unread.latest)}>
-        <CheckCheck />
-        {formatMessage(MESSAGES.markAsRead)}
-      </DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => void copy(buildShareUrl({ kind: 'tavrine', communityId, channelId: idHex }))}>
-        <LinkIcon />
-        {formatMessage(COMMON_MESSAGES.copyLink)}
-      </DropdownMenuItem>
-      <DropdownMenuSeparator />
-      <DropdownMenuItem onSelect={() => void copy(idHex)}>
-        <Hash />
-        {formatMessage(MESSAGES.copyId)}
-      </DropdownMenuItem>
-    </>
-  );
-}
 
 const ChannelListSkeleton = () =>
   [60, 45, 70].map((width) => (

@@ -43,7 +43,8 @@ export function foldAndRemember(
   const { banned, channels, heads, metadata } = state;
   const counts = `channels=${channels.size} banned=${banned.size} heads=${heads.size}`;
   const name = `name=${metadata?.name ?? '∅'} icon=${metadata?.['icon'] ? 'yes' : 'no'}`;
-  syncLog('fold', `${community.idHex.slice(0, 8)}: ${rumors.length} opened → ${name} ${counts}`);
+  const opened = `${rumors.length} opened → ${decodeControlEditions(rumors).length} edition(s)`;
+  syncLog('fold', `${community.idHex.slice(0, 8)}: ${opened}; ${name} ${counts}`);
   return state;
 }
 

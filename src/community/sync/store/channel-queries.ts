@@ -1,7 +1,9 @@
 // Reads of what this device has stored of a channel. Nothing here asks a relay.
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { MAX_WAIT_MS } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { APP_STATE_KIND, CHANNEL_EDIT_KIND, COMMENT_KIND, DELETION_KIND } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
@@ -14,15 +16,19 @@ const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_APP_RUMORS = 2000;
 const MAX_APP_STATES = 1000;
 
+/** What somebody dates hours ahead is never the newest: a hundred such messages would be all that a channel shows. */
+const MAX_AHEAD_SECS = MAX_WAIT_MS / 1000;
+const newestSecs = (): number => nowSeconds() + MAX_AHEAD_SECS;
+
 /** The newest messages, with the newest of what goes with messages. `before` is in seconds and excluded. */
 export async function queryChannelPage(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
   { limit, before, signal }: QueryOptions & { readonly limit: number; readonly before?: number },
 ): Promise<ChannelRumor[]> {
-  const until = before === undefined ? {} : { until: before - 1 };
+  const until = before === undefined ? newestSecs() : before - 1;
   const read = (filter: NostrFilter) =>
-    queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, ...until }], { signal });
+    queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, until }], { signal });
   const maxSideEvents = limit * SIDE_EVENTS_PER_MESSAGE;
   const [messages, sideEvents] = await Promise.all([
     read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
@@ -182,7 +188,8 @@ export async function loadRecentByChannel(
   channelIds: readonly ChannelId[],
   { perChannel, signal }: QueryOptions & { readonly perChannel: number },
 ): Promise<Map<ChannelId, ChannelRumor[]>> {
-  const filters = [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) => ({ kinds, limit: perChannel }));
+  const newest = { until: newestSecs(), limit: perChannel };
+  const filters = [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) => ({ ...newest, kinds }));
   return new Map(
     await Promise.all(
       channelIds.map(

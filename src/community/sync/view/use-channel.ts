@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -17,7 +17,7 @@ import { recordSightings, sightingsRevision, subscribeSightings } from '../store
 import type { CommunityMessageRules } from './community-message-rules.ts';
 import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
 import { recordQuarantine, storedQuarantine, subscribeQuarantine } from './quarantine.ts';
-import type { ChannelPaging } from './reading/channel-pager.ts';
+import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
 import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
 import { RecentValues } from './recent-values.ts';
@@ -61,11 +61,18 @@ export function useChannel(
   const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
   const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules);
   const isReady = channelIdHex === undefined || rules.ready;
+  // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
+  // the channel is drawn as empty.
+  const isBlank = rules.ready && rows.length > 0 && !folded.messages.some(isTopLevel);
+  const isHistoryNeeded = isBlank && paging.hasMore;
+  useLayoutEffect(() => {
+    if (isHistoryNeeded) void pager?.loadOlder();
+  }, [pager, isHistoryNeeded, paging.span?.from]);
   return {
     ...paging,
     folded,
     raw: rules.ready ? rows : NO_ROWS,
-    isLoading: isLoading || !isReady,
+    isLoading: isLoading || !isReady || (isBlank && paging.isLoadingOlder),
     loadOlder: pager?.loadOlder ?? noPage,
     loadNewer: pager?.loadNewer ?? noPage,
     returnToPresent: pager?.returnToPresent ?? (() => {}),

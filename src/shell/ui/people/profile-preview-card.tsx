@@ -14,7 +14,7 @@ import {
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { OptionalPart } from '../optional-part.tsx';
-import { Popover, PopoverAnchor, PopoverContent } from '../popover.tsx';
+import { PopoverOnDemand } from '../popover-on-demand.tsx';
 import { Spinner } from '../spinner.tsx';
 
 const PROFILE = { id: 'profilePreviewCard.label', defaultMessage: 'Profile' };
@@ -47,28 +47,29 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   return (
     <OpenCardContext value={openCard}>
       {children}
-      {/* Modal, so that the press that leaves one card doesn't open the next. */}
-      <Popover modal open={isOpen} onOpenChange={setOpen}>
-        <PopoverAnchor virtualRef={anchor as { current: HTMLElement }} />
-        {pubkey && (
-          <PopoverContent
-            align="start"
-            sideOffset={8}
-            aria-label={formatMessage(PROFILE)}
-            onCloseAutoFocus={(event) => {
-              event.preventDefault();
-              anchor.current?.focus({ preventScroll: true });
-            }}
-            className="w-72 p-0"
-          >
-            <OptionalPart>
-              <Suspense fallback={<Spinner className="m-6 size-5" />}>
-                {drawBody({ pubkey, onClose: () => setOpen(false) })}
-              </Suspense>
-            </OptionalPart>
-          </PopoverContent>
-        )}
-      </Popover>
+      {pubkey && (
+        <PopoverOnDemand
+          anchor={anchor}
+          // The press that leaves one card doesn't open the next.
+          modal
+          open={isOpen}
+          onOpenChange={setOpen}
+          align="start"
+          sideOffset={8}
+          aria-label={formatMessage(PROFILE)}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            anchor.current?.focus({ preventScroll: true });
+          }}
+          className="w-72 p-0"
+        >
+          <OptionalPart>
+            <Suspense fallback={<Spinner className="m-6 size-5" />}>
+              {drawBody({ pubkey, onClose: () => setOpen(false) })}
+            </Suspense>
+          </OptionalPart>
+        </PopoverOnDemand>
+      )}
     </OpenCardContext>
   );
 }

@@ -3,13 +3,15 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { PopoverAnchor, PopoverContent, Popover } from '#src/shell/ui/popover.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { PopoverOnDemand } from '#src/shell/ui/popover-on-demand.tsx';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from './emoji-glyph.tsx';
-import { ReactionCard } from './reaction-card.tsx';
 import { reactionImageOf, type ReactionImage } from './reaction-image.ts';
 import { useReactHandler } from './use-react-handler.ts';
 import { useReactionCard } from './use-reaction-card.ts';
+
+const ReactionCard = lazyPart(async () => (await import('./reaction-card.tsx')).ReactionCard);
 
 const PILL_LABEL = {
   id: 'reactionBar.pillLabel',
@@ -70,24 +72,24 @@ export function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
         <span className="num">{count}</span>
       </button>
       {open && (
-        <Popover open onOpenChange={(next) => !next && close()}>
-          <PopoverAnchor virtualRef={pill} />
-          <PopoverContent
-            ref={card}
-            side="top"
-            align="start"
-            sideOffset={8}
-            className="w-64 p-0"
-            aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
-            {...cardHandlers}
-            onOpenAutoFocus={(event) => event.preventDefault()}
-            onCloseAutoFocus={(event) => event.preventDefault()}
-            onEscapeKeyDown={onEscape}
-            onInteractOutside={(event) => pill.current?.contains(event.target as Node) && event.preventDefault()}
-          >
-            <ReactionCard tally={tally} image={image} />
-          </PopoverContent>
-        </Popover>
+        <PopoverOnDemand
+          open
+          onOpenChange={(next) => !next && close()}
+          anchor={pill}
+          ref={card}
+          side="top"
+          align="start"
+          sideOffset={8}
+          className="w-64 p-0"
+          aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
+          {...cardHandlers}
+          onOpenAutoFocus={(event) => event.preventDefault()}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+          onEscapeKeyDown={onEscape}
+          onInteractOutside={(event) => pill.current?.contains(event.target as Node) && event.preventDefault()}
+        >
+          <ReactionCard tally={tally} image={image} />
+        </PopoverOnDemand>
       )}
     </>
   );

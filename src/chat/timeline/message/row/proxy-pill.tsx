@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
 import { isDiscordHost } from '../bridge-label.ts';
 import type { BridgedLabel } from '../types.ts';
 import { tintOf } from './peer-identity.tsx';
@@ -33,22 +33,22 @@ export function ProxyPill({ proxy, className }: ProxyPillProps) {
     label
   );
   return (
-    <Popover>
-      <PopoverTrigger
-        aria-label={title}
-        data-tip={title}
-        className={cn(
-          'pill max-w-40 self-center',
-          isDiscord && 'tinted bg-[color-mix(in_srgb,var(--tint)_15%,transparent)]',
-          className,
-        )}
-        style={tintOf(isDiscord ? DISCORD_TINT : undefined)}
-      >
-        <span className="truncate">{label}</span>
-      </PopoverTrigger>
-      <PopoverContent aria-label={title} className="max-w-72 px-3 py-2 wrap-anywhere">
-        {formatMessage(MESSAGES.bridgedFrom, { source })}
-      </PopoverContent>
-    </Popover>
+    <PopoverButton
+      aria-label={title}
+      data-tip={title}
+      className={cn(
+        'pill max-w-40 self-center',
+        isDiscord && 'tinted bg-[color-mix(in_srgb,var(--tint)_15%,transparent)]',
+        className,
+      )}
+      style={tintOf(isDiscord ? DISCORD_TINT : undefined)}
+      card={{
+        'aria-label': title,
+        className: 'max-w-72 px-3 py-2 wrap-anywhere',
+        children: formatMessage(MESSAGES.bridgedFrom, { source }),
+      }}
+    >
+      <span className="truncate">{label}</span>
+    </PopoverButton>
   );
 }

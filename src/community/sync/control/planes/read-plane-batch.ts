@@ -160,9 +160,8 @@ async function tryBatch(
       isExhaustive: scope.exhaustive ?? false,
       onPage,
     });
-    const mode = filter.since === undefined ? 'full' : `since=${filter.since}`;
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
-    syncLog('sweep', `${scope.scope} → ${summary} (${mode}, authors×${scope.groups.length})`);
+    syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
 
     read.isTruncated = walk.isTruncated;
     read.isReached = isLoggedIn || walk.total > 0;
@@ -170,6 +169,11 @@ async function tryBatch(
     else settleControl(read, firstPage, startedSecs);
   }
   return true;
+}
+
+function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }: PlaneWalkResult): string {
+  if (scope.plane === 'control') return since === undefined ? 'full' : `delta since=${since}`;
+  return `since=${since ?? '∅'}${until ? ` until=${until}` : ''}${stoppedAt ? `, stopped at ${stoppedAt}` : ''}`;
 }
 
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<void> {

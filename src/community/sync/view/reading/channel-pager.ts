@@ -4,7 +4,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { isScheduledAhead } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
+import { FUTURE_SKEW_MS, isHeldUntilDue } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
 import { loadScopeCursor, updateScopeCursor } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
@@ -278,11 +278,11 @@ export class ChannelPager {
   #countShown(): number {
     const { from = -Infinity, to = Infinity } = this.#paging.span ?? {};
     const now = nowMs();
-    const isShown = (row: ChannelRow) =>
-      isTopLevel(row) && row.createdAt >= from && row.createdAt <= to && !isScheduledAhead(row.kind, row.ms, now);
+    const isDue = ({ kind, ms }: ChannelRow) => !isHeldUntilDue(kind) || ms <= now + FUTURE_SKEW_MS;
+    const isShown = (row: ChannelRow) => isTopLevel(row) && row.createdAt >= from && row.createdAt <= to && isDue(row);
     return (this.#loaded.rows ?? []).filter(isShown).length;
   }
 }
 
 /** An answer in a thread shows nothing in the channel's list. */
-const isTopLevel = ({ kind }: ChannelRow): boolean => kind === CHAT_MESSAGE_KIND || kind === POLL_KIND;
+export const isTopLevel = ({ kind }: ChannelRow): boolean => kind === CHAT_MESSAGE_KIND || kind === POLL_KIND;

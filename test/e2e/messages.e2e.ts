@@ -1,0 +1,260 @@
+// What becomes of messages between people, devices and relays that don't do as they should.
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startRemoteSigner } from '../network/remote-signer.ts';
+import { fixedBytes, memberNamed } from '../network/seed-members.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
+import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { startOwnRelays } from './own-relays.ts';
+import { member, signIn } from './steps.ts';
+
+const DAY_MS = 86_400_000;
+
+let browser: Browser;
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+let devices: BrowserContext[];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  network = await startOwnRelays();
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+beforeEach(() => {
+  devices = [];
+});
+afterEach(async () => {
+  await Promise.all(devices.map((device) => device.close()));
+  for (const relay of network.relays) relay.script();
+});
+
+/** On a new device; `key` may also be the link of a remote signer. */
+async function arrive(name: string, key = member(name).nsec): Promise<Page> {
+  const device = await network.openDevice(browser);
+  devices.push(device);
+  const page = await device.newPage();
+  await signIn(page, key);
+  await message(page, 'I bring the long cable.').waitFor();
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
+const composer = (page: Page, channel = 'Chat') => page.getByRole('textbox', { name: `Message #${channel}` });
+const scriptRelays = (change: Parameters<(typeof network)['relays'][0]['script']>[0]) => {
+  for (const relay of network.relays) relay.script(change);
+};
+
+async function write(page: Page, text: string, channel?: string): Promise<void> {
+  await composer(page, channel).fill(text);
+  await composer(page, channel).press('Enter');
+}
+
+async function openChannel(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name: new RegExp(`^${name}`) }).click();
+  await page.getByRole('heading', { name }).waitFor();
+}
+
+test('a new device has every channel of the member, also those that need a key', async () => {
+  const [alice, lin] = await Promise.all([arrive('alice'), arrive('lin')]);
+  await openChannel(alice, 'key-holders');
+  await message(alice, 'The new roof key is with Alice.').waitFor();
+  expect(await lin.getByRole('link', { name: /^key-holders/ }).count()).toBe(0);
+});
+
+test('what somebody does with a message, everybody sees, now and on devices that come later', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  await write(alice, 'Who has the spare clamp?');
+  const [own, others] = [alice, bob].map((page) => message(page, 'spare clamp')) as [
+    ReturnType<typeof message>,
+    ReturnType<typeof message>,
+  ];
+  await others.hover();
+  await others.getByRole('button', { name: 'React with 👍' }).click();
+  await others.getByRole('button', { name: 'Reply', exact: true }).click();
+  await write(bob, 'Me, since Tuesday.');
+  await own.click({ button: 'right' });
+  await alice.getByRole('menuitem', { name: 'Edit message' }).click();
+  await alice.getByRole('textbox', { name: 'Edit message' }).press('End');
+  await alice.keyboard.type(' The steel one.');
+  await alice.keyboard.press('Enter');
+  await others.hover();
+  await others.getByRole('button', { name: 'Thread' }).click();
+  await bob.getByRole('textbox', { name: 'Reply in thread…' }).fill('It is on the hook.');
+  await bob.keyboard.press('Enter');
+  await write(bob, 'Wrong window, sorry');
+  await message(bob, 'Wrong window').click({ button: 'right' });
+  await bob.getByRole('menuitem', { name: 'Delete message' }).click();
+  await bob.getByRole('button', { name: 'Delete', exact: true }).click();
+
+  const later = await arrive('lin');
+  for (const page of [alice, bob, later]) {
+    const edited = message(page, 'Who has the spare clamp? The steel one.');
+    await edited.getByText('(edited)').waitFor();
+    await edited.getByRole('button', { name: '👍, 1 reaction' }).waitFor();
+    await edited.getByRole('button', { name: /^1 reply/ }).waitFor();
+    await message(page, 'Me, since Tuesday.')
+      .getByRole('button', { name: /^Alice Who has the spare clamp/ })
+      .waitFor();
+    await message(page, 'Wrong window').waitFor({ state: 'detached' });
+  }
+  // Nobody changes what others have written.
+  await message(later, 'since Tuesday').click({ button: 'right' });
+  await later.getByRole('menuitem', { name: 'Reply', exact: true }).waitFor();
+  expect(await later.getByRole('menuitem', { name: /^(Edit|Delete) message$/ }).count()).toBe(0);
+});
+
+test('a message that no relay takes stays, says so, and is sent by a click', async () => {
+  const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
+  scriptRelays({ down: true });
+  await write(tomas, 'Is anybody there?');
+  await message(tomas, 'anybody there').getByText('Failed to send.').waitFor();
+  await tomas.reload();
+  const failed = message(tomas, 'anybody there');
+  await failed.getByText('Failed to send.').waitFor();
+  scriptRelays(undefined);
+  await failed.getByRole('button', { name: 'Retry' }).click();
+  await message(lin, 'anybody there').waitFor();
+  await failed.getByText('Failed to send.').waitFor({ state: 'detached' });
+});
+
+test('a message on its way arrives though its page is closed', async () => {
+  const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
+  scriptRelays({ delayMs: 2_000 });
+  await write(tomas, 'I have to run');
+  await tomas.reload();
+  await message(tomas, 'I have to run').waitFor();
+  scriptRelays(undefined);
+  await message(lin, 'I have to run').waitFor();
+  expect(await conversation(lin).getByText('I have to run').count()).toBe(1);
+});
+
+test('relays that take a message and forget it are found out', async () => {
+  const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
+  scriptRelays({ forget: true });
+  await write(tomas, 'Into the void');
+  await tomas.reload();
+  await message(tomas, 'Into the void').waitFor();
+  scriptRelays(undefined);
+  await message(lin, 'Into the void').waitFor();
+  scriptRelays({ forget: true });
+  await write(tomas, 'Once more into it');
+  await message(tomas, 'Once more into it').getByText('Failed to send.').waitFor({ timeout: 40_000 });
+});
+
+test('a message that waits for its signature can be signed after a reload', async () => {
+  const [, guarded] = network.relays;
+  const signer = startRemoteSigner([network.relays[0].url, guarded.url], memberNamed('ines').secretKey);
+  try {
+    const [ines, lin] = await Promise.all([arrive('ines', signer.link), arrive('lin')]);
+    signer.script({ silent: true });
+    await write(ines, 'Signed and sealed');
+    await message(ines, 'Signed and sealed').waitFor();
+    await ines.waitForTimeout(500);
+    await ines.reload();
+    await message(ines, 'Signed and sealed').getByText('Failed to send.').waitFor();
+    signer.script();
+    await message(ines, 'Signed and sealed').getByRole('button', { name: 'Retry' }).click();
+    await message(lin, 'Signed and sealed').waitFor();
+  } finally {
+    await signer.close();
+  }
+});
+
+test('who writes too fast is told to wait, and keeps the text', async () => {
+  const sven = await arrive('sven');
+  for (const count of ['one', 'two', 'three', 'four', 'five', 'six']) await write(sven, `Ladder ${count}`);
+  await sven.getByText("You're sending messages too quickly. Try again in 15 seconds.").waitFor();
+  expect(await composer(sven).inputValue()).toBe('Ladder six');
+  const shown = await conversation(sven)
+    .getByText(/^Ladder /)
+    .allTextContents();
+  expect(shown).toEqual(['one', 'two', 'three', 'four', 'five'].map((count) => `Ladder ${count}`));
+});
+
+test('unread marks and mentions outlast a reload, and go in every tab at once', async () => {
+  const [jules, greta] = await Promise.all([arrive('jules'), arrive('greta')]);
+  await openChannel(greta, 'antennas');
+  await composer(greta, 'antennas').pressSequentially('For @jul');
+  await greta.getByRole('option', { name: /Jules/ }).waitFor();
+  await greta.keyboard.press('Enter');
+  await greta.keyboard.type(' from the attic');
+  await greta.keyboard.press('Enter');
+  const mentioned = (page: Page) => page.getByRole('link', { name: 'antennas You were mentioned' });
+  await mentioned(jules).waitFor();
+  await jules.reload();
+  await mentioned(jules).waitFor();
+  const tab = await jules.context().newPage();
+  await tab.goto(jules.url());
+  await mentioned(tab).click();
+  await message(tab, 'from the attic').waitFor();
+  for (const page of [tab, jules]) await mentioned(page).waitFor({ state: 'detached' });
+  await jules.reload();
+  await openChannel(jules, 'noticeboard');
+  expect(await mentioned(jules).count()).toBe(0);
+});
+
+const HISTORY = 300;
+
+/** Some weeks of a channel: a hundred messages in one second, then answers in a thread, then some from the future. */
+async function writeHistory(channelName: string): Promise<void> {
+  const bob = memberNamed('bob');
+  const id = fixedBytes(`channel ${channelName}`);
+  const stream = deriveChannelStreamKey(fixedBytes('root'), id, 0n);
+  const channel = { idHex: bytesToHex(id) as ChannelId, current: { epoch: 0n } };
+  const signer = new SecretKeySigner(bob.secretKey);
+  const nowMs = Date.now();
+  const write = async (input: ChannelSendInput, ms: number) => {
+    const rumor = buildChannelRumor(input, { channel, sender: bob.pubkey, ms });
+    setClockOffset(Math.min(ms, nowMs) - Date.now());
+    const wrap = await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream);
+    for (const relay of network.relays) relay.add(wrap);
+    return rumor;
+  };
+  const root = await write({ content: 'old 0' }, nowMs - 20 * DAY_MS);
+  for (let number = 1; number < HISTORY; number++) {
+    const ms = number >= 100 && number < 200 ? 10 * DAY_MS - number : (20 - number / 20) * DAY_MS;
+    await write({ content: `old ${number}` }, nowMs - ms);
+  }
+  for (let number = 0; number < 110; number++) {
+    await write({ content: `answer ${number}`, replyTo: root }, nowMs - 60_000 + number);
+    await write({ content: `ahead ${number}` }, nowMs + DAY_MS + number);
+  }
+  resetClockOffset();
+}
+
+test('a channel pages back to its first message and misses none, though a relay is dead', async () => {
+  await writeHistory('spare-parts');
+  const yuki = await arrive('yuki');
+  network.relays[0].script({ down: true });
+  network.relays[1].script({ maxEvents: 120 });
+  await openChannel(yuki, 'spare-parts');
+  await message(yuki, `old ${HISTORY - 1}`).waitFor();
+  await conversation(yuki).hover();
+  const seen = new Set<string>();
+  await expect
+    .poll(
+      async () => {
+        for (const text of await conversation(yuki)
+          .getByText(/^old \d+$/)
+          .allTextContents())
+          seen.add(text);
+        await yuki.mouse.wheel(0, -400);
+        return seen.has('old 0');
+      },
+      { interval: 50, timeout: 40_000 },
+    )
+    .toBe(true);
+  expect(Array.from({ length: HISTORY }, (_, number) => `old ${number}`).filter((text) => !seen.has(text))).toEqual([]);
+});

@@ -1,0 +1,36 @@
+// Relays of a test's own, which it can make misbehave while others run on the shared ones. They hold the same community.
+import type { Browser, BrowserContext } from 'playwright-core';
+import { inject } from 'vitest';
+import { startMediaServer } from '../network/media-server.ts';
+import { startTestRelay } from '../network/relay.ts';
+import { seedNetwork } from '../network/seed.ts';
+
+/** The first relay is open, the second shows a stream only to those who have logged in with its key. */
+export async function startOwnRelays() {
+  const { app } = inject('network');
+  const relays = await Promise.all([startTestRelay(), startTestRelay({ login: 'streams' })]);
+  const media = await startMediaServer();
+  const { inviteUrl } = await seedNetwork({ relays, media, site: app });
+  const shared = await (await fetch(`${app}/env.js`)).text();
+  const urls = relays.map(({ url }) => url);
+  const settings = {
+    ...(JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as object),
+    RELAYS: urls.join(),
+    BLOSSOM_SERVERS: media.url,
+    LOCAL_HOSTS: [...urls, media.url].map((url) => new URL(url).host).join(),
+    OSTREL_INVITE_URL: inviteUrl,
+  };
+  return {
+    relays,
+    inviteUrl,
+    /** A device that has never seen the community and knows only these relays. */
+    async openDevice(browser: Browser): Promise<BrowserContext> {
+      // A service worker would answer before the settings can be exchanged.
+      const device = await browser.newContext({ serviceWorkers: 'block' });
+      const body = `globalThis.ENV = ${JSON.stringify(settings)};`;
+      await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
+      return device;
+    },
+    close: () => Promise.all([media, ...relays].map((server) => server.close())),
+  };
+}

@@ -1,0 +1,36 @@
+// Messages as another member's device has sent them, at whatever time a test needs.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import { fixedBytes, memberNamed } from '../network/seed-members.ts';
+
+/** Every member has the key of a channel that is open to all. */
+export const channelStream = (name: string) =>
+  deriveChannelStreamKey(fixedBytes('root'), fixedBytes(`channel ${name}`), 0n);
+
+/** Bob's, for relays to keep. */
+export async function writeMessages(
+  channelName: string,
+  messages: readonly { readonly text: string; readonly ms: number }[],
+): Promise<NostrEvent[]> {
+  const { pubkey, secretKey } = memberNamed('bob');
+  const stream = channelStream(channelName);
+  const channel = { idHex: bytesToHex(fixedBytes(`channel ${channelName}`)) as ChannelId, current: { epoch: 0n } };
+  const wraps: NostrEvent[] = [];
+  for (const { text, ms } of messages) {
+    // Wraps are dated now.
+    setClockOffset(ms - Date.now());
+    const rumor = buildChannelRumor({ content: text }, { channel, sender: pubkey, ms });
+    const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, new SecretKeySigner(secretKey));
+    wraps.push(await wrapStreamSeal(seal, stream));
+  }
+  resetClockOffset();
+  return wraps;
+}
