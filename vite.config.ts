@@ -3,6 +3,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
+import { namePageChunks, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
@@ -60,8 +61,19 @@ function pageHead(): Plugin {
 }
 
 export default defineConfig({
-  plugins: [compileMessages(), react({ compiler: true }), tailwindcss(), pageHead(), serviceWorker('src/sw.worker.ts', 'sw.js')],
+  plugins: [
+    compileMessages(),
+    react({ compiler: true }),
+    tailwindcss(),
+    pageHead(),
+    namePageChunks(),
+    serviceWorker('src/sw.worker.ts', 'sw.js'),
+  ],
   define: { __BUILD_ID__: JSON.stringify(buildId) },
   worker: { format: 'es' },
-  build: { target: 'baseline-widely-available', sourcemap: true },
+  build: {
+    target: 'baseline-widely-available',
+    sourcemap: true,
+    rolldownOptions: { output: { codeSplitting: STAGE_CHUNKS } },
+  },
 });

@@ -1,5 +1,5 @@
 // Reveals the mark of the splash when the launch continues to the program. The signed-out screen draws a mark of its
-// own, and two of them would overlap.
+// own, and two of them would overlap. Signed in, the page behind it is fetched together with the program's first file.
 {
   const isSignedIn = () => {
     // The phone's key store holds the logins of its app, and can't be read here.
@@ -11,5 +11,11 @@
     }
   };
   // What is hidden does not animate, so the drawing starts with the first frame.
-  if (isSignedIn()) document.getElementById('boot-mark')?.removeAttribute('hidden');
+  if (isSignedIn()) {
+    document.getElementById('boot-mark')?.removeAttribute('hidden');
+    const files = document.querySelector('meta[name="page-chunks"]')?.content ?? '';
+    for (const href of files.split(' ').filter(Boolean)) {
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+    }
+  }
 }

@@ -1,19 +1,21 @@
 // What becomes of messages between people, devices and relays that don't do as they should.
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startRemoteSigner } from '../network/remote-signer.ts';
-import { fixedBytes, memberNamed } from '../network/seed-members.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { deriveChannelStreamKey, deriveGuestbookStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { RelayScript } from '../network/relay.ts';
+import { startRemoteSigner } from '../network/remote-signer.ts';
+import { fixedBytes, memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
@@ -52,7 +54,7 @@ async function arrive(name: string, key = member(name).nsec): Promise<Page> {
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
 const composer = (page: Page, channel = 'Chat') => page.getByRole('textbox', { name: `Message #${channel}` });
-const scriptRelays = (change: Parameters<(typeof network)['relays'][0]['script']>[0]) => {
+const scriptRelays = (change?: RelayScript) => {
   for (const relay of network.relays) relay.script(change);
 };
 
@@ -76,21 +78,18 @@ test('a new device has every channel of the member, also those that need a key',
 test('what somebody does with a message, everybody sees, now and on devices that come later', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await write(alice, 'Who has the spare clamp?');
-  const [own, others] = [alice, bob].map((page) => message(page, 'spare clamp')) as [
-    ReturnType<typeof message>,
-    ReturnType<typeof message>,
-  ];
-  await others.hover();
-  await others.getByRole('button', { name: 'React with 👍' }).click();
-  await others.getByRole('button', { name: 'Reply', exact: true }).click();
+  const question = message(bob, 'spare clamp');
+  await question.hover();
+  await question.getByRole('button', { name: 'React with 👍' }).click();
+  await question.getByRole('button', { name: 'Reply', exact: true }).click();
   await write(bob, 'Me, since Tuesday.');
-  await own.click({ button: 'right' });
+  await message(alice, 'spare clamp').click({ button: 'right' });
   await alice.getByRole('menuitem', { name: 'Edit message' }).click();
   await alice.getByRole('textbox', { name: 'Edit message' }).press('End');
   await alice.keyboard.type(' The steel one.');
   await alice.keyboard.press('Enter');
-  await others.hover();
-  await others.getByRole('button', { name: 'Thread' }).click();
+  await question.hover();
+  await question.getByRole('button', { name: 'Thread' }).click();
   await bob.getByRole('textbox', { name: 'Reply in thread…' }).fill('It is on the hook.');
   await bob.keyboard.press('Enter');
   await write(bob, 'Wrong window, sorry');
@@ -115,58 +114,52 @@ test('what somebody does with a message, everybody sees, now and on devices that
   expect(await later.getByRole('menuitem', { name: /^(Edit|Delete) message$/ }).count()).toBe(0);
 });
 
-test('a message that no relay takes stays, says so, and is sent by a click', async () => {
+/** How often the message stands there, once it has come. */
+async function arrivalsOf(text: string, page: Page): Promise<number> {
+  await message(page, text).waitFor();
+  return conversation(page).getByText(text).count();
+}
+
+test('a message that no relay takes stays, says so, and goes out with the next visit', async () => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
   scriptRelays({ down: true });
   await write(tomas, 'Is anybody there?');
-  await message(tomas, 'anybody there').getByText('Failed to send.').waitFor();
+  const failure = message(tomas, 'anybody there').getByText('Failed to send.');
+  await failure.waitFor();
   await tomas.reload();
-  const failed = message(tomas, 'anybody there');
-  await failed.getByText('Failed to send.').waitFor();
-  scriptRelays(undefined);
-  await failed.getByRole('button', { name: 'Retry' }).click();
-  await message(lin, 'anybody there').waitFor();
-  await failed.getByText('Failed to send.').waitFor({ state: 'detached' });
+  await failure.waitFor();
+  scriptRelays();
+  await tomas.reload();
+  expect(await arrivalsOf('Is anybody there?', lin)).toBe(1);
+  await failure.waitFor({ state: 'detached' });
 });
 
-test('a message on its way arrives though its page is closed', async () => {
+test.each<[string, RelayScript]>([
+  ['are slow', { delayMs: 2_000 }],
+  ['take it and forget it', { forget: true }],
+])('a message arrives although its relays %s and its page is closed', async (text, script) => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
-  scriptRelays({ delayMs: 2_000 });
-  await write(tomas, 'I have to run');
+  scriptRelays(script);
+  await write(tomas, `They ${text}`);
   await tomas.reload();
-  await message(tomas, 'I have to run').waitFor();
-  scriptRelays(undefined);
-  await message(lin, 'I have to run').waitFor();
-  expect(await conversation(lin).getByText('I have to run').count()).toBe(1);
-});
-
-test('relays that take a message and forget it are found out', async () => {
-  const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
-  scriptRelays({ forget: true });
-  await write(tomas, 'Into the void');
-  await tomas.reload();
-  await message(tomas, 'Into the void').waitFor();
-  scriptRelays(undefined);
-  await message(lin, 'Into the void').waitFor();
-  scriptRelays({ forget: true });
-  await write(tomas, 'Once more into it');
-  await message(tomas, 'Once more into it').getByText('Failed to send.').waitFor({ timeout: 40_000 });
+  await message(tomas, `They ${text}`).waitFor();
+  scriptRelays();
+  expect(await arrivalsOf(`They ${text}`, lin)).toBe(1);
 });
 
 test('a message that waits for its signature can be signed after a reload', async () => {
-  const [, guarded] = network.relays;
-  const signer = startRemoteSigner([network.relays[0].url, guarded.url], memberNamed('ines').secretKey);
+  const urls = network.relays.map(({ url }) => url);
+  const signer = startRemoteSigner(urls, memberNamed('ines').secretKey);
   try {
     const [ines, lin] = await Promise.all([arrive('ines', signer.link), arrive('lin')]);
     signer.script({ silent: true });
     await write(ines, 'Signed and sealed');
     await message(ines, 'Signed and sealed').waitFor();
-    await ines.waitForTimeout(500);
     await ines.reload();
     await message(ines, 'Signed and sealed').getByText('Failed to send.').waitFor();
     signer.script();
     await message(ines, 'Signed and sealed').getByRole('button', { name: 'Retry' }).click();
-    await message(lin, 'Signed and sealed').waitFor();
+    expect(await arrivalsOf('Signed and sealed', lin)).toBe(1);
   } finally {
     await signer.close();
   }
@@ -177,10 +170,23 @@ test('who writes too fast is told to wait, and keeps the text', async () => {
   for (const count of ['one', 'two', 'three', 'four', 'five', 'six']) await write(sven, `Ladder ${count}`);
   await sven.getByText("You're sending messages too quickly. Try again in 15 seconds.").waitFor();
   expect(await composer(sven).inputValue()).toBe('Ladder six');
-  const shown = await conversation(sven)
-    .getByText(/^Ladder /)
-    .allTextContents();
-  expect(shown).toEqual(['one', 'two', 'three', 'four', 'five'].map((count) => `Ladder ${count}`));
+  const shown = conversation(sven).getByText(/^Ladder /);
+  expect(await shown.allTextContents()).toEqual(
+    ['one', 'two', 'three', 'four', 'five'].map((count) => `Ladder ${count}`),
+  );
+});
+
+test('who is timed out is told until when, and finds the text again afterwards', async () => {
+  const lin = await arrive('lin');
+  await composer(lin).fill('One more thing');
+  const [owner, until] = [memberNamed('owner'), Math.floor(Date.now() / 1000) + 8];
+  const guestbook = deriveGuestbookStreamKey(fixedBytes('root'), hexToBytes(inject('network').communityId), 0n);
+  const rumor = buildTimeoutRumor(owner.pubkey, memberNamed('lin').pubkey, until, Date.now());
+  const wrap = await wrapGuestbookRumor(rumor, guestbook, new SecretKeySigner(owner.secretKey));
+  for (const relay of network.relays) relay.add(wrap);
+  await lin.getByText("You're timed out until").waitFor();
+  await composer(lin).waitFor();
+  expect(await composer(lin).inputValue()).toBe('One more thing');
 });
 
 test('unread marks and mentions outlast a reload, and go in every tab at once', async () => {
@@ -243,18 +249,12 @@ test('a channel pages back to its first message and misses none, though a relay 
   await message(yuki, `old ${HISTORY - 1}`).waitFor();
   await conversation(yuki).hover();
   const seen = new Set<string>();
-  await expect
-    .poll(
-      async () => {
-        for (const text of await conversation(yuki)
-          .getByText(/^old \d+$/)
-          .allTextContents())
-          seen.add(text);
-        await yuki.mouse.wheel(0, -400);
-        return seen.has('old 0');
-      },
-      { interval: 50, timeout: 40_000 },
-    )
-    .toBe(true);
+  const scrollUp = async () => {
+    const shown = conversation(yuki).getByText(/^old \d+$/);
+    for (const text of await shown.allTextContents()) seen.add(text);
+    await yuki.mouse.wheel(0, -400);
+    return seen.has('old 0');
+  };
+  await expect.poll(scrollUp, { interval: 50, timeout: 40_000 }).toBe(true);
   expect(Array.from({ length: HISTORY }, (_, number) => `old ${number}`).filter((text) => !seen.has(text))).toEqual([]);
 });

@@ -26,7 +26,8 @@ afterEach(async () => {
 });
 
 const landing = () => page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
-const accountButton = (name: string) => page.getByRole('button', { name, exact: true });
+const accountButton = (name: string) =>
+  page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
 
 /** Every text that the page can find on the device. */
 const everythingStored = (): Promise<string> =>
@@ -54,7 +55,7 @@ const everythingStored = (): Promise<string> =>
 test('after a logout the device knows nothing of the account', async () => {
   const alice = member('alice');
   await signIn(page, alice.nsec);
-  await accountButton('alice').waitFor();
+  await accountButton('Alice').waitFor();
   await page.evaluate(async (pubkey) => {
     sessionStorage.setItem('draft', pubkey);
     await (await caches.open('ostrel-media-v1')).put(`/face-of-${pubkey}`, new Response('face'));
@@ -64,7 +65,7 @@ test('after a logout the device knows nothing of the account', async () => {
   const otherTab = await context.newPage();
   await otherTab.goto(mainChat());
 
-  await chooseFromAccountMenu(page, 'alice', 'Log out');
+  await chooseFromAccountMenu(page, 'Alice', 'Log out');
   await landing();
   await otherTab.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
   const left = await everythingStored();
@@ -76,11 +77,11 @@ test('after a logout the device knows nothing of the account', async () => {
 
 test('a second account is added, chosen and left', async () => {
   await signIn(page, member('alice').nsec);
-  await chooseFromAccountMenu(page, 'alice', 'Add another account');
+  await chooseFromAccountMenu(page, 'Alice', 'Add another account');
   await enterKey(page, member('bob').nsec);
-  await chooseFromAccountMenu(page, 'bob', 'alice');
-  await chooseFromAccountMenu(page, 'alice', 'Log out');
-  await accountButton('bob').waitFor();
+  await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Alice');
+  await chooseFromAccountMenu(page, 'Alice', 'Log out');
+  await accountButton('Bob Lindqvist').waitFor();
   expect(page.url()).toBe(mainChat());
 });
 
@@ -100,6 +101,6 @@ test.each<[string, (remote: RemoteSigner) => Promise<void>]>([
   const key = decode(member('ines').nsec).data as Uint8Array;
   signer = startRemoteSigner(inject('network').relays, key);
   await meet(signer);
-  await accountButton('ines').waitFor();
+  await accountButton('Inês Duarte').waitFor();
   expect(page.url()).toBe(mainChat());
 });

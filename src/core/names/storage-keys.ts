@@ -24,6 +24,8 @@ export const accountScopedKey = (key: string, pubkey?: string | null): string =>
 export const READ_STATE_KEY = 'ostrel:read-state';
 
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
+/** How the page looked when it was left. */
+export const LAST_SCREEN_KEY = 'ostrel:last-screen';
 /** Scoped by account. The bare key belongs to the signed-out device. */
 export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
 export const APP_CONFIG_CLAIMED_BY_KEY = 'ostrel:app-config:claimed-by';

@@ -28,10 +28,12 @@ let stop: Release = () => {};
 /** What the account's relays and the hinted one hold, and whom each was asked for since the last look. */
 let held: { account: NostrEvent[]; hinted: NostrEvent[] };
 let asked: { account: string[]; hinted: string[] };
+let isHintedSilent: boolean;
 
 const relayOf = (name: 'account' | 'hinted') => ({
   query: async ([filter]: NostrFilter[]) => {
     asked[name].push(...(filter?.authors ?? []));
+    if (name === 'hinted' && isHintedSilent) await new Promise(() => {});
     return held[name].filter(({ pubkey }) => filter?.authors?.includes(pubkey));
   },
 });
@@ -70,6 +72,7 @@ async function openPage() {
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], now: 1_000_000_000 });
   held = { account: [], hinted: [] };
+  isHintedSilent = false;
   takeAsked();
   await openPage();
 });
@@ -77,6 +80,21 @@ afterEach(async () => {
   stop();
   await (await import('../store/local-db.ts')).wipeLocalDatabases();
   vi.useRealTimers();
+});
+
+test('a relay that says nothing holds up no names, and the next people only for a moment', async () => {
+  isHintedSilent = true;
+  held.account = [profileOf(ana, 'Ana'), profileOf(ben, 'Ben')];
+  profiles.wantProfileRelayHints([HINTED]);
+  want(ana);
+  while (nameOf(ana) === undefined) {
+    await new Promise((resolve) => void realTimeout(resolve, 1));
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  expect(sync.getSyncTopicState('profiles').status).toBe('pending');
+  want(ben);
+  await pass(3_000);
+  expect(nameOf(ben)).toBe('Ben');
 });
 
 test('one run serves everyone who is wanted, and the newest profile holds', async () => {

@@ -42,6 +42,8 @@ const AUTHORS_A_REQUEST = 50;
 /** A list that is just being drawn asks for its people one after another. */
 const GATHER_MS = 50;
 const REQUEST_TIMEOUT_MS = 15_000;
+/** How much longer than the account's relays the hinted ones may take. Whoever is wanted meanwhile waits as long. */
+const HINT_PATIENCE_MS = 3_000;
 
 const NEVER: Lookup = { isFound: false, misses: 0, hintGeneration: 0 };
 
@@ -113,10 +115,14 @@ export function resetProfileFreshness(): void {
 
 async function syncProfiles({ signal }: SyncRun): Promise<void> {
   if (!source || wanted.size === 0) return;
-  const { nostr, queryClient } = source;
   await freshness.ready();
   await sleep(GATHER_MS, signal);
-  if (signal.aborted) return;
+  // A screen that was still being drawn has more people by now.
+  while (!signal.aborted && (await lookUpWanted(source, signal)));
+}
+
+/** Whether there was anybody to ask the relays for. */
+async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: AbortSignal): Promise<boolean> {
   const store = await getEventStore();
   const authors = [...wanted.keys()];
   for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors }]))) {
@@ -124,11 +130,18 @@ async function syncProfiles({ signal }: SyncRun): Promise<void> {
     seedAuthorProfile(queryClient, pubkey, event);
   }
   const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
-  if (asked.length === 0 || signal.aborted) return;
+  if (asked.length === 0 || signal.aborted) return false;
 
   const startMs = performance.now();
   const generation = hintGeneration;
-  const answers = newestByAuthor(await requestProfiles(nostr, asked, signal));
+  const answers = new Map<string, Rumor>();
+  await requestProfiles(nostr, asked, signal, (event) => {
+    const known = answers.get(event.pubkey);
+    if (known && known.created_at >= event.created_at) return;
+    answers.set(event.pubkey, event);
+    // Shown at once: another relay may never answer.
+    seedAuthorProfile(queryClient, event.pubkey, event);
+  });
   perfSample(
     signal.aborted ? 'profiles.run (torn down)' : 'profiles.run',
     performance.now() - startMs,
@@ -139,32 +152,38 @@ async function syncProfiles({ signal }: SyncRun): Promise<void> {
     store.event(event).catch(() => {}); // The next start asks for it again.
     freshness.set(pubkey, deviceMs());
     noteLookup(pubkey, { isFound: true, misses: 0, hintGeneration: generation });
-    seedAuthorProfile(queryClient, pubkey, event);
   }
   // Who was cut off in the middle has not heard everyone.
-  if (signal.aborted) return;
+  if (signal.aborted) return false;
   for (const pubkey of asked.filter((key) => !answers.has(key))) {
     const known = lookupOf(pubkey);
     freshness.set(pubkey, deviceMs());
     noteLookup(pubkey, { ...known, misses: known.misses + 1, hintGeneration: generation });
     markProfileSettled(pubkey);
   }
+  return true;
 }
 
 /** From the account's relays person by person, which the pool merges, and from hinted ones in large requests. */
-async function requestProfiles(nostr: RelayPool, pubkeys: readonly string[], signal: AbortSignal): Promise<Rumor[]> {
-  const limited = AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]);
+async function requestProfiles(
+  nostr: RelayPool,
+  pubkeys: readonly string[],
+  signal: AbortSignal,
+  onProfile: (event: Rumor) => void,
+): Promise<void> {
+  const done = new AbortController();
+  const limited = AbortSignal.any([signal, done.signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]);
   const ask = async (relays: Pick<RelayClient, 'query'>, authors: readonly string[]) => {
     const filter: NostrFilter = { kinds: [0], authors, limit: authors.length };
-    return relays.query([filter], { signal: limited }).catch(() => []);
+    const events = await relays.query([filter], { signal: limited }).catch(() => []);
+    for (const event of events) onProfile(event);
   };
   const chunks = chunksOf(pubkeys);
   const hinted = [...hints.keys()].slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
-  const answers = await Promise.all([
-    ...pubkeys.map((pubkey) => ask(nostr, [pubkey])),
-    ...hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))),
-  ]);
-  return answers.flat();
+  const hintedAnswers = Promise.all(hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))));
+  await Promise.all(pubkeys.map((pubkey) => ask(nostr, [pubkey])));
+  await Promise.race([hintedAnswers, sleep(HINT_PATIENCE_MS, limited)]);
+  done.abort();
 }
 
 /** A new want runs the job at once for these. Who has no profile is worth it less and less often. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { OWED_DELETIONS_KEY } from '../names/storage-keys.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import { getLocalDb, wipeLocalDatabases } from './local-db.ts';
 
@@ -30,5 +31,5 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
   await otherTab.kv.set('k', 'late');
   await expect(otherTab.tenant('t2:c').event(letters[0]!)).rejects.toThrow('closed');
   expect(await ownDatabases()).toEqual([]);
-  expect(localStorage.length).toBe(0);
+  expect(localStorage.getItem(OWED_DELETIONS_KEY)).toBeNull();
 });

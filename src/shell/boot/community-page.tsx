@@ -1,9 +1,17 @@
 // The page of a community with all its panes. Each is loaded when it is opened; a feature adds its pane here.
+import { getBootActivePubkey } from '#src/core/config/active-account.ts';
+import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
+import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { ChatComposer } from '#src/community/page/channel/channel-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/page/panes/page-parts.ts';
+import { prepareChannel } from '#src/community/sync/view/prepare-channel.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
+import { QUERY_CLIENT } from './query-client.ts';
 
 const PANES: PageParts['panes'] = {
   all: PAGES.FeedPane,
@@ -22,3 +30,14 @@ export const CommunityPage = () => (
     }}
   />
 );
+
+/** Has what the device knows of the conversation at this address ready when the page is drawn. */
+export async function prepareCommunityPage(path: string): Promise<void> {
+  const viewer = getBootActivePubkey();
+  const route = parseRoutePath(path === '/' ? MAIN_CHAT_ROUTE : path);
+  if (!viewer || route?.kind !== 'tavrine' || route.pane || !isConfiguredCommunity(route.communityId)) return;
+  ChatComposer.preload();
+  const communityId = parseCommunityId(route.communityId);
+  const channelId = parseChannelId(route.channelId) ?? MAIN_CHANNEL_ID;
+  if (communityId) await prepareChannel(QUERY_CLIENT, viewer, communityId, channelId);
+}

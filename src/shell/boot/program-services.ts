@@ -15,6 +15,7 @@ import { restoreGroupKeyMemo } from '#src/community/protocol/keys/group-key-memo
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
 import { watchFullscreen } from './fullscreen-notice.ts';
+import { watchLastScreen } from './last-screen.ts';
 import {
   exposeStorageCensus,
   keepStorage,
@@ -48,6 +49,7 @@ const SERVICES: readonly StartService[] = [
   keepStorage,
   startLagProbe,
   startServiceWorker,
+  watchLastScreen,
 ];
 
 /** These open the device database, for which its older form must have moved. */

@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 
 const loadServices = () => import('./account-services.tsx');
@@ -10,15 +11,14 @@ const VARIANTS = {
   router: lazyPart(async () => (await loadServices()).SignedInRouterServices),
 } satisfies Record<string, LazyPart<object>>;
 
-/** Before anybody is known to be signed in, but likely. */
-export const preloadAccountServices = (): void => VARIANTS.core.preload();
-
-/** Runs the services of the signed-in account, and ends them when it is gone. */
+/** Runs the services of the signed-in account once the first content is there, and ends them when the account is gone. */
 export function SignedInServicesGate({ variant }: { readonly variant: keyof typeof VARIANTS }) {
   const { user } = useCurrentUser();
+  const isSettled = useBootSettled();
   const Services = VARIANTS[variant];
   return (
-    user && (
+    user &&
+    isSettled && (
       <Suspense>
         <Services />
       </Suspense>

@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { hasStoredLogin } from '#src/accounts/login/login-storage.ts';
+import { sleep } from '#src/core/clock.ts';
 import { PUBLIC_WEB_ORIGIN } from '#src/core/config/web-origin.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { registerDesktopDeepLinkHost, signalDesktopWebReady } from '#src/core/desktop/desktop-window.ts';
@@ -14,26 +15,47 @@ import { AppRoot } from './app-root.tsx';
 import { MainLayout } from './app-routes.tsx';
 import { renameLegacyDatabases } from './former-databases.ts';
 import { SignedOutScreen } from './home-redirect.tsx';
+import { PAGES } from './pages.ts';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
 import { CommunityEntry } from './route-guards.tsx';
-import { preloadAccountServices } from './signed-in-gates.tsx';
+
+/** The splash stays for so long; then the page begins with what it has. */
+const MAX_SPLASH_MS = 400;
+/** The conversation as it was left can be read meanwhile, and a half-drawn page would be less. */
+const MAX_LAST_SCREEN_MS = 10_000;
 
 /** From the splash of the page to the first screen. */
 export async function startProgram(): Promise<void> {
   completeAbortSignals();
   await finishOwedWipe();
   startProgramServices();
-  if (hasStoredLogin()) {
-    MainLayout.preload();
-    CommunityEntry.preload();
-    preloadAccountServices();
-  } else {
-    SignedOutScreen.preload();
-  }
+  const databasesMoved = renameLegacyDatabases();
+  const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.preload();
   // Without the texts of its language the interface would be empty; should they not come, it speaks English.
-  await Promise.allSettled([renameLegacyDatabases(), loadCatalog(getEffectiveLocale())]);
+  await Promise.allSettled([databasesMoved, loadCatalog(getEffectiveLocale())]);
   startDatabaseServices();
+  // One picture with everything in it comes sooner than several that each add a little.
+  await Promise.race([isReady, sleep(MAX_SPLASH_MS)]);
+  if (document.getElementById('last-screen')) await Promise.race([isReady, sleep(MAX_LAST_SCREEN_MS)]);
   startApp();
+}
+
+/** Loads the page that the address most likely leads to, and meanwhile what the device knows of it. */
+async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
+  MainLayout.preload();
+  CommunityEntry.preload();
+  PAGES.TavrinePage.preload();
+  try {
+    const [{ prepareCommunityPage }, { LoginArea }] = await Promise.all([
+      import('./community-page.tsx'),
+      import('#src/shell/layout/main-layout.tsx'),
+    ]);
+    LoginArea.preload();
+    await databasesMoved;
+    await prepareCommunityPage(location.pathname);
+  } catch {
+    // Whoever needs it meets the failure again.
+  }
 }
 
 function startApp(): void {

@@ -46,10 +46,11 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
   }
 
   function onDown(event: PointerEvent): void {
-    reset();
+    cancel(); // Another finger begins anew.
     if (!events.isEnabled() || event.pointerType === 'mouse') return;
     const { target } = event;
     if (!(target instanceof Element) || !element.contains(target)) return;
+    if (target.closest('input[type="range"]')) return;
     if (events.direction === 'open' && isScrolledSideways(target, element)) return;
     const nowMs = deviceMs();
     tracking = {

@@ -15,6 +15,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { minimizeApp } from '#src/core/native/minimize-app.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { wasRecentDeepLink } from '../routes/deep-link-moment.ts';
+import { cn } from '../ui/cn.ts';
 import { useAndroidBack } from './back-stack.ts';
 import { PaneCoveredContext, setPaneCovered } from './pane-covered.ts';
 import { watchSwipe } from './swipe-gesture.ts';
@@ -24,6 +25,8 @@ import { useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 /** How long the pane's own state waits for its page to agree. */
 const OPTIMISTIC_MS = 1_000;
 const ENTRY_MS = 600;
+/** After the last movement. Layers of their own move without being painted, but take memory. */
+const KEEP_LAYERS_MS = 200;
 const REPORT_MS = 80;
 
 export interface SwipeRailPaneProps {
@@ -58,8 +61,11 @@ export function SwipeRailPane({ underlay, children, ...props }: SwipeRailPanePro
 function SwipePane({ underlay, children, open, onReveal, onClose, canClose = true }: SwipeRailPaneProps) {
   const underlayRef = useRef<HTMLDivElement>(null);
   const paneRef = useRef<HTMLDivElement>(null);
+  /** How long the next change takes; 0 for one that comes from outside. */
   const transitionMs = useRef(0);
   const endReport = useRef<Release>(undefined);
+  const endDrags = useRef<() => void>(undefined);
+  const dropLayers = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** What the person did last, until the page has followed. */
   const [own, setOwn] = useState<boolean>();
   const [openBefore, setOpenBefore] = useState(open);
@@ -83,20 +89,25 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
     const pane = paneRef.current;
     const below = underlayRef.current;
     if (!pane || !below) return;
-    const transition = ms > 0 ? `transform ${ms}ms var(--ease-settle)` : 'none';
+    const transition = ms > 0 ? `transform ${ms}ms var(--ease-settle), visibility ${ms}ms` : 'none';
     const shift = (1 - x / viewWidth()) * UNDERLAY_SHIFT * 100;
-    const withVisibility = ms > 0 ? `${transition}, visibility ${ms}ms` : 'none';
     Object.assign(pane.style, {
-      transition: withVisibility,
+      transition,
+      willChange: 'transform',
       transform: x > 0 ? `translateX(${x}px)` : 'none',
       // Its shadow would still fall on the list.
       visibility: x < viewWidth() ? 'visible' : 'hidden',
     });
     Object.assign(below.style, {
-      transition: withVisibility,
+      transition,
+      willChange: 'transform',
       transform: shift > 0 ? `translateX(-${shift}%)` : 'none',
       visibility: x > 0 ? 'visible' : 'hidden',
     });
+    clearTimeout(dropLayers.current);
+    dropLayers.current = setTimeout(() => {
+      for (const { style } of [pane, below]) style.willChange = 'auto';
+    }, ms + KEEP_LAYERS_MS);
   });
   const settle = useEffectEvent((ms: number) => place(revealed ? viewWidth() : 0, ms));
   const onOpenRelease = useEffectEvent((x: number, velocity: number, committed: boolean) => {
@@ -133,12 +144,15 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
       onRelease: (velocity, committed) => onCloseRelease(x, velocity, committed),
       onCancel: () => settle(DEFAULT_SETTLE_MS),
     });
+    endDrags.current = () => {
+      reveal.cancel();
+      cover.cancel();
+    };
     const onResize = () => settle(0);
     window.addEventListener('resize', onResize);
     const stopAppState = onAppStateChange((isActive) => {
       if (!isActive) return;
-      reveal.cancel();
-      cover.cancel();
+      endDrags.current?.();
       setOwn(undefined);
       setEntering(false);
     });
@@ -147,11 +161,13 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
       cover.release();
       window.removeEventListener('resize', onResize);
       stopAppState();
+      clearTimeout(dropLayers.current);
     };
   }, []);
 
   // An outside change shows at once; an own one with the speed that the finger left.
   useLayoutEffect(() => {
+    if (transitionMs.current === 0) endDrags.current?.();
     settle(transitionMs.current);
     transitionMs.current = 0;
   }, [revealed]);
@@ -163,7 +179,10 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
 
   useEffect(() => {
     if (own === undefined || own === open) return undefined;
-    const timer = setTimeout(() => setOwn(undefined), OPTIMISTIC_MS);
+    const timer = setTimeout(() => {
+      transitionMs.current = DEFAULT_SETTLE_MS;
+      setOwn(undefined);
+    }, OPTIMISTIC_MS);
     return () => clearTimeout(timer);
   }, [own, open]);
 
@@ -192,7 +211,12 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
         ref={underlayRef}
         aria-hidden={!revealed}
         inert={!revealed}
-        className={`absolute inset-0 flex contain-[layout_paint] ${revealed ? 'touch-pan-y' : ''}`}
+        className={cn(
+          'absolute inset-0 flex contain-[layout_paint]',
+          revealed && 'touch-pan-y',
+          // The page slides in over its list.
+          isEntering && 'visible!',
+        )}
       >
         {underlay}
       </div>
@@ -200,9 +224,11 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
         ref={paneRef}
         inert={revealed}
         onAnimationEnd={onAnimationEnd}
-        className={`absolute inset-0 z-1 flex touch-pan-y bg-background shadow-2xl contain-[layout_paint] ${
-          revealed ? 'pointer-events-none' : ''
-        } ${isEntering ? 'animate-pane-in' : ''}`}
+        className={cn(
+          'absolute inset-0 z-1 flex touch-pan-y bg-background shadow-2xl contain-[layout_paint]',
+          revealed && 'pointer-events-none',
+          isEntering && 'animate-pane-in',
+        )}
       >
         <PaneCoveredContext value={revealed}>{children}</PaneCoveredContext>
       </div>

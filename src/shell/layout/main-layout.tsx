@@ -18,7 +18,7 @@ import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
 
-const LoginArea = lazyPart(async () => (await import('#src/onboarding/account-menu/login-area.tsx')).LoginArea);
+export const LoginArea = lazyPart(async () => (await import('#src/onboarding/account-menu/login-area.tsx')).LoginArea);
 const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 
 const ProfileCard = lazyPart(async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);

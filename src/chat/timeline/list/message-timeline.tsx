@@ -12,7 +12,7 @@ import {
   type TransitionStartFunction,
 } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
@@ -53,6 +53,8 @@ interface Opening {
   readonly step: number;
 }
 const OPENING: Opening = { edges: {}, step: 0 };
+/** At the start of the program nothing else waits for an answer. */
+const FIRST_OPENING: Opening = { edges: {}, step: 1 };
 const NO_JUMPS: Jumps = { toPresent: false, toUnread: false };
 
 export interface MessageTimelineProps {
@@ -92,7 +94,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   const isAwaited = useIsAwaited(transport.isLoading, allEntries.length === 0);
   const isShown = !isAwaited && entries.length > 0;
 
-  const [opening, setOpening] = useState(OPENING);
+  const [opening, setOpening] = useState(() => (isBootSettled() ? OPENING : FIRST_OPENING));
   const [openFloods, setOpenFloods] = useState<ReadonlySet<string>>(new Set());
   const [jumps, setJumps] = useState(NO_JUMPS);
   const [scroller] = useState(
@@ -107,7 +109,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
       }),
   );
   // What is shown next opens at its newest message.
-  if (!isShown && opening !== OPENING) setOpening(OPENING);
+  if (!isShown && opening !== OPENING && opening !== FIRST_OPENING) setOpening(OPENING);
 
   const { edges, step } = opening;
   const list = { entries, quarantinedIds: transport.quarantinedIds };
@@ -138,9 +140,11 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   useLoadingActivity('newer', transport.isLoadingNewer);
   const hasFirstRows = !transport.isLoading && transport.messages.length > 0;
   usePerfMarkOnce('timeline.first rows', hasFirstRows, `${transport.messages.length} messages`);
+  // When all are muted or hidden there are none to wait for.
+  const isFirstScreenDrawn = hasFirstRows && (items.length > 0 || entries.length === 0);
   useEffect(() => {
-    if (hasFirstRows) markBootSettled();
-  }, [hasFirstRows]);
+    if (isFirstScreenDrawn) markBootSettled();
+  }, [isFirstScreenDrawn]);
 
   const { formatMessage } = useAppIntl();
   return (

@@ -12,7 +12,7 @@ import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/c
 import { outgoingTags } from './outgoing-tags.ts';
 
 /** People read first. Its place is kept meanwhile. */
-const ChatComposer = lazyPart(async () => (await import('#src/chat/composer/chat-composer.tsx')).ChatComposer);
+export const ChatComposer = lazyPart(async () => (await import('#src/chat/composer/chat-composer.tsx')).ChatComposer);
 const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
 const MESSAGES = messageDescriptorMap({

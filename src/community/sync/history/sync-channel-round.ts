@@ -109,7 +109,8 @@ export async function syncChannelRound(
     }
     if (intake.opened > 0) unopenedChannels.delete(channel.idHex);
     else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
-    announceWireScopes([channelCursorScope(channel.idHex)]);
+    // Whoever has just arrived must not wait for the unread marks.
+    announceWireScopes([channelCursorScope(channel.idHex), ...(isNew ? [scope] : [])]);
     if (answered.length === 0 && intake.opened === 0) throw new Error('channel backfill reached no relay');
     return {
       more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),

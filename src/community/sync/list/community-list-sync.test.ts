@@ -32,7 +32,7 @@ import type { CommunityList, CommunityListEntry, CommunityListFragment, RetiredK
 
 const NAMES = vi.hoisted(() => {
   const names = ['wss://one.example', 'wss://two.example'];
-  Object.assign(globalThis, { ENV: { RELAYS: names.join(',') } });
+  Object.assign(globalThis, { ENV: { RELAYS: names.join(','), OSTREL_COMMUNITY_ID: '' } });
   return names;
 });
 
@@ -135,6 +135,18 @@ test('two devices that each join something end up with everything, and the scree
   expect(idsIn(data.list)).toEqual(sortedIds(first, second, third));
   // All agree, so nobody sends anything more.
   expect(data.repairPending).toBe(false);
+});
+
+test('a new device shows the list while another relay says nothing', async () => {
+  const entry = newEntry();
+  await join(entry);
+  await openDevice();
+  relays[0].script({ silent: true });
+  let isRead = false;
+  const reading = syncCommunityList(device).then(() => (isRead = true));
+  await vi.waitFor(() => expect(idsIn(getListData(device)?.list)).toEqual([entry.community_id]));
+  expect(isRead).toBe(false);
+  await reading;
 });
 
 describe('a list that could not be read to the end is not written', () => {

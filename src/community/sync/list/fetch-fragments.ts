@@ -34,17 +34,22 @@ export interface FetchedFragments extends FragmentRead {
   readonly failed: readonly RelayUrl[];
 }
 
-/** Asks all relays at once and tells their answers apart. */
+/** Asks all relays at once and tells their answers apart. `onAnswer` hears of each as soon as it is there. */
 export async function queryEachRelay(
   pool: ListPool,
   relays: readonly string[],
   filters: readonly NostrFilter[],
   signal?: AbortSignal,
+  onAnswer?: (events: readonly NostrEvent[]) => void,
 ): Promise<RelayAnswers> {
   const urls = normalizeRelayList(relays);
   const stop = AbortSignal.any([AbortSignal.timeout(LIST_RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
   const answers = await Promise.allSettled(
-    urls.map(async (url) => collectUntilEose(pool.relay(url), filters, { signal: stop })),
+    urls.map(async (url) => {
+      const events = await collectUntilEose(pool.relay(url), filters, { signal: stop });
+      onAnswer?.(events);
+      return events;
+    }),
   );
   const eventsByRelay = new Map(
     urls.flatMap((url, index) => {
@@ -67,10 +72,12 @@ export async function fetchCommunityListFragments(
   relays: readonly string[],
   signal?: AbortSignal,
   localEvents: readonly Rumor[] = [],
+  onAnswer?: (events: readonly NostrEvent[]) => void,
 ): Promise<FetchedFragments> {
   const targets = normalizeRelayList([...relays, ...DEFAULT_COMMUNITY_RELAYS]);
   const ownFragments = { kinds: [COMMUNITY_LIST_FRAGMENT_KIND], authors: [user.pubkey] };
-  let answers = await queryEachRelay(pool, targets, [{ ...ownFragments, limit: MAX_FRAGMENTS }], signal);
+  const wholeList = { ...ownFragments, limit: MAX_FRAGMENTS };
+  let answers = await queryEachRelay(pool, targets, [wholeList], signal, onAnswer);
   let reads = await readAll(answers, localEvents, user);
   const missing = missingIndexes(reads);
   for (let start = 0; start < missing.length; start += INDEX_BATCH) {

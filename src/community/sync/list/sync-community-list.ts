@@ -7,6 +7,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
 import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/query-keys.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
+import { showFirstList } from './boot-community-list.ts';
 import { bumpRevisions } from './bump-revisions.ts';
 import { saveDeviceCopy } from './device-copy.ts';
 import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
@@ -36,7 +37,14 @@ export const nextRepairMs = (pubkey: Pubkey): number => repairBackoffMs(repairs.
 export async function syncCommunityList(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
   const { localEvents, pool, relays, user } = access;
   const [fetched, rescued] = await Promise.all([
-    fetchCommunityListFragments(pool, user, relays, signal, localEvents),
+    fetchCommunityListFragments(
+      pool,
+      user,
+      relays,
+      signal,
+      localEvents,
+      (events) => void showFirstList(access, events),
+    ),
     rescueRetiredList(pool, user, relays, signal),
   ]);
   signal?.throwIfAborted();

@@ -46,17 +46,20 @@ test.each<[string, Partial<ChannelSender>]>([
   expect(Number(tagValue(deletion?.tags ?? [], 'expiration'))).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
 });
 
-test('while a relay may still have the message, members are told for ever', async () => {
-  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
-  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
-  relays[1].script({ down: true });
-  await deleteChannelMessage(fixture.sender(), rumorId);
-  await expect
-    .poll(async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind))
-    .toEqual([DELETION_KIND]);
-  const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
-  expect(tagValue(deletion?.tags ?? [], 'expiration')).toBeUndefined();
-});
+test.each([{ down: true }, { silent: true }])(
+  'while a relay may still have the message, members are told at once and for ever: %j',
+  async (script) => {
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+    await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+    relays[1].script(script);
+    const deleting = deleteChannelMessage(fixture.sender(), rumorId);
+    const findDeletion = async () =>
+      (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).find(({ kind }) => kind === DELETION_KIND);
+    await expect.poll(findDeletion, { timeout: 4_000 }).toBeDefined();
+    expect(tagValue((await findDeletion())?.tags ?? [], 'expiration')).toBeUndefined();
+    await deleting;
+  },
+);
 
 test('what could not be deleted comes back, and what is not ours stays', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'mine' });

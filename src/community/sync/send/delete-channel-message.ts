@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelQueryKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -24,6 +24,9 @@ const TEXTS = messageDescriptorMap({
     defaultMessage: 'Message unavailable or deletion not permitted',
   },
 });
+
+/** A relay that takes its time must not keep the message on the others' screens. It is asked all the same. */
+const RETRACTION_WAIT_MS = 1_000;
 
 /**
  * Deletes a message for everybody. It is gone from the screen at once, and comes back when that fails. `fromStore` is for
@@ -75,8 +78,9 @@ async function takeBack(
   const ids = [...new Set([rumorId, ...edits.map((edit) => edit.rumorId)])];
   const ofEpoch = channel.streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);
   const groups = ofEpoch.length > 0 ? ofEpoch : [channel.current.group];
-  const retraction = await retractWraps(relayOperations(delivery.pool), community.relays, groups, ids, localSecret);
-  return nextRetractionDeadline(retraction, expirationOf(tags), nowSeconds());
+  const retracting = retractWraps(relayOperations(delivery.pool), community.relays, groups, ids, localSecret);
+  const retraction = await Promise.race([retracting, sleep(RETRACTION_WAIT_MS)]);
+  return retraction ? nextRetractionDeadline(retraction, expirationOf(tags), nowSeconds()) : null;
 }
 
 const hide = (queryClient: QueryClient, channelIdHex: ChannelId, rumorId: EventId, isHidden: boolean): void =>

@@ -104,6 +104,19 @@ describe('relays that do not play along', () => {
     });
     await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
   });
+
+  test('an edit shows as done, so it goes out as soon as one is back', async () => {
+    const { rumorId } = await say('hello');
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    scriptAll({ down: true });
+    await sendChannelMessage(fixture.sender(), { content: 'hello there', kind: 3302, target: rumorId });
+    await vi.advanceTimersByTimeAsync(60_000);
+    scriptAll();
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(31_000);
+      expect((await readOn(relays[0])).toSorted()).toEqual(['hello', 'hello there']);
+    });
+  });
 });
 
 describe('what may not be sent', () => {

@@ -13,7 +13,7 @@ import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } fr
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
-import { broadcastWrap } from './broadcast-wrap.ts';
+import { broadcastUntilTaken } from './broadcast-wrap.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
 import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
@@ -108,7 +108,7 @@ export async function sendSeal(
   const { channelIdHex, communityIdHex, kind, relays, tags } = entry;
   const wrap = await wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
   if (OUTBOX_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
-  else void broadcastWrap(delivery.pool, relays, wrap, delivery.method, () => {});
+  else void broadcastUntilTaken(delivery.pool, relays, wrap, delivery.method);
 
   const row: OpenedRumorRow = { ...rowOf(entry, group), seal, wrapId: wrap.id as EventId };
   replaceChannelRow(queryClient, channelIdHex, row);

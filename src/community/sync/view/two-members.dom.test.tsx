@@ -134,6 +134,7 @@ test('what is unread is still so after a reload without a network, until it is r
   // Both have been open for hours.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
   await alice.screen.send('All quiet');
+  vi.setSystemTime(Date.now() + 1_000);
   await alice.screen.send('@everyone land!');
   const unreadOf = ({ screen }: MemberDevice) => [...screen.unread.byChannel.values()];
   await vi.waitFor(() => expect(unreadOf(bob)).toMatchObject([{ mention: true }]), SOON);

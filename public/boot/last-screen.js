@@ -1,0 +1,67 @@
+// Shows the conversation as it looked when the page was left, until the program draws it. It reads what
+// src/shell/boot/last-screen.ts has written: change both together.
+{
+  const SVG = 'http://www.w3.org/2000/svg';
+
+  const read = () => {
+    try {
+      const screen = JSON.parse(localStorage.getItem('ostrel:last-screen'));
+      const isSignedIn = (localStorage.getItem('ostrel:login') ?? '[]') !== '[]';
+      const build = document.querySelector('meta[name="build"]')?.content ?? '';
+      const fits =
+        isSignedIn &&
+        screen?.pubkey === localStorage.getItem('ostrel:active-pubkey') &&
+        screen.build === build &&
+        screen.width === innerWidth &&
+        screen.paths.includes(location.pathname);
+      return fits ? screen : undefined;
+    } catch {
+      return undefined; // Blocked storage, or damaged: the splash does as well.
+    }
+  };
+
+  const scrolled = [];
+  const draw = ({ tag, attributes, children, scrolledUpPx }, inSvg = false) => {
+    const isSvg = inSvg || tag === 'svg';
+    const element = isSvg ? document.createElementNS(SVG, tag) : document.createElement(tag);
+    for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
+    element.append(...children.map((child) => (typeof child === 'string' ? child : draw(child, isSvg))));
+    if (scrolledUpPx !== undefined) scrolled.push([element, scrolledUpPx]);
+    return element;
+  };
+
+  /** Styles that came with later parts of the program. They are in the browser's cache. */
+  const loadStyles = (addresses) =>
+    Promise.all(
+      addresses
+        .filter((address) => !document.querySelector(`link[rel="stylesheet"][href="${CSS.escape(address)}"]`))
+        .map(
+          (href) =>
+            new Promise((resolve) => {
+              const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', onload: resolve });
+              link.onerror = resolve;
+              link.href = href;
+              document.head.append(link);
+            }),
+        ),
+    );
+
+  const screen = read();
+  const splash = document.querySelector('.first-splash');
+  if (screen && splash) {
+    void loadStyles(screen.styles).then(() => {
+      // The program may have been faster.
+      if (!splash.isConnected) return;
+      const picture = document.createElement('div');
+      picture.id = 'last-screen';
+      picture.inert = true;
+      picture.ariaHidden = 'true';
+      picture.style.cssText = 'position:fixed;inset:0;background:hsl(var(--background))';
+      picture.append(...screen.page.map((element) => draw(element)));
+      splash.after(picture);
+      for (const [element, upPx] of scrolled) {
+        element.scrollTop = element.scrollHeight - element.clientHeight - upPx;
+      }
+    });
+  }
+}
