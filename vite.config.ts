@@ -3,7 +3,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
-import { namePageChunks, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
+import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
@@ -66,7 +66,7 @@ export default defineConfig({
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),
-    namePageChunks(),
+    nameStageFiles(),
     serviceWorker('src/sw.worker.ts', 'sw.js'),
   ],
   define: { __BUILD_ID__: JSON.stringify(buildId) },
@@ -74,6 +74,8 @@ export default defineConfig({
   build: {
     target: 'baseline-widely-available',
     sourcemap: true,
+    // In thousands: the stages of the start are large on purpose.
+    chunkSizeWarningLimit: 1_000,
     rolldownOptions: { output: { codeSplitting: STAGE_CHUNKS } },
   },
 });

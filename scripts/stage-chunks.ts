@@ -7,7 +7,7 @@ const SOURCES = fileURLToPath(new URL('../src/', import.meta.url));
 
 /** What each stage begins with. It holds all that these import. */
 const STAGES = {
-  start: ['main.tsx'],
+  start: ['shell/boot/start-program.tsx'],
   signedOut: ['shell/boot/signed-out-screen.tsx', 'onboarding/signin/login-screen.tsx'],
   /** Up to the conversation and what stands around it. */
   page: [
@@ -26,6 +26,8 @@ const STAGES = {
 };
 type Stage = keyof typeof STAGES;
 
+/** What everything else stands on, the icons too. It seldom changes, so browsers keep it from release to release. */
+const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/icons\/))\//;
 /** Packages that import everything they have; who uses what of it only the bundler knows. */
 const CATALOGUE = /\/node_modules\/(?:lucide-react|radix-ui\/dist\/index)/;
 
@@ -34,22 +36,29 @@ interface ModuleGraph {
 }
 
 export const STAGE_CHUNKS = {
-  groups: [{ name: chunkOf, includeDependenciesRecursively: false }],
+  groups: [{ name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false }],
 };
 
-/** Tells the page which files come after the first, so that public/boot/boot-splash.js fetches them at the same time. */
-export function namePageChunks(): Plugin {
+/** Tells the page which files each stage consists of, so that public/boot/boot-splash.js can fetch them together. */
+export function nameStageFiles(): Plugin {
   return {
-    name: 'name-page-chunks',
+    name: 'name-stage-files',
     apply: 'build',
     transformIndexHtml: {
       order: 'post',
-      handler: (_, { bundle = {} }) => {
-        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        const files = chunks
-          .filter(({ name }) => name === 'page' || name === 'kit')
-          .map(({ fileName }) => `/${fileName}`);
-        return [{ tag: 'meta', attrs: { name: 'page-chunks', content: files.join(' ') }, injectTo: 'head' }];
+      handler(html, { bundle = {} }) {
+        const named = new Set<string>();
+        const filesOf = (fileName: string): string[] => {
+          const chunk = bundle[fileName];
+          if (chunk?.type !== 'chunk' || named.has(fileName) || html.includes(fileName)) return [];
+          named.add(fileName);
+          return [`/${fileName}`, ...chunk.imports.flatMap(filesOf)];
+        };
+        return ['start', 'page'].map((stage) => {
+          const chunks = Object.values(bundle).filter((file) => file.type === 'chunk' && file.name === stage);
+          const content = chunks.flatMap(({ fileName }) => filesOf(fileName)).join(' ');
+          return { tag: 'meta', attrs: { name: `${stage}-files`, content }, injectTo: 'head' };
+        });
       },
     },
   };
@@ -57,6 +66,9 @@ export function namePageChunks(): Plugin {
 
 function chunkOf(id: string, graph: ModuleGraph): string | null {
   const isIn = (stage: Stage) => membersOf(stage, graph).has(id);
+  // What loads the stages belongs to none of them.
+  if (id.includes('vite/preload-helper')) return 'preload';
+  if (GROUND.test(id)) return 'react';
   if (isIn('start')) return 'start';
   const stage = isIn('page') ? 'page' : isIn('services') ? 'services' : null;
   // Nobody signs in with the whole conversation page.

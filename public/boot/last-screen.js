@@ -46,22 +46,27 @@
         ),
     );
 
-  const screen = read();
-  const splash = document.querySelector('.first-splash');
-  if (screen && splash) {
-    void loadStyles(screen.styles).then(() => {
-      // The program may have been faster.
-      if (!splash.isConnected) return;
-      const picture = document.createElement('div');
-      picture.id = 'last-screen';
-      picture.inert = true;
-      picture.ariaHidden = 'true';
-      picture.style.cssText = 'position:fixed;inset:0;background:hsl(var(--background))';
-      picture.append(...screen.page.map((element) => draw(element)));
-      splash.after(picture);
-      for (const [element, upPx] of scrolled) {
-        element.scrollTop = element.scrollHeight - element.clientHeight - upPx;
-      }
+  const show = ({ page }) => {
+    const picture = document.createElement('div');
+    picture.id = 'last-screen';
+    picture.inert = true;
+    picture.ariaHidden = 'true';
+    picture.style.cssText = 'position:fixed;inset:0;background:hsl(var(--background))';
+    picture.append(...page.map((element) => draw(element)));
+    document.querySelector('.first-splash')?.after(picture);
+    for (const [element, upPx] of scrolled) element.scrollTop = element.scrollHeight - element.clientHeight - upPx;
+  };
+  /** A page in the background draws no frames. */
+  const painted = () =>
+    new Promise((resolve) => {
+      requestAnimationFrame(() => setTimeout(resolve));
+      setTimeout(resolve, 100);
     });
+
+  const screen = read();
+  if (screen) {
+    window.lastScreen = loadStyles(screen.styles)
+      .then(() => show(screen))
+      .then(painted, () => {});
   }
 }

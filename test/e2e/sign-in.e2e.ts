@@ -4,6 +4,7 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startRemoteSigner, type RemoteSigner } from '../network/remote-signer.ts';
+import { everythingStored } from './everything-stored.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
 let browser: Browser;
@@ -29,29 +30,6 @@ const landing = () => page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$
 const accountButton = (name: string) =>
   page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
 
-/** Every text that the page can find on the device. */
-const everythingStored = (): Promise<string> =>
-  page.evaluate(async () => {
-    const found: unknown[] = [Object.entries(localStorage), Object.entries(sessionStorage)];
-    const done = <Result>(request: IDBRequest<Result>) =>
-      new Promise<Result>((resolve, reject) => {
-        request.addEventListener('success', () => resolve(request.result));
-        request.addEventListener('error', () => reject(request.error));
-      });
-    for (const { name = '' } of await indexedDB.databases()) {
-      const database = await done(indexedDB.open(name));
-      for (const store of database.objectStoreNames) {
-        const objects = database.transaction(store).objectStore(store);
-        found.push([name, store, await done(objects.getAllKeys()), await done(objects.getAll())]);
-      }
-      database.close();
-    }
-    for (const name of await caches.keys()) {
-      found.push((await (await caches.open(name)).keys()).map(({ url }) => url));
-    }
-    return JSON.stringify(found);
-  });
-
 test('after a logout the device knows nothing of the account', async () => {
   const alice = member('alice');
   await signIn(page, alice.nsec);
@@ -60,7 +38,7 @@ test('after a logout the device knows nothing of the account', async () => {
     sessionStorage.setItem('draft', pubkey);
     await (await caches.open('ostrel-media-v1')).put(`/face-of-${pubkey}`, new Response('face'));
   }, alice.pubkey);
-  expect(await everythingStored()).toContain(alice.pubkey);
+  expect(await everythingStored(page)).toContain(alice.pubkey);
   // Another tab goes too.
   const otherTab = await context.newPage();
   await otherTab.goto(mainChat());
@@ -68,7 +46,7 @@ test('after a logout the device knows nothing of the account', async () => {
   await chooseFromAccountMenu(page, 'Alice', 'Log out');
   await landing();
   await otherTab.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
-  const left = await everythingStored();
+  const left = await everythingStored(page);
   expect(left).not.toContain(alice.pubkey);
   expect(left).not.toContain('nsec');
   await page.reload();

@@ -1,6 +1,6 @@
 // The whole network on this machine, in one process: two relays, a media server, a community that lives on them, and
 // the web app with its settings.
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startAppServer, type AppKind } from './app-server.ts';
 import { startMediaServer } from './media-server.ts';
@@ -28,8 +28,12 @@ export interface NetworkOptions {
 
 const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4 };
 
+/** Describes the network that started last. */
+const NEWEST = '.local/network.json';
+
 export async function startNetwork({ portBase, app }: NetworkOptions) {
   const folder = join('.local', String(portBase));
+  const site = `http://localhost:${portBase + PORTS.app}`;
   const relays = await Promise.all([
     startTestRelay({ port: portBase + PORTS.openRelay }),
     startTestRelay({ port: portBase + PORTS.guardedRelay, login: 'streams' }),
@@ -37,8 +41,8 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   const media = await startMediaServer({ port: portBase + PORTS.media });
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
+  await withdraw(site);
   await mkdir(folder, { recursive: true });
-  const site = `http://localhost:${portBase + PORTS.app}`;
   const seeded = await seedNetwork({ relays, media, site });
   const hosts = [...relays.map(({ url }) => url), media.url].map((url) => new URL(url).host);
   const server = await startAppServer({
@@ -68,7 +72,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     ...seeded,
   };
   const text = `${JSON.stringify(info, null, 2)}\n`;
-  await Promise.all([writeFile(join(folder, 'network.json'), text), writeFile('.local/network.json', text)]);
+  for (const file of [join(folder, 'network.json'), NEWEST]) await publish(file, text, portBase);
   return {
     info,
     relays,
@@ -76,6 +80,20 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     async close() {
       await Promise.allSettled([server.close(), media.close(), ...relays.map((relay) => relay.close())]);
       await rm(join(folder, 'network.json'), { force: true });
+      await withdraw(site);
     },
   };
+}
+
+/** In one step, so that nobody reads half of it. */
+async function publish(file: string, text: string, portBase: number): Promise<void> {
+  const draft = `${file}.${portBase}`;
+  await writeFile(draft, text);
+  await rename(draft, file);
+}
+
+/** Whoever waits for the file must not find what an ended network left there, or one that was killed. */
+async function withdraw(site: string): Promise<void> {
+  const newest = await readFile(NEWEST, 'utf8').catch(() => '');
+  if (newest.includes(`"app": "${site}"`)) await rm(NEWEST, { force: true });
 }

@@ -75,7 +75,10 @@ class SignerNudger {
   /** The signer itself can't be stopped: what it still answers after a time-out or a cancel is dropped. */
   run<Result>(request: () => Promise<Result>, kind?: number): Promise<Result> {
     return new Promise((resolve, reject) => {
-      const operation: Operation = { kind, cancel: () => fail(new Error(translate(MESSAGES.cancelled))) };
+      const operation: Operation = {
+        kind,
+        cancel: () => fail(new DOMException(translate(MESSAGES.cancelled), 'AbortError')),
+      };
       const end = (succeeded: boolean) => {
         clearTimeout(timeout);
         this.#end(operation, succeeded);

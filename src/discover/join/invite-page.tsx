@@ -132,21 +132,20 @@ interface FailedInviteProps {
 
 function FailedInvite({ error, text }: FailedInviteProps) {
   const { formatMessage } = useAppIntl();
+  const errorText = () => {
+    const code = error instanceof InviteError ? error.code : undefined;
+    if (code === 'revoked' || code === 'expired') return formatMessage(MESSAGES[code]);
+    return error instanceof Error ? error.message : undefined;
+  };
   if (error instanceof BlockedCommunityError) return <CommunityBlocked />;
   const isBanned = error instanceof BannedFromCommunityError;
   const isDissolved = error instanceof DissolvedCommunityError;
   const title = isBanned ? MESSAGES.bannedTitle : isDissolved ? MESSAGES.dissolvedTitle : MESSAGES.failedTitle;
   return (
-    <NoticePage icon={<MailX />} title={formatMessage(title)} text={inviteErrorText(error) ?? formatMessage(text)}>
+    <NoticePage icon={<MailX />} title={formatMessage(title)} text={errorText() ?? formatMessage(text)}>
       <Link to="/" className={buttonClass()}>
         {formatMessage(MESSAGES.backToBase)}
       </Link>
     </NoticePage>
   );
-
-  function inviteErrorText(reason: unknown): string | undefined {
-    const code = reason instanceof InviteError ? reason.code : undefined;
-    if (code === 'revoked' || code === 'expired') return formatMessage(MESSAGES[code]);
-    return reason instanceof Error ? reason.message : undefined;
-  }
 }

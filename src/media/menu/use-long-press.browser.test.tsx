@@ -30,6 +30,22 @@ test('a finger that stays is heard once, and the click that ends it is not', asy
   expect(onClick).toHaveBeenCalledOnce();
 });
 
+test('a link in what was pressed answers the next tap, although the press was followed by no click', async () => {
+  const [onLongPress, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
+  const Message = () => (
+    <div {...useLongPress(onLongPress)}>
+      text <button type="button" onClick={onClick} />
+    </div>
+  );
+  const button = (await render(<Message />)).getByRole('button').element() as HTMLElement;
+  button.parentElement?.dispatchEvent(pointer('pointerdown'));
+  await vi.waitFor(() => expect(onLongPress).toHaveBeenCalledOnce());
+  button.parentElement?.dispatchEvent(pointer('pointerup'));
+  button.dispatchEvent(pointer('pointerdown'));
+  button.click();
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
 test.each([
   ['moves away', () => [pointer('pointerdown'), pointer('pointermove', 17)]],
   ['leaves early', () => [pointer('pointerdown'), pointer('pointerup')]],

@@ -24,6 +24,7 @@ export function useLongPress(
   }, [press]);
   return {
     onPointerDown(event: PointerEvent): void {
+      press.forget();
       const { currentTarget, target, pointerType } = event;
       if (pointerType !== 'touch' || !onLongPress || !(target instanceof Element)) return;
       if (!currentTarget.contains(target) || (!allowInteractive && target.closest(INTERACTIVE))) return;
@@ -68,9 +69,10 @@ function createLongPress() {
     release,
     listen: (listener: () => void) => void (onHeld = listener),
     hasFired: () => fired,
+    /** Many a long press is followed by no click: the next one belongs to another press. */
+    forget: () => void (fired = false),
     begin(start: Point): void {
       letGo();
-      fired = false;
       const cancelTimer = holdTimeout(fire, LONG_PRESS_MS);
       const stop = new AbortController();
       // The finger may leave the element without a word to it.

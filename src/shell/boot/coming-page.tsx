@@ -2,9 +2,11 @@ import { Construction } from 'lucide-react';
 import { Link } from 'react-router';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 
 const MESSAGES = messageDescriptorMap({
   message: { id: 'comingPage.message', defaultMessage: 'This part of the program is not built yet.' },
@@ -13,8 +15,28 @@ const MESSAGES = messageDescriptorMap({
 
 export const useComingMessage = (): string => useAppIntl().formatMessage(MESSAGES.message);
 
-/** Stands in for every page that the program will have. `onExit` leaves those that have no address of their own. */
-export function ComingPage({ onExit }: { readonly onExit?: () => void }) {
+interface ComingPageProps {
+  /** Leaves a page that has no address of its own. */
+  readonly onExit?: () => void;
+}
+
+/** Stands in for every page that the program will have. */
+export function ComingPage({ onExit }: ComingPageProps) {
+  const swipes = useSwipeRailLayout();
+  return (
+    <>
+      {swipes && <RailSlot />}
+      <main className="flex min-h-dvh min-w-0 flex-1 flex-col bg-background">
+        <ComingPane onExit={onExit} />
+        <AccountArea className="w-54 p-2" />
+      </main>
+    </>
+  );
+}
+ComingPage.preload = () => {};
+
+/** The same within a page. */
+export function ComingPane({ onExit }: ComingPageProps) {
   const { formatMessage } = useAppIntl();
   const home = (
     <Link to="/" className={buttonClass()} onClick={onExit}>
@@ -22,12 +44,8 @@ export function ComingPage({ onExit }: { readonly onExit?: () => void }) {
     </Link>
   );
   return (
-    <main className="flex min-h-dvh flex-1 flex-col bg-background">
-      <EmptyState icon={<Construction />} action={home}>
-        {useComingMessage()}
-      </EmptyState>
-      <AccountArea className="w-54 p-2" />
-    </main>
+    <EmptyState icon={<Construction />} action={home}>
+      {useComingMessage()}
+    </EmptyState>
   );
 }
-ComingPage.preload = () => {};

@@ -9,7 +9,7 @@ import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/page/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/sync/view/prepare-channel.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { ComingPage } from './coming-page.tsx';
+import { ComingPane } from './coming-page.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 
@@ -22,7 +22,7 @@ const PANES: PageParts['panes'] = {
 export const CommunityPage = () => (
   <TavrinePage
     panes={PANES}
-    missingPane={<ComingPage />}
+    missingPane={<ComingPane />}
     places={{
       notifications: isPageBuilt('NotificationsPage'),
       messages: isPageBuilt('DMsPage'),

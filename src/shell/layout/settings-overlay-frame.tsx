@@ -29,7 +29,9 @@ export function SettingsOverlayFrame({ onClose, children }: SettingsOverlayFrame
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
       const own = frame.current;
-      const isCovered = [...document.querySelectorAll(ABOVE)].some((element) => !own?.contains(element));
+      // What the page beneath has open lies below too.
+      const isAbove = (element: Element) => !own?.contains(element) && !element.closest('[inert]');
+      const isCovered = [...document.querySelectorAll(ABOVE)].some(isAbove);
       if (!isCovered) close();
     };
     window.addEventListener('keydown', onKeyDown);

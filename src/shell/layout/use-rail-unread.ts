@@ -1,7 +1,9 @@
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
 
 /** Which places of the rail hold something unread. */
 export interface RailUnread {
@@ -15,8 +17,11 @@ export interface RailUnread {
 export function useRailUnread(): RailUnread {
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const { byChannel } = useTavrineUnread(community, useCommunityChannels(community, false));
+  const { isTavrineChannelMuted } = useMutes();
+  const isMuted = (channelId: string) =>
+    isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, CONFIGURED_COMMUNITY_ID ?? '', channelId);
   return {
-    feed: byChannel.size > 0,
+    feed: [...byChannel.keys()].some((channelId) => !isMuted(channelId)),
     chat: byChannel.has(MAIN_CHANNEL_ID),
     notifications: [...byChannel.values()].some(({ mention }) => mention),
   };

@@ -21,7 +21,7 @@ const MESSAGES = {
   byAuthor: { id: 'themePreviewBar.byAuthor', defaultMessage: 'by {author}' },
   titleByAuthor: { id: 'themePreviewBar.titleByAuthor', defaultMessage: '{title} by {author}' },
   keepBackground: { id: 'themePreviewBar.keepBackground', defaultMessage: 'Keep my own copy of the background' },
-  useTheme: { id: 'themePreviewBar.useTheme', defaultMessage: 'Use this theme' },
+  adopt: { id: 'themePreviewBar.useTheme', defaultMessage: 'Use this theme' },
   copyFailed: { id: 'themePreviewBar.copyFailed.title', defaultMessage: "Couldn't copy the background" },
   stillLinked: {
     id: 'themePreviewBar.copyFailed.description',
@@ -72,9 +72,23 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
     if (current.theme === 'custom' && current.customTheme) current.applyCustomTheme(current.customTheme);
     else current.setTheme(current.theme);
   };
+  const copyBackground = async ({ background }: CustomTheme) => {
+    if (!background) return undefined;
+    try {
+      return { ...background, url: await copyMedia(background.url) };
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : '';
+      toast({
+        variant: 'destructive',
+        title: formatMessage(MESSAGES.copyFailed),
+        description: reason || formatMessage(MESSAGES.stillLinked),
+      });
+      return background;
+    }
+  };
   const adopt = async () => {
     setCopying(true);
-    const background = mayCopy && keepBackground ? await copyBackground(theme, copyMedia) : theme.background;
+    const background = mayCopy && keepBackground ? await copyBackground(theme) : theme.background;
     const { source: _, ...own } = theme;
     current.applyCustomTheme({ ...own, ...(background && { background }), ...(source && { source }) });
     clearThemePreview();
@@ -117,25 +131,10 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
             {formatMessage(COMMON_MESSAGES.cancel)}
           </Button>
           <Button variant="primary" busy={copying} onClick={() => void adopt()}>
-            {formatMessage(MESSAGES.useTheme)}
+            {formatMessage(MESSAGES.adopt)}
           </Button>
         </div>
       </div>
     </section>
   );
-
-  async function copyBackground({ background }: CustomTheme, copy: (url: string) => Promise<string>) {
-    if (!background) return undefined;
-    try {
-      return { ...background, url: await copy(background.url) };
-    } catch (error) {
-      const reason = error instanceof Error ? error.message : '';
-      toast({
-        variant: 'destructive',
-        title: formatMessage(MESSAGES.copyFailed),
-        description: reason || formatMessage(MESSAGES.stillLinked),
-      });
-      return background;
-    }
-  }
 }

@@ -1,9 +1,10 @@
 import { PanelLeftClose, PanelLeftOpen, Plus } from 'lucide-react';
-import type { ReactNode, Ref } from 'react';
+import { createContext, type ReactNode, type Ref } from 'react';
 import { SIDEBAR_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
 import { useLocalStorage } from '#src/core/use-local-storage.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsDesktop } from '../gestures/use-media-query.ts';
 import { cn } from './cn.ts';
 import { IconButton } from './icon-button.tsx';
 import { PaneResizeHandle } from './pane-resize-handle.tsx';
@@ -39,11 +40,15 @@ export interface ChannelSidebarViewProps {
   readonly scrollRef?: Ref<HTMLDivElement>;
 }
 
+/** True while only the icons of the column are left: its rows then need tooltips. */
+export const OnlyIconsContext = createContext(false);
+
 /** The column of a community or a group: its name, its channels, its foot. */
 export function ChannelSidebarView(props: ChannelSidebarViewProps) {
   const { compactNavigation = false, banner, children, scrollRef } = props;
   const [isFolded, setFolded] = useLocalStorage(SIDEBAR_COLLAPSED_KEY, false);
   const collapsed = compactNavigation && isFolded;
+  const onlyIcons = useIsDesktop() && collapsed;
   return (
     <aside
       data-ostrel-sidebar={compactNavigation ? '' : undefined}
@@ -55,11 +60,11 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
     >
       <header
         className={cn(
-          'relative flex min-h-14 items-center gap-1 px-3 pt-[env(safe-area-inset-top)] sidebar:min-h-20',
-          !banner && 'sidebar:border-b sidebar:border-line',
+          'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-line px-3 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
+          Boolean(banner) && 'sidebar:border-b-0',
         )}
       >
-        {banner && <div className="absolute inset-0 overflow-hidden opacity-60 sidebar:hidden">{banner}</div>}
+        {banner && <BannerGround>{banner}</BannerGround>}
         <div className="relative flex min-w-0 flex-1 items-center gap-2.5">
           {props.titleIcon}
           <div className="min-w-0 flex-1 column-wide">
@@ -73,19 +78,30 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
       {props.titleExpansion}
       {banner && <div className="hidden h-22 flex-none overflow-hidden sidebar:block">{banner}</div>}
       <div ref={scrollRef} className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2 pb-2">
-        {props.preChannels}
-        <ActionsRow {...props} />
-        <div className="ostrel-channel-tree" data-expanded="true">
-          {props.channelsHeaderExtra}
-          {children}
-        </div>
-        {props.postChannels}
+        <OnlyIconsContext value={onlyIcons}>
+          {props.preChannels}
+          <ActionsRow {...props} />
+          <div className="ostrel-channel-tree" data-expanded="true">
+            {props.channelsHeaderExtra}
+            {children}
+          </div>
+          {props.postChannels}
+        </OnlyIconsContext>
       </div>
       {props.footer}
       {!collapsed && <PaneResizeHandle pane="channel" />}
     </aside>
   );
 }
+
+/** Behind the header of a narrow window; it fades where the status bar and the title stand. */
+const BannerGround = ({ children }: { readonly children: ReactNode }) => (
+  <div className="absolute inset-0 overflow-hidden sidebar:hidden">
+    {children}
+    <div className="absolute inset-x-0 top-0 h-[calc(env(safe-area-inset-top)+0.5rem)] bg-linear-to-b from-chrome to-transparent" />
+    <div className="absolute inset-x-0 bottom-0 h-2/3 bg-linear-to-t from-chrome to-transparent" />
+  </div>
+);
 
 function CollapseToggle({ collapsed, onToggle }: { readonly collapsed: boolean; readonly onToggle: () => void }) {
   const { formatMessage } = useAppIntl();
@@ -113,7 +129,7 @@ function ActionsRow({
   return (
     <div className="ostrel-channel-actions mt-1 flex h-7 items-center gap-2 pl-2">
       {compactNavigation ? (
-        <hr className="flex-1 border-line" />
+        <hr className="flex-1 border-line last:me-2" />
       ) : (
         <h2 className="caps flex-1">{formatMessage(MESSAGES.channels)}</h2>
       )}

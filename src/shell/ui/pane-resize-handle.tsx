@@ -68,9 +68,9 @@ export function PaneResizeHandle({ pane, className }: PaneResizeHandleProps) {
   };
   const onPointerUp = (event: PointerEvent) => {
     const ended = end();
-    if (ended && event.clientX !== ended.startX) {
-      store(ended.startWidth + direction * (event.clientX - ended.startX));
-    }
+    if (!ended) return;
+    if (event.clientX === ended.startX) setPanelWidth(pane, stored);
+    else store(ended.startWidth + direction * (event.clientX - ended.startX));
   };
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     const step = event.key === 'ArrowRight' ? KEY_STEP : event.key === 'ArrowLeft' ? -KEY_STEP : 0;

@@ -3,6 +3,8 @@
 import { useLayoutEffect, useRef } from 'react';
 
 let host: HTMLElement | undefined;
+/** Those on the screen, the newest last. */
+const slots = new Set<HTMLElement>();
 
 /** The element that the layout draws the rail into. */
 export function railHostElement(): HTMLElement {
@@ -13,15 +15,20 @@ export function railHostElement(): HTMLElement {
   return host;
 }
 
-/** The place of the rail in a page. The slot mounted last has it. */
+/** The place of the rail in a page. The slot mounted last has it; after that, the one before has it again. */
 export function RailSlot() {
   const slot = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const place = slot.current;
+    if (!place) return undefined;
     const rail = railHostElement();
-    place?.append(rail);
+    slots.add(place);
+    place.append(rail);
     return () => {
-      if (rail.parentElement === place) rail.remove();
+      slots.delete(place);
+      if (rail.parentElement !== place) return;
+      rail.remove();
+      [...slots].at(-1)?.append(rail);
     };
   }, []);
   return <div ref={slot} className="contents" />;

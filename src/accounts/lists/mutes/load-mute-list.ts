@@ -13,7 +13,7 @@ export interface MuteListData {
   readonly configReady: boolean;
 }
 
-/** Whom the account blocks. As long as something may be missing, everybody whom any source names stays hidden. */
+/** Whom the account blocks. Who was hidden stays so until a later list can be read that no longer names them. */
 export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Promise<MuteListData> {
   const { pubkey, signer } = access.user;
   const [reading, copy] = await Promise.all([
@@ -21,22 +21,27 @@ export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Pr
     loadMuteListCopy(pubkey),
   ]);
   const { pubkeys, decryptFailed } = await decryptMuteList(reading.newest, signer);
-  const isWhole = reading.isComplete && !decryptFailed;
-  const data = reconcileMuteList({ newest: reading.newest, pubkeys, isWhole }, copy);
+  const data = reconcileMuteList({ ...reading, pubkeys, isReadable: !decryptFailed }, copy);
   const isAdopted = data.pubkeys === pubkeys;
   if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);
   return data;
 }
 
-interface ReadMutes {
-  readonly newest: ListReading['newest'];
+interface ReadMutes extends Pick<ListReading, 'newest' | 'isComplete'> {
   readonly pubkeys: readonly string[];
-  readonly isWhole: boolean;
+  readonly isReadable: boolean;
 }
 
-export function reconcileMuteList({ newest, pubkeys, isWhole }: ReadMutes, copy: MuteListCopy): MuteListData {
+export function reconcileMuteList(
+  { newest, isComplete, pubkeys, isReadable }: ReadMutes,
+  copy: MuteListCopy,
+): MuteListData {
   const everybody = () => [...new Set([...copy.pubkeys, ...pubkeys])];
-  if (!isWhole) return { pubkeys: everybody(), wireReady: false, configReady: copy.version !== undefined };
+  if (!isComplete || !isReadable) {
+    // A relay may be gone for good, and who was unblocked elsewhere must not stay hidden with it.
+    const isLater = isReadable && newest && copy.version && isNewerReplaceable(newest, copy.version);
+    return { pubkeys: isLater ? pubkeys : everybody(), wireReady: false, configReady: copy.version !== undefined };
+  }
   // An own edition that the relays don't show yet.
   const isCopyNewer = !newest || (copy.version !== undefined && isNewerReplaceable(copy.version, newest));
   if (isCopyNewer) return { pubkeys: copy.pubkeys, wireReady: true, configReady: true };

@@ -100,25 +100,24 @@ describe('a block is refused', () => {
   });
 });
 
-test('as long as a relay is silent, everybody whom the device or another relay names stays hidden', async () => {
+test('who was unblocked elsewhere shows again, also while a relay is silent, and stays so through the next start', async () => {
   await publish(edition({ kind, created_at: 2_000, tags: [['p', ben]] }));
   network.relays[0].script({ silent: true });
   const device = await network.openDevice();
   await saveMuteListCopy(pubkey, [ana], { id: 'e', created_at: 1_000 });
-  expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: false, configReady: true });
-  network.relays[0].script();
-  expect(await loadMuteList(device)).toEqual({ pubkeys: [ben], wireReady: true, configReady: true });
+  expect(await loadMuteList(device)).toEqual({ pubkeys: [ben], wireReady: false, configReady: true });
   await vi.waitFor(async () => expect(await loadMuteListCopy(pubkey)).toMatchObject({ pubkeys: [ben] }));
 });
 
 test.each([
-  ['an own edition that the relays lack', { id: 'e', created_at: 2_001 }, [ana], true],
-  ['an older one', { id: 'e', created_at: 1_999 }, [ben], true],
-  ['one of an older build, with others', undefined, [ana, ben], false],
-])('the device remembers %s', (_, version, pubkeys, wireReady) => {
+  ['an own edition that the relays lack', { id: 'e', created_at: 2_001 }, true, [ana], true],
+  ['an own edition, and a relay is silent', { id: 'e', created_at: 2_001 }, false, [ana, ben], false],
+  ['an older one', { id: 'e', created_at: 1_999 }, true, [ben], true],
+  ['one of an older build, with others', undefined, true, [ana, ben], false],
+])('the device remembers %s', (_, version, isComplete, pubkeys, wireReady) => {
   const newest = edition({ kind, created_at: 2_000 });
   const copy = { pubkeys: [ana], ...(version && { version }) };
-  const data = reconcileMuteList({ newest, pubkeys: [ben], isWhole: true }, copy);
+  const data = reconcileMuteList({ newest, isComplete, pubkeys: [ben], isReadable: true }, copy);
   expect(data).toEqual({ pubkeys, wireReady, configReady: true });
 });
 

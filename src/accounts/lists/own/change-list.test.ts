@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
 import { publishDmRelayList } from '../dm-relays/dm-relay-list.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
@@ -22,6 +23,7 @@ import {
 import type { ListAccess } from './read-list.ts';
 
 const ana = 'a'.repeat(64);
+const YEAR_SECS = 365 * 86_400;
 
 interface Writer {
   readonly kind: number;
@@ -104,21 +106,18 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     }
   });
 
-  test.each([
-    ['no relay answers', [true, true], true],
-    ['none is found, but a relay is silent that may have it', [false, true], false],
-  ])('is not written when %s', async (_case, silent, isThere) => {
-    network.relays.forEach((relay, at) => {
-      if (isThere) relay.add(edition({ kind, tags: [['theirs', '1']] }));
-      relay.script({ silent: silent[at] });
-    });
+  test('is not written when no relay answers', async () => {
+    for (const relay of network.relays) relay.script({ silent: true });
     await expect(write(await network.openDevice())).rejects.toThrow(/^(Couldn't|Could not) (load|confirm) your/);
     expect(sentEvents()).toBe(0);
   });
 
-  test('on a silent relay is not replaced by a change to an older one', async () => {
-    const { newest, changed } = await changeOlderList(kind, write, { silent: true });
-    expect(changed?.created_at).toBe(1_001);
+  test.each([
+    ['a change to an older one', true],
+    ['a first one', false],
+  ])('on a silent relay is not replaced by %s', async (_case, hasOlder) => {
+    const newest = await writeWithoutNewest({ kind, write }, { silent: true }, hasOlder);
+    expect(newestOn([network.relays[1]], kind)?.id).not.toBe(hasOlder ? older(kind).id : undefined);
     expect(newestOn(network.relays, kind)).toEqual(newest);
   });
 });
@@ -129,22 +128,24 @@ test.each<[string, RelayScript]>([
   ['is down', { down: true }],
 ])('a newer list is not replaced either when its relay %s', async (_, behaviour) => {
   const block = (device: ListAccess) => updateMuteList(device, withBlocked(ana));
-  const { newest } = await changeOlderList(10_000, block, behaviour);
+  const newest = await writeWithoutNewest({ kind: 10_000, write: block }, behaviour, true);
   expect(newestOn(network.relays, 10_000)).toEqual(newest);
 });
 
+const older = (kind: number) => edition({ kind, tags: [['theirs', '1']] });
+
 /** The first relay has the newest list, but behaves like this. */
-async function changeOlderList(kind: number, write: Writer['write'], behaviour: RelayScript) {
-  const theirs = [
-    ['theirs', '1'],
-    ['theirs', '2'],
-  ];
-  const newest = edition({ kind, created_at: 2_000, tags: theirs });
+async function writeWithoutNewest(
+  { kind, write }: Pick<Writer, 'kind' | 'write'>,
+  behaviour: RelayScript,
+  hasOlder: boolean,
+): Promise<NostrEvent> {
+  const newest = edition({ kind, created_at: nowSeconds() - YEAR_SECS, tags: [['theirs', '2']] });
   network.relays[0].add(newest);
   network.relays[0].script(behaviour);
-  network.relays[1].add(edition({ kind, created_at: 1_000, tags: theirs.slice(1) }));
+  if (hasOlder) network.relays[1].add(older(kind));
   await write(await network.openDevice());
-  return { newest, changed: newestOn([network.relays[1]], kind) };
+  return newest;
 }
 
 test('two changes at once are made one after the other, also when an edition comes from the future', async () => {

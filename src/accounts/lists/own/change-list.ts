@@ -8,6 +8,7 @@ import { publishEvent } from '#src/core/publish/publish-event.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { nextEditionSecs } from './editions.ts';
 import { readList, type ListAccess, type ListReading } from './read-list.ts';
 
 const READ_TIMEOUT_MS = 8_000;
@@ -45,7 +46,7 @@ export const changeList = <Result extends ListEdition | undefined>(
       timeoutMs: READ_TIMEOUT_MS,
       known: await known?.(),
     });
-    if (!isEnoughToWrite(reading)) throw new Error(translate(unconfirmed));
+    if (reading.answered.length === 0) throw new Error(translate(unconfirmed));
     const edition = await edit(reading);
     if (!edition) return undefined as Published<Result>;
 
@@ -55,7 +56,7 @@ export const changeList = <Result extends ListEdition | undefined>(
       const event = await publishEvent(access, {
         ...edition,
         kind,
-        created_at: nextEditionSecs(reading, nowSeconds()),
+        created_at: nextEditionSecs(reading.newest, reading.isComplete, nowSeconds()),
         ...(reading.newest && { prev: reading.newest }),
         relays: reading.answered,
         inheritPendingTargets: false,
@@ -67,19 +68,6 @@ export const changeList = <Result extends ListEdition | undefined>(
       await keeping;
     }
   });
-
-/** Nobody begins a new list while a relay that is silent may hold the old one. */
-const isEnoughToWrite = ({ answered, isComplete, newest }: ListReading): boolean =>
-  isComplete || (answered.length > 0 && newest !== undefined);
-
-/**
- * A silent relay may hold an edition that is newer than all we know. Ours is then dated right after the one that it was
- * made from, so that the newer list wins when the relay is back, instead of being replaced unseen.
- */
-export function nextEditionSecs({ isComplete, newest }: Pick<ListReading, 'isComplete' | 'newest'>, nowSecs: number) {
-  if (!newest) return nowSecs;
-  return isComplete ? Math.max(nowSecs, newest.created_at + 1) : newest.created_at + 1;
-}
 
 /** For callers to whom a list that waits for some relays is as good as a delivered one. */
 export async function evenIfQueued<Event extends NostrEvent | undefined>(

@@ -15,6 +15,19 @@ export const pickNewestReplaceable = <Event extends Rumor>(
 ): Event | undefined =>
   events.filter((event) => event.pubkey === pubkey && event.kind === kind).toSorted(newerFirst)[0];
 
+/** Most relays refuse what is more than three years old. */
+const LONG_AGO_SECS = 1_000 * 86_400;
+
+/**
+ * When the next edition is dated. A relay that is silent may hold one that is newer than all we know. Ours then comes
+ * right after the one that it was made from, and the very first one long ago: so the other one wins when its relay is
+ * back, instead of being replaced unseen, and a relay that never comes back keeps nobody from writing.
+ */
+export function nextEditionSecs(newest: Edition | undefined, isComplete: boolean, nowSecs: number): number {
+  if (isComplete) return Math.max(nowSecs, (newest?.created_at ?? 0) + 1);
+  return newest ? newest.created_at + 1 : nowSecs - LONG_AGO_SECS;
+}
+
 /** What the device has of an author. It never fails; `available` tells whether the store could be read. */
 export async function queryStoreByAuthor(
   store: Promise<EventStore>,

@@ -2,8 +2,8 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
-import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
 import { pickNewestReplaceable, queryStoreByAuthor } from './editions.ts';
+import { queryAccountRelays, type AccountRelaysAnswer } from './query-account-relays.ts';
 
 /** The account whose lists these are, and where it keeps them. */
 export interface ListAccess extends Publisher {
@@ -11,15 +11,11 @@ export interface ListAccess extends Publisher {
   readonly relays: readonly RelayUrl[];
 }
 
-export interface ListReading {
+export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
   /** The newest edition that anybody knows. */
   readonly newest: Rumor | undefined;
   /** A relay or the device's event store has an edition. */
   readonly isStored: boolean;
-  /** The relays that have sent what they hold. */
-  readonly answered: readonly RelayUrl[];
-  /** Every relay has, so there is no newer edition. */
-  readonly isComplete: boolean;
 }
 
 interface ReadListOptions {
@@ -36,8 +32,8 @@ export async function readList(
   { timeoutMs, signal, known }: ReadListOptions,
 ): Promise<ListReading> {
   const stop = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);
-  const [{ events, answered }, stored] = await Promise.all([
-    queryRelaySet(nostr, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
+  const [{ events, answered, isComplete }, stored] = await Promise.all([
+    queryAccountRelays(nostr, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
   const found: Rumor | undefined = pickNewestReplaceable([...events, ...stored.events], pubkey, kind);
@@ -49,6 +45,6 @@ export async function readList(
     ),
     isStored: found !== undefined,
     answered,
-    isComplete: relays.length > 0 && answered.length === relays.length,
+    isComplete,
   };
 }

@@ -78,12 +78,9 @@ export function useSettingsDoc(name: SettingsDocName) {
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, { ...version, sources: [version] });
       };
-      try {
-        return await writeSettingsDoc(access, name, toPatch, { ...options, onSigned });
-      } finally {
-        // Another edition may have come in the meantime.
-        void queryClient.invalidateQueries({ queryKey });
-      }
+      // Another edition may have come in the meantime.
+      const readAgain = () => void queryClient.invalidateQueries({ queryKey });
+      return writeSettingsDoc(access, name, toPatch, { ...options, onSigned }).finally(readAgain);
     },
   };
 }

@@ -63,11 +63,29 @@ test('a root is made once, and never lies in the clear', async () => {
 
 test.each<[string, boolean, boolean, RegExp]>([
   ['nobody asked for it', false, false, /has not been set up/],
-  ['a relay is silent that may have one', true, true, /Missing: ws:/],
+  ['no relay answers', true, true, /No account relay answered/],
 ])('no root is made when %s', async (_, isExplicit, isSilent, reason) => {
-  network.relays[1].script({ silent: isSilent });
+  for (const relay of network.relays) relay.script({ silent: isSilent });
   await expect(setUp(isExplicit)).rejects.toThrow(reason);
   expect(network.relays[0].events).toEqual([]);
+});
+
+test('what is begun while a relay is silent gives way to the root and the documents that this relay has', async () => {
+  const others = await setUp();
+  await writeSettingsDoc(others, 'metadata', () => ({ mutedWords: ['theirs'] }));
+  const theirs = network.relays[1].events;
+  network.relays[0].clear();
+  network.relays[1].script({ silent: true });
+  const begun = await setUp();
+  expect(begun.keys.keyring?.id).not.toBe(others.keys.keyring?.id);
+  await writeSettingsDoc(begun, 'metadata', () => ({ theme: 'light' }));
+
+  network.relays[1].script();
+  for (const event of theirs) await begun.store.event(event);
+  const keys = await readSettingsRoot(begun.store, user.signer, user.pubkey);
+  expect(keys.keyring?.id).toBe(others.keys.keyring?.id);
+  const versions = await readSettingsDocVersions({ ...begun, ...user, keys }, 'metadata');
+  expect(versions.map(({ doc }) => doc)).toMatchObject([{ mutedWords: ['theirs'] }, { theme: 'light' }]);
 });
 
 test('documents under a root that turns up late are read, and the next edition lies under the newest', async () => {
@@ -115,13 +133,11 @@ test('what older builds have synced is brought under the first root, each part i
 test.each<[string, string, RegExp]>([
   ['the newest edition can not be read', 'unreadable', /could not be decrypted/],
   ['no relay answers', 'all silent', /No account relay answered/],
-  ['there is none, but a relay is silent that may have one', 'one silent', /may hold/],
 ])('a document is not written when %s', async (_, trouble, reason) => {
   const access = await setUp();
   const content = trouble === 'unreadable' ? 'from a newer build' : '';
   network.relays[0].add(edition({ kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]], content }));
-  network.relays[0].script({ silent: trouble === 'all silent' });
-  network.relays[1].script({ silent: trouble !== 'unreadable' });
+  for (const relay of network.relays) relay.script({ silent: trouble === 'all silent' });
   const count = () => network.relays.flatMap(({ events }) => events).length;
   const before = count();
   await expect(writeSettingsDoc(access, 'rail', () => ({ railLayout: [] }))).rejects.toThrow(reason);

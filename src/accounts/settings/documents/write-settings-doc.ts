@@ -7,7 +7,8 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsDocLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { nextEditionSecs } from '../../lists/own/editions.ts';
+import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND } from '../keys/settings-root.ts';
 import { nextAncestry } from './ancestry.ts';
@@ -51,20 +52,17 @@ export function writeSettingsDoc(
     if (!key) throw new Error('No settings root');
     const context = { store, signer: user.signer, pubkey: user.pubkey, keys };
     const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
-    const { answered, events } = await queryRelaySet(pool, relays, settingsDocFilters(context, name), signal);
+    const filters = settingsDocFilters(context, name);
+    const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered the settings read');
     const editions = await openSettingsDocEditions(context, name, events);
     if (!editions) throw new Error(`The newest ${name} settings could not be decrypted`);
     const [newest] = editions;
-    const isComplete = answered.length === relays.length;
-    if (!newest && !isComplete) throw new Error(`A silent account relay may hold the ${name} settings`);
 
     const patch = change(editions);
     if (!patch) return undefined;
     const doc = mergeSettingsDoc(name, newest?.doc ?? {}, patch);
-    const nextSecs = (newest?.event.created_at ?? 0) + 1;
-    // A silent relay may hold a later edition. Dated right after the one that it was made from, ours doesn't hide it.
-    const createdAt = isComplete ? Math.max(nowSeconds(), nextSecs) : nextSecs;
+    const createdAt = nextEditionSecs(newest?.event, isComplete, nowSeconds());
     const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));
     const version = { event, doc };
     await deliverToAccountRelays(pool, store, event, answered, {

@@ -6,9 +6,10 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsRootLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { nextEditionSecs } from '../../lists/own/editions.ts';
+import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import { deliverToAccountRelays } from '../documents/deliver-to-account-relays.ts';
 import { hasLegacySettingsDoc } from '../documents/legacy-settings-docs.ts';
 import { addRoots, keepKnownRoots, readKnownRoots } from './known-roots.ts';
@@ -33,11 +34,6 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Settings sync has not been set up for this account',
   },
   noAnswer: { id: 'settingsRoot.noAnswer', defaultMessage: 'No account relay answered the settings root read' },
-  halfAnswer: {
-    id: 'settingsRoot.halfAnswer',
-    defaultMessage:
-      'Settings sync can only be set up when all your account relays answer. Missing: {relays}. Try again later, or remove them from your relays.',
-  },
   unreadable: { id: 'settingsRoot.unreadable', defaultMessage: "The account's settings root could not be decrypted" },
 });
 
@@ -78,7 +74,7 @@ async function findOrCreate(
   if (!isExplicit && !(await hasLegacySettingsDoc(store, pubkey))) throw new Error(translate(MESSAGES.notSetUp));
 
   const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
-  const { answered, events, failed } = await queryRelaySet(pool, relays, [settingsRootFilter(pubkey)], signal);
+  const { answered, events, isComplete } = await queryAccountRelays(pool, relays, [settingsRootFilter(pubkey)], signal);
   const found = settingsRootEvents(events, pubkey);
   if (found.length > 0) {
     await Promise.all(found.map((event) => store.event(event)));
@@ -87,10 +83,8 @@ async function findOrCreate(
     return keys;
   }
   if (answered.length === 0) throw new Error(translate(MESSAGES.noAnswer));
-  // A relay that is silent may hold a root. A second one would hide all documents that lie under the first.
-  if (failed.length > 0) throw new Error(translate(MESSAGES.halfAnswer, { relays: failed.join(', ') }));
 
-  const { event, root } = await signNewRoot(user, signer.nip44);
+  const { event, root } = await signNewRoot(user, signer.nip44, nextEditionSecs(undefined, isComplete, nowSeconds()));
   const roots = addRoots(await readKnownRoots(pubkey), [{ root, eventId: event.id, createdAt: event.created_at }]);
   await keepKnownRoots(pubkey, roots);
   const keys = keysOf(roots);
@@ -104,13 +98,14 @@ async function findOrCreate(
 async function signNewRoot(
   { pubkey, signer }: SignedInUser,
   nip44: NonNullable<SignedInUser['signer']['nip44']>,
+  createdAtSecs: number,
 ): Promise<{ readonly event: NostrEvent; readonly root: string }> {
   const root = bytesToHex(randomBytes(32));
   const event = await signer.signEvent({
     kind: APP_DATA_KIND,
     content: await nip44.encrypt(pubkey, writeSettingsRoot(root)),
     tags: settingsRootTags(),
-    created_at: nowSeconds(),
+    created_at: createdAtSecs,
   });
   return { event, root };
 }

@@ -120,6 +120,13 @@ test('pictures open over the page, are looked through by key, and Back closes th
   release();
 });
 
+test('a picture that was sent twice does not hold up those behind it', async () => {
+  const { screen } = await show([pictures[0], pictures[0], pictures[1]].join('\n'));
+  await screen.getByRole('button', { name: 'Open image' }).first().click();
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}');
+  await expect.element(screen.getByRole('dialog', { name: 'Pictures' })).toHaveTextContent('3 / 3');
+});
+
 test('a picture has its place before it loads', async () => {
   const url = `${SITE}/never.png`;
   const { screen } = await show(url, [['imeta', `url ${url}`, 'dim 1000x500']]);

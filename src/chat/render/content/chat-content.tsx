@@ -178,7 +178,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
 
   // The viewer loads the neighbours of a picture, so what waits is not among them.
   const images = imagesOf(tokens).filter(({ url }) => holdReason(url) === undefined);
-  const index = images.findIndex(({ url }) => url === opened.url);
+  // One picture can stand there twice. When the text was read again, only its address tells which it was.
+  const index = images.includes(opened) ? images.indexOf(opened) : images.findIndex(({ url }) => url === opened.url);
   const step = (by: number) => () => setOpened(images[(index + by + images.length) % images.length]);
   const lightbox = index >= 0 && (
     <Suspense>

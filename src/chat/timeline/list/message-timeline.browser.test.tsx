@@ -94,6 +94,19 @@ test('older pages arrive above the reader without moving the text', async () => 
   expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
 });
 
+test('messages that turn out to be copies fold where the reader is, and older ones are drawn above them', async () => {
+  const { update } = await show({ messages: messagesOf(0, 500) });
+  await scrollBy(-100, 15);
+  const readTopPx = topOf(drawn().find((id) => topOf(id ?? '') > 0) ?? '');
+  const copies = drawn().slice(0, -15) as string[];
+  update(({ messages }) => ({ messages, members: { quarantinedIds: new Set(copies) } }));
+  await expect.poll(() => Number(drawn()[0]?.slice(1))).toBeLessThan(Number(copies[0]?.slice(1)));
+  await frames(4);
+  const notice = page.getByRole('button', { name: 'similar messages' }).element();
+  const foldedTopPx = notice.getBoundingClientRect().top - area().getBoundingClientRect().top;
+  expect(Math.abs(foldedTopPx - readTopPx)).toBeLessThan(60);
+});
+
 test('a span of history goes on below in the same way, until the reader returns to the present', async () => {
   let newest = 1100;
   const loadNewer = vi.fn<() => Promise<number>>(async () => {

@@ -103,7 +103,12 @@ export class TimelineScroller implements TimelineHandle {
   readonly attach = (area: HTMLElement): Release => {
     const content = area.firstElementChild;
     if (!content) throw new Error('The scroll area has no content');
-    const position = new ViewPosition(area, content, () => this.#isEndDrawn());
+    const position = new ViewPosition(
+      area,
+      content,
+      () => this.#isEndDrawn(),
+      (key) => this.#drawn?.floodKeys.get(key),
+    );
     this.#position = position;
     const stop = new AbortController();
     const options = { passive: true, signal: stop.signal };

@@ -1,6 +1,7 @@
-import type { MouseEvent, ReactNode } from 'react';
+import { useContext, type MouseEvent, type ReactNode } from 'react';
 import { Link } from 'react-router';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { OnlyIconsContext } from '#src/shell/ui/channel-sidebar-view.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 
 const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
@@ -20,9 +21,11 @@ export interface ColumnRowProps {
 /** A place in the channel column. While the column is folded only its icon is left. */
 export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSelect, ...link }: ColumnRowProps) {
   const { formatMessage } = useAppIntl();
+  const isIcon = useContext(OnlyIconsContext);
   return (
     <Link
       {...link}
+      data-tip={isIcon ? name : undefined}
       onClick={onSelect}
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
@@ -36,7 +39,7 @@ export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSel
       )}
     >
       {icon}
-      <span className="column-wide min-w-0 flex-1 truncate">{name}</span>
+      <span className={isIcon ? 'sr-only' : 'min-w-0 flex-1 truncate'}>{name}</span>
       {mark || (isUnread && <span className="sr-only">{formatMessage(UNREAD)}</span>)}
     </Link>
   );

@@ -52,11 +52,11 @@ export function CommunityTitle({ hasMenu, isOpen, onToggle }: CommunityTitleProp
     <button
       type="button"
       aria-expanded={isOpen}
-      aria-label={formatMessage(MESSAGES.label)}
       onClick={onToggle}
       className="flex h-12 w-full items-center gap-1 text-start"
     >
       <span className="truncate">{name}</span>
+      <span className="sr-only">{formatMessage(MESSAGES.label)}</span>
       <ChevronDown
         className={cn(
           'size-3.5 stroke-2 text-muted-foreground transition-transform duration-200',

@@ -65,6 +65,8 @@ test('a message that is signed at once is neither stored unsigned nor shown as p
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   vi.advanceTimersByTime(1000);
   expect([shown(), await stored()]).toEqual([undefined, expect.objectContaining({ state: 'sending' })]);
+  expect(unsentOutboxRows(viewer, channelIdHex)).toHaveLength(1);
+  removeOutboxEntry(rumorId);
   expect(unsentOutboxRows(viewer, channelIdHex)).toEqual([]);
 });
 

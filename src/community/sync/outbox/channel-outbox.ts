@@ -139,9 +139,12 @@ export function pendingSendStates(viewer: Pubkey, channelIdHex: ChannelId): Read
   return states;
 }
 
-/** The messages of a channel that no store holds, since they are not signed. The same list while they are the same. */
+/**
+ * The messages of a channel that the store may not have: they are not signed, or the page was closed right after. The same
+ * list while they are the same.
+ */
 export function unsentOutboxRows(viewer: Pubkey, channelIdHex: ChannelId): readonly OpenedRumorRow[] {
-  const unsent = outboxEntriesOf(viewer).filter((entry) => entry.channelIdHex === channelIdHex && !entry.wrap);
+  const unsent = outboxEntriesOf(viewer).filter((entry) => entry.channelIdHex === channelIdHex);
   const key = `${viewer}:${channelIdHex}`;
   const known = knownRows.get(key);
   if (known?.length === unsent.length && unsent.every(({ rumorId }, index) => known[index]?.rumorId === rumorId)) {

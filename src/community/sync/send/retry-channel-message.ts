@@ -1,6 +1,7 @@
 // Another try for a message that did not get out.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
@@ -10,7 +11,9 @@ import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { type ChannelRow, findChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './send-channel-message.ts';
+import { WRITERS_ONLY } from './send-refusals.ts';
 import { signingGroupOf } from './signing-group.ts';
+import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
 
 /** They belong to the moment of sending, and are made anew. */
@@ -67,7 +70,7 @@ async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<vo
   putOutboxEntry({ ...entry, wrap: known?.wrap }, true, { deferPersist: user.method === 'nsec' });
   try {
     const group = signingGroupOf(community.idHex, channel, state, entry);
-    if (!group) throw new Error('writer key gone');
+    if (!group) throw new Error(translate(WRITERS_ONLY));
     const seal = sealOf(known?.wrap, row, group);
     if (seal) {
       await sendSeal(sender, entry, seal, group, await wrapOwnSecretKey(localSecret, group.pk, row.rumorId));
@@ -75,7 +78,8 @@ async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<vo
     }
     const { content, kind, ms, tags } = entry;
     await signAndSend(sender, entry, buildStreamRumor({ kind, content, tags, pubkey: user.pubkey, ms }), group);
-  } catch {
+  } catch (error) {
+    tellUnsigned(error);
     failOutboxEntry(row.rumorId);
   }
 }

@@ -19,6 +19,7 @@ import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
+import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
 
 export interface SentMessage {
@@ -65,7 +66,8 @@ export async function sendChannelMessage(
   if (replaced) removeOutboxEntry(replaced);
   try {
     return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
-  } catch {
+  } catch (error) {
+    tellUnsigned(error);
     failOutboxEntry(rumor.id);
     return { rumorId: rumor.id };
   }

@@ -26,12 +26,16 @@ const TEXTS = messageDescriptorMap({
   },
   timedOut: { id: 'useChannel.timedOut', defaultMessage: "You're timed out here until {until}." },
   cantSend: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
-  writersOnly: { id: 'useChannel.writersOnly', defaultMessage: "Only this channel's writers can post here." },
   tooLong: {
     id: 'useChannel.tooLong',
     defaultMessage: 'This message is too long to send. Shorten it, or send it in parts.',
   },
 });
+
+export const WRITERS_ONLY = {
+  id: 'useChannel.writersOnly',
+  defaultMessage: "Only this channel's writers can post here.",
+};
 
 /** They show at once, outlive the page and can be sent again. */
 export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
@@ -62,7 +66,7 @@ export async function requireSendable(sender: ChannelSender, input: ChannelSendI
     user.pubkey,
     guestbook && state?.writers?.has(channel.idHex) ? ownHistory(guestbook, community, state) : undefined,
   );
-  if (!binding) throw new Error(translate(TEXTS.writersOnly));
+  if (!binding) throw new Error(translate(WRITERS_ONLY));
   return binding;
 }
 

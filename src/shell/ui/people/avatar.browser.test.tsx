@@ -1,5 +1,5 @@
 import '#src/styles/styles.css';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
@@ -70,4 +70,18 @@ test.each([
   const { container } = await render(<Avatar shape={shape} />);
   const style = getComputedStyle(container.querySelector('.avatar') as Element);
   expect([style.maskImage.startsWith('url("data:image/png'), style.borderRadius !== '0px']).toEqual([cut, !cut]);
+});
+
+test('a shape that was drawn before the emoji font came is drawn again', async () => {
+  const font = Promise.withResolvers<FontFace[]>();
+  vi.spyOn(document.fonts, 'check').mockReturnValue(false);
+  vi.spyOn(document.fonts, 'load').mockReturnValue(font.promise);
+  const draw = vi.spyOn(HTMLCanvasElement.prototype, 'toDataURL').mockReturnValue('data:image/png,boxes');
+  const { container } = await render(<Avatar shape="🇳🇴" />);
+  const mask = () => getComputedStyle(container.querySelector('.avatar') as Element).maskImage;
+  expect(mask()).toContain('boxes');
+  draw.mockReturnValue('data:image/png,flag');
+  font.resolve([]);
+  await expect.poll(mask).toContain('flag');
+  vi.restoreAllMocks();
 });

@@ -2,7 +2,7 @@ import { createContext, useContext, type ComponentProps, type CSSProperties, typ
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { cn } from '../cn.ts';
 import { isAvatarShape } from './avatar-shape.ts';
-import { emojiMaskUrl, useEmojiMaskVersion } from './emoji-mask.ts';
+import { useEmojiMask } from './emoji-mask.ts';
 import { useFallbackImageSource } from './use-fallback-image-source.ts';
 import { useMediaSource } from './use-media-source.ts';
 
@@ -13,9 +13,8 @@ export interface AvatarProps extends ComponentProps<'span'> {
 
 /** A person, a community or a server: `AvatarImage` and, below it, `AvatarFallback`. 40 px unless its classes say more. */
 export function Avatar({ shape, className, style, ...props }: AvatarProps) {
-  useEmojiMaskVersion();
   const shaped = isAvatarShape(shape);
-  const mask = shaped ? emojiMaskUrl(shape) : '';
+  const mask = useEmojiMask(shape);
   return (
     <span
       className={cn('avatar', !shaped && 'rounded-full', className)}

@@ -1,6 +1,7 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { usePlaceProfile, type ProfileNames } from './people-context.ts';
 
 /** Stands for a person whose profile has no name. `isAnonymousName` recognises it. */
@@ -12,8 +13,10 @@ export const isAnonymousName = (name: string): boolean => name === translate(ANO
 /** What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames. */
 export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
   if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);
-  return metadata?.name || metadata?.display_name || translate(ANONYMOUS);
+  return ownName(metadata) || translate(ANONYMOUS);
 }
+
+const ownName = (metadata: ProfileNames | undefined) => metadata?.name || metadata?.display_name;
 
 export interface AuthorDisplay {
   readonly displayName: string;
@@ -24,11 +27,12 @@ export interface AuthorDisplay {
 
 /** What a person is called here, and how. */
 export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNames | undefined): AuthorDisplay {
+  const { formatMessage } = useAppIntl();
   const isBlocked = useUserBlockedPredicate();
   const place = usePlaceProfile(pubkey);
-  const displayName = profileDisplayName(metadata, pubkey);
-  if (!place || (pubkey && isBlocked(pubkey))) return { displayName };
-  return { displayName: place.nickname || displayName, color: place.color, label: place.label };
+  if (pubkey && isBlocked(pubkey)) return { displayName: formatMessage(UNAVAILABLE) };
+  const displayName = place?.nickname || ownName(metadata) || formatMessage(ANONYMOUS);
+  return { displayName, color: place?.color, label: place?.label };
 }
 
 export const useDisplayName = (pubkey: string | undefined, metadata: ProfileNames | undefined): string =>

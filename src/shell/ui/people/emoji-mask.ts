@@ -20,9 +20,8 @@ const masks = new Map<string, string>();
 const listeners = new Set<() => void>();
 let fontLoad: Promise<void> | undefined;
 let fontSettled = false;
-let fontVersion = 0;
 
-/** A PNG data URL, or the empty text. It answers at once, with the fonts there are; see `useEmojiMaskVersion`. */
+/** A PNG data URL, or the empty text. It answers at once, with the fonts there are; see `useEmojiMask`. */
 export function emojiMaskUrl(shape: string): string {
   if (!isAvatarShape(shape)) return '';
   const known = masks.get(shape);
@@ -41,12 +40,12 @@ export async function loadEmojiMaskUrl(shape: string): Promise<string> {
   return emojiMaskUrl(shape);
 }
 
-/** Changes when the emoji font has loaded, so that what was drawn without it is drawn again. */
-export const useEmojiMaskVersion = (): number =>
+/** What was drawn before the emoji font has loaded is drawn again then. Empty without a shape. */
+export const useEmojiMask = (shape: string | undefined): string =>
   useSyncExternalStore(
     subscribe,
-    () => fontVersion,
-    () => 0,
+    () => emojiMaskUrl(shape ?? ''),
+    () => '',
   );
 
 function subscribe(listener: () => void): Release {
@@ -62,7 +61,6 @@ function isFontReady(emoji: string): boolean {
 function loadFont(emoji: string): Promise<void> {
   const settle = () => {
     fontSettled = true;
-    fontVersion += 1;
     masks.clear();
     for (const listener of listeners) listener();
   };

@@ -23,7 +23,11 @@ export function CodeBlock({ code, lang }: CodeBlockProps) {
   return (
     <div dir="ltr" className="group/code relative my-1 overflow-hidden rounded-md border border-line bg-wash">
       {lang && <div className="caps flex h-7.5 items-center border-b border-line ps-3">{lang}</div>}
-      <pre data-language={lang} className="overflow-x-auto px-3 py-2.5 font-mono text-sm/5 whitespace-pre [tab-size:4]">
+      <pre
+        ref={letKeysScroll}
+        data-language={lang}
+        className="overflow-x-auto px-3 py-2.5 font-mono text-sm/5 whitespace-pre [tab-size:4]"
+      >
         <code className={highlighted ? 'hljs' : undefined}>
           {highlighted ? renderHighlightNodes(highlighted) : code}
         </code>
@@ -31,6 +35,11 @@ export function CodeBlock({ code, lang }: CodeBlockProps) {
       <CopyButton code={code} hasLine={lang !== undefined} />
     </div>
   );
+}
+
+/** Long lines are reached with the arrow keys, which go to what has the focus. */
+function letKeysScroll(box: HTMLPreElement | null): void {
+  if (box && box.scrollWidth > box.clientWidth) box.tabIndex = 0;
 }
 
 function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine: boolean }) {

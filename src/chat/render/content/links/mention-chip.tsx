@@ -1,6 +1,7 @@
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { isAnonymousName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { CHIP_CLASS } from './self-link-chip.tsx';
@@ -10,15 +11,27 @@ export interface MentionChipProps {
   readonly noAtPrefix?: boolean;
 }
 
-/** A person who is named in a text. */
+/** A person who is named in a text. It opens their card. */
 export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
   return (
-    <bdi title={pubkey} className={cn(CHIP_CLASS, isAnonymousName(name) && 'text-muted-foreground')}>
-      {!noAtPrefix && '@'}
-      <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
-    </bdi>
+    <ProfilePreviewCard pubkey={pubkey}>
+      <button
+        type="button"
+        title={pubkey}
+        className={cn(
+          CHIP_CLASS,
+          'max-w-full text-start hover:bg-primary/25',
+          isAnonymousName(name) && 'text-muted-foreground',
+        )}
+      >
+        <bdi>
+          {!noAtPrefix && '@'}
+          <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
+        </bdi>
+      </button>
+    </ProfilePreviewCard>
   );
 }
 

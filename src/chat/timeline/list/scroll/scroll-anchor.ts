@@ -38,14 +38,32 @@ export function captureScrollAnchor(
   return rows.length > 0 ? rows : undefined;
 }
 
+/** Names the row into which the row with a key has been folded. */
+export type FindFold = (key: string) => string | undefined;
+
 /** Puts the first row that is still there back to its place. False when none of them is. */
-export function restoreScrollAnchor(area: Element, content: Element, anchor: ScrollAnchor): boolean {
-  const row = anchor.find((each) => isStillThere(each, content));
+export function restoreScrollAnchor(
+  area: Element,
+  content: Element,
+  anchor: ScrollAnchor,
+  foldOf?: FindFold,
+): boolean {
+  const row = anchor.find((each) => isStillThere(each, content)) ?? findFoldedRow(content, anchor, foldOf);
   if (!row) return false;
   const offsetPx = row.element.getBoundingClientRect().top - area.getBoundingClientRect().top;
   const movedPx = offsetPx - row.offsetPx;
   if (Math.abs(movedPx) >= MIN_MOVE_PX) area.scrollTop = clampedScrollTop(area) + movedPx;
   return true;
+}
+
+/** An older page can show that the messages in view are copies, and then one row stands for all of them. */
+function findFoldedRow(content: Element, anchor: ScrollAnchor, foldOf?: FindFold): AnchoredRow | undefined {
+  for (const row of anchor) {
+    const key = foldOf?.(row.key);
+    const element = key && content.querySelector(`[${SCROLL_ANCHOR}="${CSS.escape(key)}"]`);
+    if (element) return { ...row, element };
+  }
+  return undefined;
 }
 
 function firstRowBelow(edgePx: number, content: Element, previous: ScrollAnchor = []): Element | undefined {

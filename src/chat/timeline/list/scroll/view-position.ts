@@ -7,6 +7,7 @@ import {
   clampedScrollTop,
   distanceFromBottom,
   restoreScrollAnchor,
+  type FindFold,
   type ScrollAnchor,
 } from './scroll-anchor.ts';
 
@@ -31,6 +32,7 @@ export class ViewPosition {
   readonly area: HTMLElement;
   readonly content: Element;
   readonly #isEndDrawn: () => boolean;
+  readonly #foldOf: FindFold | undefined;
   /** How far the reader has left the newest message. */
   #gapPx = 0;
   /** The scroll top for which the gap and the anchor hold. */
@@ -40,10 +42,11 @@ export class ViewPosition {
   #anchor: ScrollAnchor | undefined;
   #hold: { readonly target: string; readonly untilMs: number } | undefined;
 
-  constructor(area: HTMLElement, content: Element, isEndDrawn: () => boolean) {
+  constructor(area: HTMLElement, content: Element, isEndDrawn: () => boolean, foldOf?: FindFold) {
     this.area = area;
     this.content = content;
     this.#isEndDrawn = isEndDrawn;
+    this.#foldOf = foldOf;
     this.#seenTopPx = this.#eventTopPx = this.topPx;
   }
 
@@ -90,13 +93,17 @@ export class ViewPosition {
     this.#anchor = this.#anchor?.map((row) => ({ ...row, offsetPx: row.offsetPx - movedPx }));
   }
 
-  /** False when the view is pinned, or none of the kept rows is left. */
+  /** False when the view is pinned. Where none of the kept rows is left, the reader's place is what now stands there. */
   restore(): boolean {
+    if (this.isPinned) return false;
     const anchor = this.#anchor;
-    if (this.isPinned || !anchor) return false;
-    const isRestored = this.#move(() => restoreScrollAnchor(this.area, this.content, anchor));
-    if (!isRestored) this.#anchor = undefined;
-    return isRestored;
+    const isRestored =
+      anchor && this.#move(() => restoreScrollAnchor(this.area, this.content, anchor, this.#foldOf));
+    if (!isRestored) {
+      this.#anchor = undefined;
+      this.capture();
+    }
+    return true;
   }
 
   keepBottom(): void {

@@ -1,0 +1,10 @@
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+
+const NOT_SIGNED = { id: 'useChannel.notSigned', defaultMessage: "Your message wasn't signed" };
+
+/** The message itself says only that it was not sent. Whoever has declined it here needs no reason. */
+export function tellUnsigned(reason: unknown): void {
+  if (!(reason instanceof Error) || reason.name === 'AbortError') return;
+  toast({ title: translate(NOT_SIGNED), description: reason.message, variant: 'destructive' });
+}

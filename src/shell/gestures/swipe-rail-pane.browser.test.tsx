@@ -1,0 +1,159 @@
+import '#src/styles/styles.css';
+import { useState } from 'react';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { cdp, page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
+import { runBackHandlers } from './back-stack.ts';
+import { isAnyPaneCovered } from './pane-covered.ts';
+import { SwipeRailPane } from './swipe-rail-pane.tsx';
+
+type Point = readonly [x: number, y: number];
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]): Promise<void> {
+  // The frame of the tests is drawn smaller than it is.
+  const { left, top, width } = (window.frameElement as HTMLElement).getBoundingClientRect();
+  const scale = width / window.innerWidth;
+  const touchPoints = points.map(([x, y], id) => ({ x: left + x * scale, y: top + y * scale, id }));
+  await cdp().send('Input.dispatchTouchEvent', { type, touchPoints });
+}
+
+/** A finger that comes to rest before it is lifted, so that only the distance counts. */
+async function drag(from: Point, to: Point): Promise<void> {
+  await touch('touchStart', from);
+  for (const share of [0.25, 0.5, 0.75, 1]) {
+    await touch('touchMove', [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+  }
+  await wait(80);
+}
+
+interface PlaceProps {
+  readonly follows?: boolean;
+  readonly canClose?: boolean;
+  readonly leavesApp?: boolean;
+}
+
+function Place({ follows = true, canClose = true, leavesApp = true }: PlaceProps) {
+  const [open, setOpen] = useState(false);
+  const change = (next: boolean) => follows && setOpen(next);
+  return (
+    <AppContext value={{ config: { ...DEFAULT_APP_CONFIG, androidBackLeavesApp: leavesApp }, updateConfig: () => {} }}>
+      <div className="flex h-screen">
+        <SwipeRailPane
+          underlay={<nav className="flex-1">list</nav>}
+          open={open}
+          onReveal={() => change(true)}
+          onClose={() => change(false)}
+          canClose={canClose}
+        >
+          <main className="flex-1 overflow-y-auto">
+            <button type="button" hidden onClick={() => setOpen(true)}>
+              Open
+            </button>
+            <div data-testid="strip" className="h-24 w-full overflow-x-auto">
+              <div className="h-24 w-[200%]">wide</div>
+            </div>
+            <div className="h-[200vh]">page</div>
+          </main>
+        </SwipeRailPane>
+      </div>
+    </AppContext>
+  );
+}
+
+async function show(props: PlaceProps = {}) {
+  const screen = await render(<Place {...props} />);
+  const main = screen.getByText('page').element().closest('main') as HTMLElement;
+  const left = () => Math.round(main.getBoundingClientRect().left);
+  await expect.poll(left).toBe(0);
+  await wait(250); // It has slid in.
+  return { screen, main, left, width: window.innerWidth };
+}
+
+beforeAll(async () => {
+  await page.viewport(390, 800);
+  await cdp().send('Emulation.setTouchEmulationEnabled', { enabled: true });
+});
+afterAll(() => cdp().send('Emulation.setTouchEmulationEnabled', { enabled: false }));
+
+test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
+  const { left, width } = await show();
+  await drag([60, 400], [130, 405]);
+  expect(left()).toBe(70);
+  await touch('touchEnd');
+  await expect.poll(left).toBe(0);
+
+  await drag([60, 400], [200, 405]);
+  await touch('touchEnd');
+  await expect.poll(left).toBe(width);
+  expect(isAnyPaneCovered()).toBe(true);
+
+  await drag([300, 400], [150, 405]);
+  await touch('touchEnd');
+  await expect.poll(left).toBe(0);
+  expect(isAnyPaneCovered()).toBe(false);
+});
+
+test.each<[string, Point, Point]>([
+  ['up or down scrolls', [100, 500], [150, 380]],
+  ['against the direction means nothing', [300, 400], [100, 400]],
+])('a finger that goes %s', async (_, from, to) => {
+  const { left } = await show();
+  await drag(from, to);
+  expect(left()).toBe(0);
+  await touch('touchEnd');
+});
+
+test('a strip that was scrolled takes the swipe until it is back at its start', async () => {
+  const { screen, left } = await show();
+  const strip = screen.getByTestId('strip').element();
+  strip.scrollLeft = 120;
+  await drag([60, 40], [260, 45]);
+  expect(left()).toBe(0);
+  await touch('touchEnd');
+  await expect.poll(() => strip.scrollLeft).toBe(0);
+  await drag([60, 40], [260, 45]);
+  expect(left()).toBe(200);
+  await touch('touchEnd');
+});
+
+test.each<[string, (main: HTMLElement) => Promise<void> | void, boolean]>([
+  ['a second finger', () => touch('touchStart', [160, 400], [250, 500]), false],
+  ['a change from elsewhere', (main) => main.querySelector('button')?.click(), true],
+])('%s ends the drag', async (_, interrupt, isOpen) => {
+  const { left, main, width } = await show();
+  await drag([60, 400], [160, 400]);
+  await interrupt(main);
+  await expect.poll(left).toBe(isOpen ? width : 0);
+  await touch('touchEnd');
+  await wait(250);
+  expect(left()).toBe(isOpen ? width : 0);
+});
+
+test('a page that does not agree lies over its list again', async () => {
+  const { left, width } = await show({ follows: false });
+  await drag([60, 400], [260, 400]);
+  await touch('touchEnd');
+  await expect.poll(left).toBe(width);
+  await expect.poll(left).toBe(0);
+});
+
+test.each<[string, PlaceProps, boolean]>([
+  ['leaves the app', {}, true],
+  ['covers the list where the person wants that', { leavesApp: false }, false],
+  ['leaves the app where nothing can cover the list', { leavesApp: false, canClose: false }, true],
+])("a phone's Back uncovers the list, and then %s", async (_, props, leaves) => {
+  const minimizeApp = vi.fn<() => Promise<void>>(async () => {});
+  const shell = installPhoneShell('android', { App: { minimizeApp } });
+  const { left, width } = await show(props);
+  expect(runBackHandlers()).toBe(true);
+  await expect.poll(left).toBe(width);
+  expect(runBackHandlers()).toBe(true);
+  await expect.poll(left).toBe(leaves ? width : 0);
+  expect(minimizeApp).toHaveBeenCalledTimes(leaves ? 1 : 0);
+  shell.remove();
+});

@@ -1,0 +1,25 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { railHostElement, RailSlot } from './rail-slot.tsx';
+
+function Pages({ shown }: { readonly shown: readonly string[] }) {
+  return shown.map((page) => (
+    <section key={page} id={page}>
+      <RailSlot />
+    </section>
+  ));
+}
+
+test('the newest page has the rail, and gives it back to the page beneath', () => {
+  const root = createRoot(document.createElement('div'));
+  const placeAfter = (...shown: string[]) => {
+    act(() => root.render(<Pages shown={shown} />));
+    return railHostElement().closest('section')?.id;
+  };
+  expect(placeAfter('chat')).toBe('chat');
+  expect(placeAfter('chat', 'settings')).toBe('settings');
+  expect(placeAfter('chat')).toBe('chat');
+  expect(placeAfter('discover')).toBe('discover');
+  expect(placeAfter()).toBeUndefined();
+});

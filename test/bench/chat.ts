@@ -1,0 +1,119 @@
+// The built program on a network of its own, with members who are signed in and read the main chat.
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { freePortBase } from '../e2e/free-port-base.ts';
+import { startNetwork } from '../network/network.ts';
+
+type Network = Awaited<ReturnType<typeof startNetwork>>;
+
+/** Outside the module, since a runner may load the modules of each row anew. */
+const shared = globalThis as { chat?: Promise<{ readonly network: Network; readonly browser: Browser }> };
+
+const openChat = () =>
+  (shared.chat ??= (async () => {
+    const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
+    return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
+  })());
+
+/** Each call is a device of its own. */
+export async function arrive(name: string): Promise<Page> {
+  const { browser, network } = await openChat();
+  const member = network.info.members.find((each) => each.name === name);
+  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const page = await context.newPage();
+  await page.addInitScript(markMessages);
+  await page.goto(network.info.app);
+  await page.getByRole('button', { name: 'Enter OSTREL' }).click();
+  await page.getByLabel('Secret key or bunker URI').fill(member?.nsec ?? '');
+  await page.keyboard.press('Enter');
+  await page.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  return page;
+}
+
+/** Notes when the program itself shows messages. How it looked when it was left stands there before. */
+function markMessages(): void {
+  const watcher = new MutationObserver(() => {
+    if (!document.querySelector('#root [role="region"] article')) return;
+    if (document.getElementById('last-screen')) return;
+    performance.mark('messages');
+    watcher.disconnect();
+  });
+  watcher.observe(document, { childList: true, subtree: true });
+}
+
+/** From the start of the navigation to the first messages, in milliseconds. */
+export async function reload(page: Page): Promise<number> {
+  await page.reload({ waitUntil: 'commit' });
+  await page.waitForFunction(() => performance.getEntriesByName('messages').length > 0);
+  return page.evaluate(() => performance.getEntriesByName('messages')[0]?.startTime ?? 0);
+}
+
+/** From now on no relay answers. */
+export async function stopRelays(): Promise<void> {
+  const { network } = await openChat();
+  for (const relay of network.relays) relay.script({ down: true });
+}
+
+/** Gives the device as many older messages of the main chat, copies of those that it has. */
+export async function fillHistory(page: Page, count: number): Promise<void> {
+  const { mainChannelId } = (await openChat()).network.info;
+  await page.evaluate(
+    async ([channelId, total]) => {
+      const done = <T>(request: IDBRequest<T>) =>
+        new Promise<T>((resolve, reject) => {
+          request.onsuccess = () => resolve(request.result);
+          request.onerror = () => reject(request.error ?? new Error('no database'));
+        });
+      const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
+      const name = names.find((each) => /^ostrel:t:t2:[0-9a-f]{64}$/.test(each));
+      const database = await done(indexedDB.open(name ?? ''));
+      const events = (await done(database.transaction('events').objectStore('events').getAll())) as StoredEvent[];
+      const messages = events.filter(
+        ({ kind, tags }) => kind === 9 && tags.some(([tag, value]) => tag === 'channel' && value === channelId),
+      );
+      const oldest = Math.min(...messages.map(({ created_at }) => created_at));
+      for (let at = 0; at < total;) {
+        const transaction = database.transaction('events', 'readwrite', { durability: 'relaxed' });
+        for (const end = Math.min(total, at + 5_000); at < end; at++) {
+          const message = messages[at % messages.length] as StoredEvent;
+          const id = at.toString(16).padStart(64, '0');
+          const created_at = oldest - 60 * (at + 1);
+          const tagKeys = message.tagKeys.map(([tag, value]) => [tag, value, created_at]);
+          transaction.objectStore('events').put({ ...message, id, created_at, tagKeys });
+        }
+        await new Promise((resolve) => (transaction.oncomplete = resolve));
+      }
+      database.close();
+    },
+    [mainChannelId, count] as const,
+  );
+}
+
+interface StoredEvent {
+  readonly created_at: number;
+  readonly kind: number;
+  readonly tags: readonly (readonly string[])[];
+  readonly tagKeys: readonly (readonly [string, string, number])[];
+}
+
+/** Writes a message, and returns when Enter was pressed, on the clock of this machine. */
+export function say(page: Page, text: string): Promise<{ readonly sentMs: number; readonly shownMs: number }> {
+  return page.evaluate(async (words) => {
+    const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
+    const field = document.querySelector('textarea');
+    const setValue = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set;
+    setValue?.call(field, words);
+    field?.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    await frame();
+    await frame();
+    const sentMs = performance.timeOrigin + performance.now();
+    field?.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true }),
+    );
+    const isShown = () => [...document.querySelectorAll('article')].at(-1)?.textContent.includes(words);
+    do await frame();
+    while (!isShown());
+    return { sentMs, shownMs: performance.timeOrigin + performance.now() };
+  }, text);
+}

@@ -1,0 +1,30 @@
+import { arrive, say } from '../chat.ts';
+
+const [writer, reader] = await Promise.all([arrive('ines'), arrive('tomas')]);
+let count = 0;
+
+export default {
+  name: 'from Enter to the screen of another member',
+  peer: 'the 50 ms that it may take',
+  atMost: 1,
+
+  async ours(): Promise<number> {
+    const text = `for others ${count++}`;
+    const arrival = reader.evaluate(
+      (words) =>
+        new Promise<number>((resolve) => {
+          const watcher = new MutationObserver(() => {
+            if (![...document.querySelectorAll('article')].at(-1)?.textContent.includes(words)) return;
+            watcher.disconnect();
+            resolve(performance.timeOrigin + performance.now());
+          });
+          watcher.observe(document.body, { childList: true, subtree: true });
+        }),
+      text,
+    );
+    const { sentMs } = await say(writer, text);
+    return (await arrival) - sentMs;
+  },
+
+  theirs: () => 50,
+};

@@ -1,0 +1,248 @@
+// Every way to be somebody, with signers that do as they should and some that don't, in one tab and in two, on one device
+// and on another.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../network/remote-signer.ts';
+import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
+import { everythingStored } from './everything-stored.ts';
+import { startOwnRelays } from './own-relays.ts';
+import { installExtension, installSignerApp } from './page-signers.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
+
+let browser: Browser;
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const devices: BrowserContext[] = [];
+const signers: RemoteSigner[] = [];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  network = await startOwnRelays();
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+afterEach(async () => {
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+  await Promise.all(signers.splice(0).map((signer) => signer.close()));
+});
+
+async function openDevice(): Promise<BrowserContext> {
+  const device = await network.openDevice(browser);
+  devices.push(device);
+  return device;
+}
+const openSigner = (secretKey: Uint8Array): RemoteSigner => {
+  const signer = startRemoteSigner(
+    network.relays.map(({ url }) => url),
+    secretKey,
+  );
+  signers.push(signer);
+  return signer;
+};
+/** Signed in on a new device, with the chat on the screen; also with the link of a remote signer. */
+async function arrive(key: string): Promise<Page> {
+  const page = await (await openDevice()).newPage();
+  await signIn(page, key);
+  await seesChat(page);
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
+const seesChat = (page: Page) => message(page, 'I bring the long cable.').waitFor();
+const accountButton = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+async function write(page: Page, text: string): Promise<void> {
+  const composer = page.getByRole('textbox', { name: 'Message #Chat' });
+  await composer.fill(text);
+  await composer.press('Enter');
+}
+
+interface Arrival {
+  readonly page: Page;
+  /** What the signer was asked to decrypt. */
+  readonly decrypted: () => readonly string[];
+}
+
+test.each<[string, (secretKey: Uint8Array) => Promise<Arrival>]>([
+  [
+    'a browser extension',
+    async (secretKey) => {
+      const device = await openDevice();
+      const { decrypted } = await installExtension(device, secretKey);
+      const page = await device.newPage();
+      await openLogin(page);
+      await page.getByRole('button', { name: 'Log in with Extension' }).click();
+      return { page, decrypted: () => decrypted };
+    },
+  ],
+  [
+    'the signer app of an Android phone',
+    async (secretKey) => {
+      const device = await openDevice();
+      const { decrypted } = await installSignerApp(device, secretKey);
+      const page = await device.newPage();
+      await openLogin(page);
+      await page.getByRole('button', { name: 'Log in with Signet' }).click();
+      return { page, decrypted: () => decrypted };
+    },
+  ],
+  [
+    'a remote signer',
+    async (secretKey) => {
+      const signer = openSigner(secretKey);
+      const page = await (await openDevice()).newPage();
+      await openLogin(page);
+      await enterKey(page, signer.link);
+      const ofMethod = () => signer.requests.filter(({ method }) => method === 'nip44_decrypt');
+      return { page, decrypted: () => [...new Map(ofMethod().map(({ id, params }) => [id, params[1]!])).values()] };
+    },
+  ],
+])('somebody new comes in with %s, writes, and is asked for each text once', async (name, logIn) => {
+  const alice = await arrive(member('alice').nsec);
+  const { page, decrypted } = await logIn(generateSecretKey());
+  await page.waitForURL(mainChat());
+  await seesChat(page);
+  await write(page, `Hello by ${name}`);
+  await message(alice, `Hello by ${name}`).waitFor();
+  await page.reload();
+  await seesChat(page);
+  await write(page, `Back by ${name}`);
+  await message(alice, `Back by ${name}`).waitFor();
+  expect(decrypted().length).toBeGreaterThan(0);
+  expect(decrypted()).toEqual([...new Set(decrypted())]);
+});
+
+test.each<[string, SignerScript, string]>([
+  ['refuses', { refuse: 'Not before breakfast' }, 'Not before breakfast'],
+  ['signs as somebody else', { otherAccount: fixedBytes('bob') }, 'Your signer answered for another account'],
+  ['signs other words', { rewrite: 'I resign' }, 'an event that is not the one requested'],
+])('when a signer %s, the message stays, says why, and goes out once it is signed', async (_, script, reason) => {
+  const signer = openSigner(memberNamed('ines').secretKey);
+  const [ines, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
+  signer.script(script);
+  const text = `Signed by me (${reason})`;
+  await write(ines, text);
+  await ines.getByText(reason).first().waitFor();
+  await message(ines, text).getByText('Failed to send.').waitFor();
+  signer.script();
+  await message(ines, text).getByRole('button', { name: 'Retry' }).click();
+  await message(alice, text).getByText('Inês Duarte').waitFor();
+  expect(await conversation(alice).getByText(text).count()).toBe(1);
+});
+
+test('whoever tires of a signer that says nothing takes the message back into their own hands', async () => {
+  const signer = openSigner(memberNamed('ines').secretKey);
+  const ines = await arrive(signer.link);
+  signer.script({ silent: true });
+  await write(ines, 'Anybody awake?');
+  await ines.getByText('Approve community activity').waitFor();
+  await ines.getByRole('button', { name: 'Skip' }).click();
+  await message(ines, 'Anybody awake?').getByRole('button', { name: 'Discard' }).click();
+  await message(ines, 'Anybody awake?').waitFor({ state: 'detached' });
+});
+
+test('accounts come and go in two tabs, and both act for the same one', async () => {
+  const first = await arrive(member('alice').nsec);
+  const second = await first.context().newPage();
+  await second.goto(mainChat());
+  const bothAre = async (name: string) => {
+    for (const tab of [first, second]) {
+      await accountButton(tab, name).waitFor();
+      await seesChat(tab);
+    }
+  };
+  await bothAre('Alice');
+  await chooseFromAccountMenu(first, 'Alice', 'Add another account');
+  await enterKey(first, member('bob').nsec);
+  await bothAre('Bob Lindqvist');
+  await chooseFromAccountMenu(second, 'Bob Lindqvist', 'Alice');
+  await bothAre('Alice');
+  await write(first, 'From the tab that did not choose');
+  await message(second, 'From the tab that did not choose').getByText('Alice').waitFor();
+  await chooseFromAccountMenu(first, 'Alice', 'Log out');
+  await bothAre('Bob Lindqvist');
+  await write(second, 'From the tab that did not log out');
+  await message(first, 'From the tab that did not log out').getByText('Bob Lindqvist').waitFor();
+});
+
+const SETTINGS_ROOT = bytesToHex(fixedBytes('settings root'));
+
+/** As a device of the account has published them that nobody here sees. */
+async function publishSettings(name: MemberName, settings: Parameters<typeof signSettingsDoc>[1]): Promise<void> {
+  const { pubkey, secretKey } = memberNamed(name);
+  const signer = new SecretKeySigner(secretKey);
+  const content = await signer.nip44.encrypt(pubkey, writeSettingsRoot(SETTINGS_ROOT));
+  const createdAt = Math.floor(Date.now() / 1_000) - 60;
+  const root = { kind: APP_DATA_KIND, tags: settingsRootTags(), content, created_at: createdAt };
+  const { metadata } = deriveSettingsKeyring(SETTINGS_ROOT).settings;
+  const events = [await signer.signEvent(root), await signSettingsDoc(metadata, settings, createdAt, [])];
+  for (const relay of network.relays) relay.add(...events);
+}
+
+test('settings and read positions follow the account to its other devices', async () => {
+  await publishSettings('mateo', { theme: 'light' });
+  const [desk, phone, sven] = await Promise.all(['mateo', 'mateo', 'sven'].map((name) => arrive(member(name).nsec)));
+  const isDark = (page: Page) => page.evaluate(() => document.documentElement.classList.contains('dark'));
+  for (const page of [desk!, phone!]) await expect.poll(() => isDark(page)).toBe(false);
+
+  await sven!.getByRole('link', { name: /^build-logs/ }).click();
+  await sven!.getByRole('textbox', { name: 'Message #build-logs' }).fill('The ladder is back.');
+  await sven!.keyboard.press('Enter');
+  const unread = (page: Page) => page.getByRole('link', { name: 'build-logs Unread messages' });
+  await unread(phone!).waitFor();
+  await unread(desk!).click();
+  await message(desk!, 'The ladder is back.').waitFor();
+  await unread(phone!).waitFor({ state: 'detached' });
+});
+
+test('no secret lies in the clear on the device or in its log, whatever was done there', async () => {
+  await publishSettings('greta', { theme: 'light' });
+  const device = await openDevice();
+  await device.addInitScript(() => localStorage.setItem('debugSync', '1'));
+  const said: string[] = [];
+  const page = await device.newPage();
+  page.on('console', (line) => said.push(line.text()));
+  page.on('pageerror', ({ message: text, stack = '' }) => said.push(text, stack));
+
+  const greta = member('greta');
+  await openLogin(page);
+  const damaged = greta.nsec.replace(/.$/, (last) => (last === 'q' ? 'p' : 'q'));
+  await enterKey(page, damaged);
+  await page.getByText('Failed to login with this key').waitFor();
+  await enterKey(page, greta.nsec);
+  await seesChat(page);
+  await write(page, 'Nothing to hide');
+  await message(page, 'Nothing to hide').hover();
+  await message(page, 'Nothing to hide').getByRole('button', { name: 'React with 👍' }).click();
+  await page.goto(network.inviteUrl);
+  await page.getByRole('button', { name: 'Accept invite' }).click();
+  await seesChat(page);
+  const signer = openSigner(memberNamed('ines').secretKey);
+  await chooseFromAccountMenu(page, 'Greta Holm', 'Add another account');
+  await enterKey(page, signer.link);
+  await chooseFromAccountMenu(page, 'Inês Duarte', 'Greta Holm');
+  await seesChat(page);
+  await expect.poll(() => everythingStored(page)).toContain('nip78root:');
+
+  const found = `${await everythingStored(page)}\n${said.join('\n')}`;
+  expect(found).toContain(greta.pubkey);
+  const secrets = {
+    'the secret key': bytesToHex(fixedBytes('greta')),
+    'the secret key as text': greta.nsec,
+    'a mistyped key': damaged,
+    'a key of a remote signer’s session': 'nsec1',
+    'the root of the settings': SETTINGS_ROOT,
+    'the key of the community': bytesToHex(fixedBytes('root')),
+    'the secret of the invite': network.inviteUrl.split('#')[1],
+  };
+  expect(Object.entries(secrets).flatMap(([name, secret]) => (found.includes(secret!) ? [name] : []))).toEqual([]);
+});

@@ -1,0 +1,52 @@
+// `npm start` as people use it: twice on one machine, and gone when it is told to end.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { NetworkInfo } from '../network/network.ts';
+import { freePortBase } from './free-port-base.ts';
+
+const started: ChildProcess[] = [];
+
+/** With a process group of its own, so that nothing it starts can hide. */
+function npmStart(portBase: number): ChildProcess {
+  const env = { ...process.env, OSTREL_PORT_BASE: String(portBase) };
+  const child = spawn('npm', ['start'], { detached: true, stdio: 'ignore', env });
+  started.push(child);
+  return child;
+}
+
+/** A group exists as long as one process is in it. */
+function isAlive({ pid = 0 }: ChildProcess): boolean {
+  try {
+    return process.kill(-pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+afterEach(() => {
+  for (const { pid = 0 } of started.splice(0).filter(isAlive)) process.kill(-pid, 'SIGKILL');
+});
+
+/** What the network tells about itself, as soon as everything answers. */
+async function infoOf(portBase: number): Promise<NetworkInfo> {
+  const text = await vi.waitFor(() => readFile(`.local/${portBase}/network.json`, 'utf8'), { timeout: 200_000 });
+  return JSON.parse(text) as NetworkInfo;
+}
+
+test('two networks run side by side, and each ends with all it started', { timeout: 240_000 }, async () => {
+  const first = await freePortBase();
+  let second = first;
+  while (second === first) second = await freePortBase();
+  const networks = [npmStart(first), npmStart(second)] as const;
+  const [one, other] = await Promise.all([first, second].map(infoOf));
+  expect(one?.app).not.toBe(other?.app);
+
+  networks[0].kill('SIGTERM');
+  await expect.poll(() => isAlive(networks[0])).toBe(false);
+  await expect(fetch(one!.app)).rejects.toThrow('fetch failed');
+  expect(await (await fetch(`${other!.app}/env.js`)).text()).toContain(other!.relays.join());
+
+  networks[1].kill('SIGTERM');
+  await expect.poll(() => isAlive(networks[1])).toBe(false);
+});
