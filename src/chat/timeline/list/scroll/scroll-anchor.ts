@@ -42,12 +42,7 @@ export function captureScrollAnchor(
 export type FindFold = (key: string) => string | undefined;
 
 /** Puts the first row that is still there back to its place. False when none of them is. */
-export function restoreScrollAnchor(
-  area: Element,
-  content: Element,
-  anchor: ScrollAnchor,
-  foldOf?: FindFold,
-): boolean {
+export function restoreScrollAnchor(area: Element, content: Element, anchor: ScrollAnchor, foldOf?: FindFold): boolean {
   const row = anchor.find((each) => isStillThere(each, content)) ?? findFoldedRow(content, anchor, foldOf);
   if (!row) return false;
   const offsetPx = row.element.getBoundingClientRect().top - area.getBoundingClientRect().top;

@@ -97,8 +97,7 @@ export class ViewPosition {
   restore(): boolean {
     if (this.isPinned) return false;
     const anchor = this.#anchor;
-    const isRestored =
-      anchor && this.#move(() => restoreScrollAnchor(this.area, this.content, anchor, this.#foldOf));
+    const isRestored = anchor && this.#move(() => restoreScrollAnchor(this.area, this.content, anchor, this.#foldOf));
     if (!isRestored) {
       this.#anchor = undefined;
       this.capture();
