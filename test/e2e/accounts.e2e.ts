@@ -1,7 +1,6 @@
 // Every way to be somebody, with signers that do as they should and some that don't, in one tab and in two, on one device
 // and on another.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
@@ -59,7 +58,8 @@ async function arrive(key: string): Promise<Page> {
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
 const seesChat = (page: Page) => message(page, 'I bring the long cable.').waitFor();
-const accountButton = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const accountButton = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
 async function write(page: Page, text: string): Promise<void> {
   const composer = page.getByRole('textbox', { name: 'Message #Chat' });
   await composer.fill(text);
@@ -121,23 +121,32 @@ test.each<[string, (secretKey: Uint8Array) => Promise<Arrival>]>([
   expect(decrypted()).toEqual([...new Set(decrypted())]);
 });
 
-test.each<[string, SignerScript, string]>([
-  ['refuses', { refuse: 'Not before breakfast' }, 'Not before breakfast'],
-  ['signs as somebody else', { otherAccount: fixedBytes('bob') }, 'Your signer answered for another account'],
-  ['signs other words', { rewrite: 'I resign' }, 'an event that is not the one requested'],
-])('when a signer %s, the message stays, says why, and goes out once it is signed', async (_, script, reason) => {
-  const signer = openSigner(memberNamed('ines').secretKey);
-  const [ines, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
-  signer.script(script);
-  const text = `Signed by me (${reason})`;
-  await write(ines, text);
-  await ines.getByText(reason).first().waitFor();
-  await message(ines, text).getByText('Failed to send.').waitFor();
-  signer.script();
-  await message(ines, text).getByRole('button', { name: 'Retry' }).click();
-  await message(alice, text).getByText('Inês Duarte').waitFor();
-  expect(await conversation(alice).getByText(text).count()).toBe(1);
-});
+test.each<[string, SignerScript, string, MemberName, string]>([
+  ['refuses', { refuse: 'Not before breakfast' }, 'Not before breakfast', 'ines', 'Inês Duarte'],
+  [
+    'signs as somebody else',
+    { otherAccount: fixedBytes('bob') },
+    'Your signer answered for another account',
+    'yuki',
+    'Yuki Mori',
+  ],
+  ['signs other words', { rewrite: 'I resign' }, 'an event that is not the one requested', 'sven', 'Sven Aas'],
+])(
+  'when a signer %s, the message says why, and goes out once it is signed',
+  async (_, script, reason, name, author) => {
+    const signer = openSigner(memberNamed(name).secretKey);
+    const [writer, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
+    signer.script(script);
+    await write(writer, `It was me, ${name}`);
+    await writer.getByText(reason).waitFor();
+    const unsent = message(writer, `It was me, ${name}`);
+    await unsent.getByText('Failed to send.').waitFor();
+    signer.script();
+    await unsent.getByRole('button', { name: 'Retry' }).click();
+    await message(alice, `It was me, ${name}`).getByText(author).waitFor();
+    expect(await conversation(alice).getByText(`It was me, ${name}`).count()).toBe(1);
+  },
+);
 
 test('whoever tires of a signer that says nothing takes the message back into their own hands', async () => {
   const signer = openSigner(memberNamed('ines').secretKey);
@@ -147,7 +156,7 @@ test('whoever tires of a signer that says nothing takes the message back into th
   await ines.getByText('Approve community activity').waitFor();
   await ines.getByRole('button', { name: 'Skip' }).click();
   await message(ines, 'Anybody awake?').getByRole('button', { name: 'Discard' }).click();
-  await message(ines, 'Anybody awake?').waitFor({ state: 'detached' });
+  await expect.poll(() => message(ines, 'Anybody awake?').count()).toBe(0);
 });
 
 test('accounts come and go in two tabs, and both act for the same one', async () => {
@@ -172,6 +181,7 @@ test('accounts come and go in two tabs, and both act for the same one', async ()
   await bothAre('Bob Lindqvist');
   await write(second, 'From the tab that did not log out');
   await message(first, 'From the tab that did not log out').getByText('Bob Lindqvist').waitFor();
+  expect([first.url(), second.url()]).toEqual([mainChat(), mainChat()]);
 });
 
 const SETTINGS_ROOT = bytesToHex(fixedBytes('settings root'));
