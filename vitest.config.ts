@@ -41,6 +41,8 @@ export default mergeConfig(
             ...PATIENT,
             setupFiles: ['test/patience.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
+            // All files share one origin, and with it the browser's storage.
+            fileParallelism: false,
             browser: {
               enabled: true,
               headless: true,

@@ -97,23 +97,52 @@ interface StoredEvent {
   readonly tagKeys: readonly (readonly [string, string, number])[];
 }
 
-/** Writes a message, and returns when Enter was pressed, on the clock of this machine. */
-export function say(page: Page, text: string): Promise<{ readonly sentMs: number; readonly shownMs: number }> {
-  return page.evaluate(async (words) => {
-    const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
-    const field = document.querySelector('textarea');
-    const setValue = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set;
-    setValue?.call(field, words);
-    field?.dispatchEvent(new InputEvent('input', { bubbles: true }));
-    await frame();
-    await frame();
-    const sentMs = performance.timeOrigin + performance.now();
-    field?.dispatchEvent(
-      new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true }),
-    );
-    const isShown = () => [...document.querySelectorAll('article')].at(-1)?.textContent.includes(words);
-    do await frame();
-    while (!isShown());
-    return { sentMs, shownMs: performance.timeOrigin + performance.now() };
-  }, text);
+/** No two alike: the same words again and again are folded away as a flood. */
+const SENTENCES = [
+  'The kettle is on.',
+  'Who has the key to the roof?',
+  'Three passes tonight, the best one late.',
+  'My balcony faces north, sadly.',
+  'Solder first, regret later.',
+  'Rain until noon, then clear.',
+  'That antenna looks like modern art.',
+  'I will bring cake on Sunday!',
+  'Has anybody seen the blue screwdriver?',
+  'It works. I did nothing.',
+  'Batteries are charging now.',
+  'See you at the door.',
+];
+let said = 0;
+export const nextSentence = (): string => SENTENCES[said++ % SENTENCES.length] ?? '';
+
+export interface Sent {
+  /** When Enter was pressed, on the clock of this machine. */
+  readonly sentMs: number;
+  /** The first frame in which the writer sees the message. */
+  readonly shownMs: number;
+}
+
+export function say(page: Page, text: string): Promise<Sent> {
+  return page.evaluate(
+    async ([words, patienceMs]) => {
+      const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
+      const field = document.querySelector('textarea');
+      if (!field) throw new Error('there is no composer');
+      // What React watches is the prototype's.
+      Reflect.set(HTMLTextAreaElement.prototype, 'value', words, field);
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+      await frame();
+      await frame();
+      const nowMs = () => performance.timeOrigin + performance.now();
+      const sentMs = nowMs();
+      const press = { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true };
+      field.dispatchEvent(new KeyboardEvent('keydown', press));
+      const isShown = () => [...document.querySelectorAll('article')].at(-1)?.textContent.includes(words);
+      do await frame();
+      while (!isShown() && nowMs() < sentMs + patienceMs);
+      if (!isShown()) throw new Error(`"${words}" was not sent`);
+      return { sentMs, shownMs: nowMs() };
+    },
+    [text, 10_000] as const,
+  );
 }

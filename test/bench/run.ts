@@ -28,14 +28,24 @@ export async function runBench(prefixes: readonly string[]): Promise<boolean> {
   );
   let missed = 0;
   for (const file of files) {
+    if (!(await runRow(file))) missed++;
+  }
+  console.log(`\n${files.length - missed} passed, ${missed} failed`);
+  return missed === 0;
+}
+
+/** A row that breaks has kept nothing, and the others still run. */
+async function runRow(file: string): Promise<boolean> {
+  try {
     const { module } = await runnerImport<{ default: BenchRow }>(`./${ROWS}/${file}`, {
       configFile: false,
       logLevel: 'error',
     });
-    if (!(await measure(module.default))) missed++;
+    return await measure(module.default);
+  } catch (error) {
+    console.log(`MISSED ${file}:`, error);
+    return false;
   }
-  console.log(`\n${files.length - missed} passed, ${missed} failed`);
-  return missed === 0;
 }
 
 async function measure(row: BenchRow): Promise<boolean> {

@@ -94,6 +94,18 @@ test('settings, read positions and notification levels arrive on the other devic
   await eventually(() => expect(laptop.screen.config).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
 });
 
+test('they arrive as well although a relay of the account is gone for good', { timeout: 60_000 }, async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
+  relays[1]?.script({ down: true });
+  const [phone, laptop] = await startSyncedDevices('first of one relay', 'second of one relay');
+  laptop.screen.markRead('t2:a', 1_000);
+  phone.screen.levels.setLevel('t2:a', 'nothing');
+  await eventually(() => {
+    expect(phone.screen.getLastRead('t2:a')).toBe(1_000);
+    expect(laptop.screen.levels.getLevel('t2:a')).toBe('nothing');
+  });
+});
+
 test('two devices that change different things at once both keep their change', { timeout: 60_000 }, async () => {
   const [phone, laptop] = await startSyncedDevices('left', 'right');
   phone.screen.levels.setLevel('t2:c', 'nothing');

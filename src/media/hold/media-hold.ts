@@ -8,8 +8,8 @@ import { isMediaRevealed, subscribeMediaReveals } from './revealed-media.ts';
 export interface MediaHold {
   /** All media of this person waits. */
   media(pubkey: string): boolean;
-  /** This person's media on this host waits. */
-  host(pubkey: string, host: string): boolean;
+  /** This person's media at this address waits, because of the host. */
+  host(pubkey: string, url: string): boolean;
   readonly mode: AppConfig['communityMediaAutoload'];
 }
 
@@ -32,13 +32,13 @@ export const useIsMediaRevealed = (key: string | undefined): boolean =>
     () => false,
   );
 
-/** Answers for the hosts of one person's media, which the reader may have revealed under `key`. */
-export function useMediaHostHold(pubkey: string | undefined, key: string | undefined): (host: string) => boolean {
+/** Answers for the addresses of one person's media, which the reader may have revealed under `key`. */
+export function useMediaHostHold(pubkey: string | undefined, key: string | undefined): (url: string) => boolean {
   const hold = useContext(MediaHoldContext);
   const isHeld = useIsMediaHeld(pubkey);
   const isRevealed = useIsMediaRevealed(key);
   if (!pubkey || isRevealed) return holdsNone;
-  return isHeld ? holdsAll : (host) => !!hold?.host(pubkey, host);
+  return isHeld ? holdsAll : (url) => !!hold?.host(pubkey, url);
 }
 
 const holdsNone = () => false;

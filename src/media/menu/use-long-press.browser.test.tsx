@@ -34,7 +34,9 @@ test('a link in what was pressed answers the next tap, although the press was fo
   const [onLongPress, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const Message = () => (
     <div {...useLongPress(onLongPress)}>
-      text <button type="button" onClick={onClick} />
+      <button type="button" onClick={onClick}>
+        link
+      </button>
     </div>
   );
   const button = (await render(<Message />)).getByRole('button').element() as HTMLElement;

@@ -1,6 +1,8 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import { BrowserRouter, useLocation, useNavigate } from 'react-router';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { cleanup, render } from 'vitest-browser-react';
 import { newLogin } from '#src/accounts/login/login-record.ts';
 import { loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
@@ -104,20 +106,45 @@ describe('somebody signed out', () => {
   });
 });
 
+/** Opens an address over the page that is there. */
+let openOver: (path: string) => void;
+function Opener() {
+  const navigate = useNavigate();
+  const backgroundLocation = useLocation();
+  useEffect(() => {
+    openOver = (path) => void navigate(path, { state: { backgroundLocation } });
+  });
+  return null;
+}
+
 test('a profile opens over the page that was there, and Back closes it', async () => {
-  let openProfile = () => {};
-  function Opener() {
-    const navigate = useNavigate();
-    const backgroundLocation = useLocation();
-    openProfile = () => void navigate(`/${ALICE}`, { state: { backgroundLocation } });
-    return null;
-  }
   const screen = await open('/discover', { children: <Opener /> });
   const page = screen.getByRole('main').element();
-  openProfile();
+  openOver(`/${ALICE}`);
   await expect.element(screen.getByRole('dialog')).toBeVisible();
   expect([address(), page.isConnected]).toEqual([`/${ALICE}`, true]);
   history.back();
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   expect([address(), page.isConnected]).toEqual(['/discover', true]);
+});
+
+test('the settings take the focus from the page beneath, and give it back when nothing above them wants Escape', async () => {
+  const screen = await open('/discover', { children: <Opener /> });
+  const page = screen.getByRole('main').element();
+  const link = screen.getByRole('link', { name: 'Go to the start' }).element() as HTMLElement;
+  link.focus();
+  openOver('/settings#theme');
+  const settings = screen.getByRole('dialog', { name: 'Settings' });
+  await expect.element(settings).toHaveFocus();
+  expect([page.isConnected, page.closest('[inert]') !== null]).toEqual([true, true]);
+
+  const menu = document.createElement('div');
+  menu.role = 'menu';
+  document.body.append(menu);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(settings).toBeVisible();
+  menu.remove();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(settings).not.toBeInTheDocument();
+  expect([address(), page.isConnected, document.activeElement]).toEqual(['/discover', true, link]);
 });

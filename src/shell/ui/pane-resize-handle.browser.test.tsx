@@ -74,7 +74,7 @@ test.each<[string, SidePanel, Partial<AppConfig>, (shown: Shown) => void, Partia
   const key = `${pane}${pane === 'thread' ? 'Panel' : 'List'}Width` as const as keyof AppConfig;
   await expect.poll(() => stored()[key]).toBe(after[key]);
   expect(document.documentElement.dataset.paneResizing).toBeUndefined();
-  if (pane !== 'thread') await expect.poll(() => shown.aside.offsetWidth).toBe(after[key] ?? 216);
+  await expect.poll(() => shown.aside.offsetWidth).toBe(pane === 'thread' ? 300 : (after[key] ?? 216));
 });
 
 test('the panel follows while it is dragged, and nothing is stored before the end', async () => {

@@ -1,7 +1,6 @@
-import { arrive, say } from '../chat.ts';
+import { arrive, nextSentence, say } from '../chat.ts';
 
 const [writer, reader] = await Promise.all([arrive('ines'), arrive('tomas')]);
-let count = 0;
 
 export default {
   name: 'from Enter to the screen of another member',
@@ -9,7 +8,7 @@ export default {
   atMost: 1,
 
   async ours(): Promise<number> {
-    const text = `for others ${count++}`;
+    const text = nextSentence();
     const arrival = reader.evaluate(
       (words) =>
         new Promise<number>((resolve) => {

@@ -1,7 +1,6 @@
-import { arrive, say } from '../chat.ts';
+import { arrive, nextSentence, say } from '../chat.ts';
 
 const page = await arrive('alice');
-let count = 0;
 
 export default {
   name: 'from Enter to the own screen',
@@ -9,7 +8,7 @@ export default {
   atMost: 1.2,
 
   async ours(): Promise<number> {
-    const { sentMs, shownMs } = await say(page, `own ${count++}`);
+    const { sentMs, shownMs } = await say(page, nextSentence());
     return shownMs - sentMs;
   },
 

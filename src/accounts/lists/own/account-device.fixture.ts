@@ -9,6 +9,7 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { CachingQueryLayer } from '#src/core/relay/caching-query-layer.ts';
+import { isRelayCoolingDown, noteRelayClosed } from '#src/core/relay/relay-cooldown.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -60,6 +61,11 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
       deadlines.mockRestore();
     },
   };
+}
+
+/** As after some minutes without a connection to it. */
+export function loseRelay({ url }: TestRelay): void {
+  while (!isRelayCoolingDown(url)) noteRelayClosed(url);
 }
 
 export const edition = (fields: Partial<EventTemplate>): NostrEvent =>

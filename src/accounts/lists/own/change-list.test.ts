@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
@@ -12,6 +12,7 @@ import { publishPaymentTargets } from '../payments/payment-targets.ts';
 import { publishSearchRelayList } from '../search-relays/search-relay-list.ts';
 import {
   edition,
+  loseRelay,
   memoryCache,
   newestOn,
   ownTags,
@@ -147,6 +148,16 @@ async function writeWithoutNewest(
   await write(await network.openDevice());
   return newest;
 }
+
+test('a relay that has long been gone holds up no change', async () => {
+  const [gone, other] = network.relays;
+  gone.script({ down: true });
+  loseRelay(gone);
+  // Whoever waits for it now waits for ever.
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
+  await updateMuteList(await network.openDevice(), withBlocked(ana));
+  expect(await unseal(newestOn([other], 10_000))).toEqual([['p', ana]]);
+});
 
 test('two changes at once are made one after the other, also when an edition comes from the future', async () => {
   const soon = nowSeconds() + 1_000;

@@ -1,3 +1,4 @@
+import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
@@ -11,8 +12,8 @@ export interface AccountRelaysAnswer {
   readonly isComplete: boolean;
 }
 
-/** What the others get, once the first has answered, when one of them could not be reached for a while. */
-const GRACE_MS = 2_000;
+/** What a relay that could not be reached for a while gets after all others are done. */
+const GRACE_MS = 1_000;
 
 /** Asks each relay of an account for what it keeps there. One that is gone for good does not hold up every change. */
 export async function queryAccountRelays(
@@ -21,7 +22,20 @@ export async function queryAccountRelays(
   filters: readonly NostrFilter[],
   signal: AbortSignal,
 ): Promise<AccountRelaysAnswer> {
-  const graceMs = relays.some(isRelayCoolingDown) ? GRACE_MS : undefined;
-  const { answered, events } = await queryRelaySet(pool, relays, filters, signal, { graceMs });
-  return { answered, events, isComplete: relays.length > 0 && answered.length === relays.length };
+  const lost = relays.filter(isRelayCoolingDown);
+  const others = relays.filter((relay) => !lost.includes(relay));
+  const groups = lost.length > 0 && others.length > 0 ? [others, lost] : [relays];
+  const end = new AbortController();
+  const asked = groups.map((urls) => queryRelaySet(pool, urls, filters, AbortSignal.any([signal, end.signal])));
+  await asked[0];
+  await Promise.race([Promise.all(asked), sleep(GRACE_MS, end.signal)]);
+  end.abort();
+
+  const answers = await Promise.all(asked);
+  const answered = answers.flatMap((answer) => answer.answered);
+  return {
+    events: answers.flatMap(({ events }) => events),
+    answered,
+    isComplete: relays.length > 0 && answered.length === relays.length,
+  };
 }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   type AccountNetwork,
   edition,
+  loseRelay,
   seal,
   startAccountNetwork,
   user,
@@ -40,4 +41,6 @@ test.each([
   expect(await probe()).toBe(expected);
   network.relays[0].script({ silent: true });
   expect(await probe()).toBe('unknown');
+  loseRelay(network.relays[0]);
+  expect(await probe()).toBe(expected);
 });

@@ -2,6 +2,7 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { parseJsonObject } from '#src/core/local-storage.ts';
 import { legacySettingsDocTag } from '../documents/legacy-settings-docs.ts';
@@ -22,7 +23,8 @@ export async function probeNotificationSettings(
   keys: SettingsKeys,
   signal: AbortSignal,
 ): Promise<NotificationSettingsPresence> {
-  const urls = normalizeRelayList(relays);
+  // One that could not be reached for a while may be gone for good, and would leave the question open with it.
+  const urls = normalizeRelayList(relays).filter((relay) => !isRelayCoolingDown(relay));
   if (urls.length === 0) return 'unknown';
   const documents = allKeyrings(keys).map(({ settings }) => settings.notifications);
   const rootTags = settingsRootTags().map(([, d = '']) => d);

@@ -135,12 +135,12 @@ test('a picture has its place before it loads', async () => {
 });
 
 test('media that is held back loads when the reader asks, also by its further addresses', async () => {
+  const unknown = 'https://unknown.example/d.svg';
   const hold = {
     media: (pubkey: string) => pubkey === INES,
-    host: (_: string, host: string) => host === 'unknown.example',
+    host: (_: string, url: string) => url === unknown,
     mode: 'trusted' as const,
   };
-  const unknown = 'https://unknown.example/d.svg';
   const { screen } = await renderMessages(
     <MediaHoldContext value={hold}>
       <ChatContent event={messageBy(INES, `${pictures[0]} :wave:`, { tags: [['emoji', 'wave', unknown]] })} />

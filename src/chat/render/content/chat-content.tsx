@@ -169,9 +169,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
   const isAuthorBlocked = useIsMuted(pubkey);
   const isHostHeld = useMediaHostHold(pubkey, id);
   const holdReason = (url: string) => {
-    const host = urlHostname(url) ?? url;
-    if (!isHostHeld(host)) return undefined;
-    return isAuthorHeld ? '' : host;
+    if (!isHostHeld(url)) return undefined;
+    return isAuthorHeld ? '' : (urlHostname(url) ?? url);
   };
   const media = { holdReason, isAuthorBlocked, reveal: () => revealMedia(id), openImage: setOpened };
   if (!opened) return { media, lightbox: null };

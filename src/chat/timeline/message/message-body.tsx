@@ -12,7 +12,7 @@ export function MessageBody(props: ChatMessageProps) {
   const { event: message, identityOverride, everyoneMention = false, highlight, knownCommands } = props;
   const { kind, pubkey, content, tags } = message;
   const text = <ChatContent event={message} highlight={highlight} everyoneMention={everyoneMention} />;
-  if (kind === POLL_KIND) return text;
+  if (kind === POLL_KIND) return <Poll {...props}>{text}</Poll>;
   // Its content is the long description, which belongs on the event's card.
   if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) return null;
 
@@ -42,6 +42,18 @@ export function MessageBody(props: ChatMessageProps) {
     </div>
   );
 }
+
+/** A question with its choices. */
+const Poll = ({ canWrite = false, children, event, poll }: ChatMessageProps & { readonly children: ReactNode }) => (
+  <>
+    {children}
+    {poll && (
+      <Suspense>
+        <PollView event={event} tally={poll.tally} canVote={canWrite} onVote={(optionIds) => poll.vote(optionIds)} />
+      </Suspense>
+    )}
+  </>
+);
 
 /** Puts the command into the composer, to be run again. */
 function CommandButton({ name }: Pick<CommandRun, 'name'>) {

@@ -1,5 +1,4 @@
 import { useAuthor } from '#src/core/profiles/use-author.ts';
-import { urlHostname } from '#src/core/media/media-urls.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useIsMediaHeld, useIsMediaRevealed, useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -31,7 +30,7 @@ function ParentLine({ onClick, parent }: ParentLineProps) {
   const isRevealed = useIsMediaRevealed(id);
   const isHostHeld = useMediaHostHold(pubkey, id);
   const image = firstImageOf(parent);
-  const thumbnail = image && !isHostHeld(urlHostname(image.url) ?? image.url) ? image : undefined;
+  const thumbnail = image && !isHostHeld(image.url) ? image : undefined;
   return (
     <ReplyContextLine
       name={name}

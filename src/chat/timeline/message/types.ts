@@ -44,6 +44,8 @@ export interface ChatMessageProps {
   readonly replyContext?: ReactNode;
   readonly sendStatus?: 'pending' | 'failed' | undefined;
   readonly reactions?: MessageReactions | undefined;
+  /** The votes of a poll, and the way to give one. */
+  readonly poll?: MessagePoll | undefined;
   readonly isPinned?: boolean;
   /** Mentions of the reader stand out. */
   readonly mentionHighlight?: boolean;

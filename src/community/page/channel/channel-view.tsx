@@ -24,6 +24,7 @@ import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavr
 import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
+import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
 import { ChannelComposer } from './channel-composer.tsx';
 import { ChannelMessage } from './channel-message.tsx';
 import { ChannelThread } from './channel-thread.tsx';
@@ -60,7 +61,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
-  const { allMessages, span, timerEntries, transport } = useTavrineTransport(
+  const { allMessages, span, timerEntries, transport, trustedAuthors } = useTavrineTransport(
     community,
     channel,
     can.write,
@@ -130,6 +131,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
         permalink={permalink}
         everyoneMention={transport.mentionsEveryone?.(message)}
         reactions={transport.reactionsFor?.(id)}
+          poll={transport.pollFor?.(id)}
         replies={transport.threadRepliesFor?.(id) ?? NO_REPLIES}
         sendStatus={transport.sendStatusFor?.(id)}
         replyToId={replyToId}
@@ -152,56 +154,63 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   };
 
   return (
-    <div className="relative flex min-h-0 flex-1 overflow-clip">
-      <div className={cn('flex min-w-0 flex-1 flex-col', thread.chatColumnClass)}>
-        {header}
-        <ComposerAnchorProvider value={composer}>
-          <MessageTimeline
-            key={channelId}
-            transport={transport}
-            entries={entries}
-            newDividerId={newDividerId}
-            handleRef={timelineRef}
-            syncing={!channel || status === 'pending'}
-            syncFailed={status === 'error'}
-            renderMessage={renderMessage}
-            renderEntry={(entry) =>
-              entry.type === 'dm-timer' && (
-                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+    <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
+      <div className="relative flex min-h-0 flex-1 overflow-clip">
+        <div className={cn('flex min-w-0 flex-1 flex-col', thread.chatColumnClass)}>
+          {header}
+          <ComposerAnchorProvider value={composer}>
+            <MessageTimeline
+              key={channelId}
+              transport={transport}
+              entries={entries}
+              newDividerId={newDividerId}
+              handleRef={timelineRef}
+              syncing={!channel || status === 'pending'}
+              syncFailed={status === 'error'}
+              renderMessage={renderMessage}
+              renderEntry={(entry) =>
+                entry.type === 'dm-timer' && (
+                  <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+                )
+              }
+              emptyState={
+                <EmptyState icon={<MessageCircleDashed />}>
+                  {formatMessage(
+                    channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+                  )}
+                </EmptyState>
+              }
+            />
+            <TypingIndicator pubkeys={typers} />
+            {!notice && <PendingJoinNotice />}
+            {notice ? (
+              <PostingNotice kind={notice} />
+            ) : (
+              channel && (
+                <ChannelComposer
+                  channel={channel}
+                  replyTo={replyTarget && { ...replyTarget, content: answered }}
+                  onCancelReply={() => setReplyTarget(undefined)}
+                  onJumpToReply={jumpToMessage}
+                  canSend={transport.canSend}
+                  canMentionEveryone={transport.canMentionEveryone}
+                  mentionRoles={transport.mentionRoles}
+                  onTyping={signalTyping}
+                  onEditLast={transport.canWrite ? editing.editLast : undefined}
+                  onSent={clearMessageFocus}
+                />
               )
-            }
-            emptyState={
-              <EmptyState icon={<MessageCircleDashed />}>
-                {formatMessage(
-                  channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-                )}
-              </EmptyState>
-            }
-          />
-          <TypingIndicator pubkeys={typers} />
-          {!notice && <PendingJoinNotice />}
-          {notice ? (
-            <PostingNotice kind={notice} />
-          ) : (
-            channel && (
-              <ChannelComposer
-                channel={channel}
-                replyTo={replyTarget && { ...replyTarget, content: answered }}
-                onCancelReply={() => setReplyTarget(undefined)}
-                onJumpToReply={jumpToMessage}
-                canSend={transport.canSend}
-                canMentionEveryone={transport.canMentionEveryone}
-                mentionRoles={transport.mentionRoles}
-                onTyping={signalTyping}
-                onEditLast={transport.canWrite ? editing.editLast : undefined}
-                onSent={clearMessageFocus}
-              />
-            )
-          )}
-        </ComposerAnchorProvider>
+            )}
+          </ComposerAnchorProvider>
+        </div>
+        <ChannelThread
+          thread={thread}
+          room={permalink}
+          transport={transport}
+          canWrite={transport.canWrite && !notice}
+        />
       </div>
-      <ChannelThread thread={thread} room={permalink} transport={transport} canWrite={transport.canWrite && !notice} />
-    </div>
+    </CommunityMediaPolicyProvider>
   );
 }
 

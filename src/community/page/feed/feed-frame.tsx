@@ -6,6 +6,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { usePageParts } from '../panes/page-parts.ts';
+import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
 
 const MESSAGES = messageDescriptorMap({
   views: { id: 'ostrel.feedModes', defaultMessage: 'Feed views' },
@@ -19,7 +20,7 @@ const TABS = ['all', 'pulse', 'mentions', 'threads'] as const satisfies readonly
 /** One view of the feed, with the way to the others. */
 export function FeedFrame({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
-  const { openPane, view } = useCommunityPage();
+  const { community, openPane, view } = useCommunityPage();
   const { panes } = usePageParts();
   return (
     <>
@@ -37,7 +38,7 @@ export function FeedFrame({ children }: { readonly children: ReactNode }) {
         ))}
       </nav>
       <ScrollArea aria-label={formatMessage(MESSAGES.views)} className="flex min-h-0 flex-1 flex-col pb-4">
-        {children}
+        <CommunityMediaPolicyProvider community={community}>{children}</CommunityMediaPolicyProvider>
       </ScrollArea>
     </>
   );

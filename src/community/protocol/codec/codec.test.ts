@@ -144,21 +144,22 @@ describe('a hostile member can put anything into a wrap', () => {
     ['endless nesting', '['.repeat(30_000)],
     ['a time that is text', rumorText({ created_at: '5' })],
     ['a time beyond all numbers', rumorText({}).replace('"created_at":5', '"created_at":1e400')],
-    ['a time that loses its milliseconds', rumorText({ created_at: Number.MAX_SAFE_INTEGER })],
+    ['a time that numbers only come near to', rumorText({ created_at: Number.MAX_SAFE_INTEGER + 1 })],
     ['a kind that is none', rumorText({ kind: 70_000 })],
     ['tags that are no list', rumorText({ tags: 'ms' })],
     ['a tag of numbers', rumorText({ tags: [['ms', 1]] })],
     ['content that is an object', rumorText({ content: {} })],
-    ['a double key', rumorText({}).replace('"kind":9', '"kind":1,"kind":9')],
-    ['a double key behind a number written longer', rumorText({}).replace('"kind":9', '"kind":9,"kind":9e0')],
   ])('%s is no rumor', (_, text) => {
     expect(() => openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream)).toThrow(withCode('parse'));
     expect(() => openStreamRumor(wrapOf(text), stream)).toThrow(withCode('decrypt'));
   });
 
-  test('JSON in another order and with white space is a rumor', () => {
-    const text = JSON.stringify(Object.fromEntries(Object.entries(JSON.parse(rumorText({}))).toReversed()), null, 2);
-    expect(openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream).content).toBe('hi');
+  const reordered = Object.fromEntries(Object.entries(JSON.parse(rumorText({}))).toReversed());
+  test.each([
+    ['in another order and with white space', JSON.stringify(reordered, null, 2)],
+    ['with a key given twice, of which the last counts', rumorText({}).replace('"kind":9', '"kind":1,"kind":9')],
+  ])('JSON %s is a rumor to every member', (_, text) => {
+    expect(openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream)).toMatchObject({ kind: 9, content: 'hi' });
   });
 
   const seal = sealOf(rumorText({}));

@@ -1,21 +1,16 @@
 // Whoever has a stream's key can put anything into a wrap. Past this file it is an event, or an error.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { isTainted, parseStrictJson } from '../json/strict-json.ts';
 
-/** Beyond it, a time in milliseconds would lose its last digits. */
-const MAX_SECONDS = Math.floor(Number.MAX_SAFE_INTEGER / 1000);
 const MAX_KIND = 65_535;
 
 /** An event without a signature, or with one that nobody has checked. Members that no event has are left out. */
 export function parseEventJson(text: string): Rumor & { readonly sig?: string } {
   const value: unknown = JSON.parse(text);
-  // Text that reads back the same names nothing twice. The slow reader is for clients that write JSON in another way.
-  if (JSON.stringify(value) !== text && isTainted(parseStrictJson(text))) throw new Error('an event with a double key');
   if (typeof value !== 'object' || value === null) throw new Error('no event');
 
   const { kind, content, tags, created_at, pubkey, id, sig } = value as Record<string, unknown>;
-  if (!isCount(kind, MAX_KIND) || !isCount(created_at, MAX_SECONDS)) throw new Error('an event with a bad number');
+  if (!isCount(kind, MAX_KIND) || !isCount(created_at, Number.MAX_SAFE_INTEGER)) throw new Error('an event with a bad number');
   if (typeof content !== 'string' || !isTagList(tags)) throw new Error('an event with bad content or tags');
   if (!isHex64(pubkey) || !isHex64(id)) throw new Error('an event with a bad id');
   const event = { kind, content, tags, created_at, pubkey, id };

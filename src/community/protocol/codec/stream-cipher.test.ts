@@ -16,6 +16,10 @@ test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => 
 test.each([
   ['white space', (payload: string) => `${payload.slice(0, 40)}\n\n\n\n${payload.slice(40)}`],
   ['missing padding', (payload: string) => payload.replace(/=+$/, '')],
+  [
+    'bits beyond the last byte',
+    (payload: string) => payload.replace(/.=$/, (end) => `${String.fromCharCode(end.charCodeAt(0) + 1)}=`),
+  ],
 ])('refuses %s in the payload', (_, change) => {
   const payload = encryptForStream(key, 'a message'.repeat(4));
   expect(decryptFromStream(key, payload)).toBe('a message'.repeat(4));

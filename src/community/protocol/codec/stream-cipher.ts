@@ -78,8 +78,11 @@ function unpad(padded: Uint8Array): Uint8Array {
 }
 
 /** Newer platforms decode base64 themselves, ten times faster. */
-type Base64Target = Uint8Array & { setFromBase64?(text: string): { readonly written: number } };
+type Base64Target = Uint8Array & {
+  setFromBase64?(text: string, options: { readonly lastChunkHandling: 'strict' }): { readonly written: number };
+};
 
+/** Only the one text that encodes these bytes, so that all members open the same wraps. */
 function decodePayload(payload: string): Uint8Array {
   const padding = payload.endsWith('==') ? 2 : payload.endsWith('=') ? 1 : 0;
   const length = (payload.length / 4) * 3 - padding;
@@ -88,11 +91,14 @@ function decodePayload(payload: string): Uint8Array {
   const bytes: Base64Target = new Uint8Array(new ArrayBuffer(length + 3), 3);
   // Both decoders skip white space, so that fewer bytes than expected tell it.
   if (bytes.setFromBase64) {
-    if (bytes.setFromBase64(payload).written !== length) throw new Error('invalid base64');
+    const { written } = bytes.setFromBase64(payload, { lastChunkHandling: 'strict' });
+    if (written !== length) throw new Error('invalid base64');
     return bytes;
   }
   const binary = atob(payload);
-  if (binary.length !== length) throw new Error('invalid base64');
+  // The last character can have bits to spare.
+  const isExact = binary.length === length && payload.endsWith(btoa(binary.slice(-(length % 3 || 3))));
+  if (!isExact) throw new Error('invalid base64');
   for (let i = 0; i < length; i++) bytes[i] = binary.charCodeAt(i);
   return bytes;
 }

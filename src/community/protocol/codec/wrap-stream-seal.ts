@@ -1,6 +1,6 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { finalizeEvent } from 'nostr-tools/pure';
+import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
@@ -29,7 +29,7 @@ export async function wrapStreamSeal(
   if (expiration !== undefined) tags.push(['expiration', String(Math.floor(expiration))]);
   const content = encryptForStream(streamKey.convKey, JSON.stringify(seal));
   const kind = ephemeral ? EPHEMERAL_STREAM_WRAP_KIND : STREAM_WRAP_KIND;
-  return finalizeEvent({ kind, content, tags, created_at: nowSeconds() }, streamKey.sk);
+  return finalizeWithPow({ kind, content, tags, created_at: nowSeconds() }, streamKey.sk);
 }
 
 /** Carries a plain seal into another stream; its author's signature stays good. */

@@ -43,7 +43,7 @@ export function foldControlEntities(
 
 /** Notes the entities to which there must be more editions than are here. */
 export function noteMissing(pass: FoldPass): void {
-  const { heads, incomplete, source, working } = pass;
+  const { heads, incomplete, source, state, working } = pass;
   const held = new Set<Hex64>();
   for (const entities of working.values()) {
     for (const [entity, links] of entities) {
@@ -53,7 +53,9 @@ export function noteMissing(pass: FoldPass): void {
       const newer = links.filter(({ version }) => version > head.version);
       const hashes = new Set(links.map(({ hash }) => hash));
       const lacksParent = ({ prev }: EditionLink) => prev !== undefined && !hashes.has(prev);
-      if (newer.some((link) => lacksParent(link) && pass.isPermitted(link))) incomplete.add(entity);
+      // Nobody rotates the keys while something is missing, so a banned member could stay by naming what never was.
+      const isAwaited = (link: EditionLink) => !state.banned.has(link.author) && pass.isPermitted(link);
+      if (newer.some((link) => lacksParent(link) && isAwaited(link))) incomplete.add(entity);
     }
   }
   for (const entity of source.floors.keys()) if (!held.has(entity)) incomplete.add(entity);

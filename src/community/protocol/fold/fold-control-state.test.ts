@@ -163,12 +163,15 @@ describe('bans', () => {
     expect([...town.fold().banned]).toEqual([moderator]);
   });
 
-  test('a lower rank that adds to the list leaves the bans of higher ranks in force', () => {
+  test('a list bans whom its author outranks, and so a banned moderator must lose the roles too', () => {
     const town = new Town();
     town.role(owner, idOf('d'), 3, P.BAN);
     town.grant(owner, other, idOf('d'));
     town.ban(admin, moderator);
-    town.ban(other, moderator, member);
+    const listed = town.ban(other, moderator, member);
+    expect([...town.fold().banned]).toEqual([member]);
+    town.grant(admin, moderator);
+    town.ban(other, ...(JSON.parse(listed.content) as string[]));
     expect([...town.fold().banned].sort()).toEqual([moderator, member]);
   });
 
@@ -248,8 +251,8 @@ describe('writer logs', () => {
   const opened = (atSecs: number, log = empty) => appendWriterEntry(log, atSecs * 1000, { kind: 'open' }) ?? empty;
   const foldAt = (town: Town, secs: number) =>
     foldControlState(town.editions, town.communityId, owner, undefined, undefined, {}, secs * 1000);
-  const write = (town: Town, log: typeof empty, createdAtSecs: number) =>
-    town.write(owner, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(log), {
+  const write = (town: Town, log: typeof empty, createdAtSecs: number, author = owner) =>
+    town.write(author, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(log), {
       fields: { createdAtSecs },
     });
 
@@ -264,6 +267,17 @@ describe('writer logs', () => {
       fields: { createdAtSecs: 1_700_000_200 },
     });
     expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(2);
+  });
+
+  test('a log goes on after the ban of a member who wrote in it', () => {
+    const town = new Town();
+    const first = opened(1_700_000_100);
+    const second = opened(1_700_000_200, first);
+    write(town, first, 1_700_000_100);
+    write(town, second, 1_700_000_200, admin);
+    write(town, opened(1_700_000_300, second), 1_700_000_300);
+    town.ban(owner, admin);
+    expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(3);
   });
 
   test('an entry from the future counts when the clock is within an hour of it', () => {
@@ -304,6 +318,17 @@ describe('when editions are missing', () => {
     const state = town.fold(town.editions.filter((edition) => edition !== missing));
     expect([state.metadata?.name, [...state.incomplete]]).toEqual(['a', [town.ids.community]]);
     expect([town.fold().metadata?.name, town.fold().incomplete.size]).toEqual(['c', 0]);
+  });
+
+  test('nothing is awaited that only a banned member has named', () => {
+    const town = new Town();
+    town.rename(owner, 'a');
+    const fields = { version: 9, prevHash: new Uint8Array(32).fill(1) };
+    town.write(member, EDITION.inviteLinks, town.ids.inviteLinks(member), '[]');
+    town.write(member, EDITION.inviteLinks, town.ids.inviteLinks(member), '[]', { fields });
+    expect([...town.fold().incomplete]).toEqual([town.ids.inviteLinks(member)]);
+    town.ban(owner, member);
+    expect(town.fold().incomplete.size).toBe(0);
   });
 
   test('what a new root has taken along needs no ancestors', () => {

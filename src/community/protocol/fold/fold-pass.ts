@@ -65,10 +65,15 @@ export class FoldPass implements FoldedHeads {
     };
   }
 
+  isExcluded({ author, hash }: EditionLink): boolean {
+    return this.excluded.has(author) && !isTenureServed(this.state.tenure, author, hash);
+  }
+
   /** What the author may do in the community, or what somebody's tenure vouches for. */
-  hasRight({ author, hash }: EditionLink, bits: bigint): boolean {
+  hasRight(link: EditionLink, bits: bigint): boolean {
+    const { author, hash } = link;
     const { roster, tenure } = this.state;
-    if (this.excluded.has(author) && !isTenureServed(tenure, author, hash)) return false;
+    if (this.isExcluded(link)) return false;
     return (
       hasCommunityPermission(roster, author, this.source.owner, bits) ||
       (tenure !== undefined && holdsAll(tenureBitsFor(tenure, author, hash, LOWEST_POSITION), bits))

@@ -16,12 +16,20 @@ const MALLORY = keyOf('9');
 function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbitrary<ControlEdition[]> {
   const some = fc.constantFrom(...editions);
   const version = fc.oneof(fc.nat(12), fc.constantFrom(2 ** 53 - 1, 2 ** 53, 1e21, Number.MAX_VALUE));
-  const forged = fc.record({ content: some, entity: some, previous: fc.option(some), cited: fc.option(some), version });
+  const strangeKind = fc.constantFrom('', '5', 'constructor', '__proto__');
+  const forged = fc.record({
+    content: some,
+    entity: some,
+    kind: fc.oneof({ weight: 4, arbitrary: fc.constant(undefined) }, strangeKind),
+    previous: fc.option(some),
+    cited: fc.option(some),
+    version,
+  });
   return fc.array(forged, { minLength: 1, maxLength: 12 }).map((list) =>
     decodeControlEditions(
-      list.map(({ cited, content, entity, previous, version: number }) => {
+      list.map(({ cited, content, entity, kind, previous, version: number }) => {
         const rumor = buildControlEditionRumor({
-          vsk: content.vsk,
+          vsk: kind ?? content.vsk,
           entityId: entity.entityId,
           content: content.content,
           version: number,

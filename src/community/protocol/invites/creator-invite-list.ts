@@ -13,7 +13,7 @@ export function mergeCreatorInviteLists(a: CreatorInviteList, b: CreatorInviteLi
   const tombstones = firstByToken([...a.tombstones, ...b.tombstones]);
   const revoked = new Set(tombstones.map(({ token }) => token));
   const entries = firstByToken([...a.entries, ...b.entries]).filter(({ token }) => !revoked.has(token));
-  return { ...b, ...a, entries, tombstones };
+  return { ...a, ...b, entries, tombstones };
 }
 
 /** Without the links that nobody can use any more; the same list when there are none. */

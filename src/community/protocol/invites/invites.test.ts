@@ -315,7 +315,7 @@ describe('the links that an account has made', () => {
   });
 
   test('come together from two devices, and a revoked one stays revoked', () => {
-    const phone = { ...emptyCreatorInviteList, entries: [entry('b', { label: 'phone' }), entry('a')] };
+    const phone = { ...emptyCreatorInviteList, entries: [entry('b', { label: 'phone' }), entry('a')], later: 0 };
     const laptop = {
       entries: [entry('c'), entry('b', { label: 'laptop' })],
       tombstones: [inviteTombstoneOf(entry('a'))],

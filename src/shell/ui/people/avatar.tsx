@@ -89,8 +89,9 @@ function show(frame: Element | null): void {
   frame?.setAttribute('data-shown', '');
 }
 
+/** Readers get the name beside it and not its first letter. */
 export function AvatarFallback({ className, ...props }: ComponentProps<'span'>) {
-  return <span className={cn('avatar-fallback', className)} {...props} />;
+  return <span aria-hidden className={cn('avatar-fallback', className)} {...props} />;
 }
 
 Avatar.displayName = 'Avatar';

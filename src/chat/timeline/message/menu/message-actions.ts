@@ -83,7 +83,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   if (mayAnswer && onOpenThread) {
     offer('thread', translate(LABELS.thread), MessageSquareText, () => onOpenThread(event));
   }
-  if (onForward && !isEditing && hasText) {
+  if (onForward && !isEditing && !props.poll && hasText) {
     offer('forward', translate(LABELS.forward), Forward, () => onForward(event));
   }
   if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {

@@ -125,6 +125,7 @@ function Thread(props: ThreadProps) {
       permalink: props.permalink,
       everyoneMention: transport.mentionsEveryone?.(event),
       reactions: transport.reactionsFor?.(id),
+      poll: transport.pollFor?.(id),
       sendStatus: transport.sendStatusFor?.(id),
       onJumpToReply: scroller.scrollToMessage,
       onReply: nestedReplies && canWrite ? setReplyTarget : undefined,

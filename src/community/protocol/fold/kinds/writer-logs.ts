@@ -75,7 +75,8 @@ function logTest(
     }
     if (prev === undefined) return version === 1 && log.entries.length === 1 && log.retired.length === 0;
     const previous = byHash.get(prev);
-    if (previous) {
+    // What a banned member has written is only there for others to build on, and they did so when it still counted.
+    if (previous && !pass.isExcluded(previous)) {
       const previousLog = readWriterLog(previous.edition);
       return verdicts.get(previous) === true && previousLog !== undefined && extendsLogByOne(log, previousLog);
     }
