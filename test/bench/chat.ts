@@ -97,6 +97,8 @@ interface StoredEvent {
   readonly tagKeys: readonly (readonly [string, string, number])[];
 }
 
+/** Whoever sends more often is locked out for a while. */
+const PAUSE_MS = 3_100;
 /** No two alike: the same words again and again are folded away as a flood. */
 const SENTENCES = [
   'The kettle is on.',
@@ -118,11 +120,12 @@ export const nextSentence = (): string => SENTENCES[said++ % SENTENCES.length] ?
 export interface Sent {
   /** When Enter was pressed, on the clock of this machine. */
   readonly sentMs: number;
-  /** The first frame in which the writer sees the message. */
-  readonly shownMs: number;
+  /** Which frame from then on shows the writer the message. */
+  readonly frames: number;
 }
 
-export function say(page: Page, text: string): Promise<Sent> {
+export async function say(page: Page, text: string): Promise<Sent> {
+  await page.waitForTimeout(PAUSE_MS);
   return page.evaluate(
     async ([words, patienceMs]) => {
       const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
@@ -138,10 +141,10 @@ export function say(page: Page, text: string): Promise<Sent> {
       const press = { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true };
       field.dispatchEvent(new KeyboardEvent('keydown', press));
       const isShown = () => [...document.querySelectorAll('article')].at(-1)?.textContent.includes(words);
-      do await frame();
-      while (!isShown() && nowMs() < sentMs + patienceMs);
+      let frames = 0;
+      for (; !isShown() && nowMs() < sentMs + patienceMs; frames++) await frame();
       if (!isShown()) throw new Error(`"${words}" was not sent`);
-      return { sentMs, shownMs: nowMs() };
+      return { sentMs, frames };
     },
     [text, 10_000] as const,
   );

@@ -1,5 +1,5 @@
 import { Check, ListChecks } from 'lucide-react';
-import { useContext, useState } from 'react';
+import { useContext, useId, useState } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -77,6 +77,7 @@ function Ballot({
 }: ChoicesProps & { readonly isMultiple: boolean; readonly onVote: PollViewProps['onVote'] }) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
+  const group = useId();
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const choose = (id: string) => {
     if (!isMultiple) setChosen([id]);
@@ -86,9 +87,13 @@ function Ballot({
     <>
       <div>
         {options.map(({ id, label }, index) => (
-          <label key={index} className="-mx-1 flex min-h-8 items-center gap-2.5 rounded-md px-1 hover:bg-wash touch:min-h-11">
+          <label
+            key={index}
+            className="-mx-1 flex min-h-8 items-center gap-2.5 rounded-md px-1 hover:bg-wash touch:min-h-11"
+          >
             <input
               type={isMultiple ? 'checkbox' : 'radio'}
+              name={group}
               checked={chosen.includes(id)}
               onChange={() => choose(id)}
               className="size-4 flex-none accent-primary"

@@ -1,11 +1,14 @@
-import type { MouseEvent } from 'react';
+import { Suspense, type MouseEvent, type ReactNode } from 'react';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
 import { announceCommandClick } from './command-clicks.ts';
 import { parseCommandRun, type CommandRun } from './command-run.ts';
 import { isMeAction, meActionText } from './me-action.ts';
 import type { ChatMessageProps } from './types.ts';
+
+const PollView = lazyPart(async () => (await import('#src/chat/render/cards/poll-view.tsx')).PollView);
 
 /** What a message says, in the form that its kind and its first words ask for. */
 export function MessageBody(props: ChatMessageProps) {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
-import type { MessageReactions, ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { MessagePoll, MessageReactions, ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 /** How somebody without a profile is shown, such as a peer nearby. */
 export interface DisplayIdentity {

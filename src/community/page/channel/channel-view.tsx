@@ -131,7 +131,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
         permalink={permalink}
         everyoneMention={transport.mentionsEveryone?.(message)}
         reactions={transport.reactionsFor?.(id)}
-          poll={transport.pollFor?.(id)}
+        poll={transport.pollFor?.(id)}
         replies={transport.threadRepliesFor?.(id) ?? NO_REPLIES}
         sendStatus={transport.sendStatusFor?.(id)}
         replyToId={replyToId}

@@ -10,7 +10,8 @@ export function parseEventJson(text: string): Rumor & { readonly sig?: string } 
   if (typeof value !== 'object' || value === null) throw new Error('no event');
 
   const { kind, content, tags, created_at, pubkey, id, sig } = value as Record<string, unknown>;
-  if (!isCount(kind, MAX_KIND) || !isCount(created_at, Number.MAX_SAFE_INTEGER)) throw new Error('an event with a bad number');
+  if (!isCount(kind, MAX_KIND) || !isCount(created_at, Number.MAX_SAFE_INTEGER))
+    throw new Error('an event with a bad number');
   if (typeof content !== 'string' || !isTagList(tags)) throw new Error('an event with bad content or tags');
   if (!isHex64(pubkey) || !isHex64(id)) throw new Error('an event with a bad id');
   const event = { kind, content, tags, created_at, pubkey, id };

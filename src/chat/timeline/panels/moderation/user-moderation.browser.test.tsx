@@ -70,9 +70,12 @@ test('an action with consequences names them first and runs once it is confirmed
     },
     onSelect,
   };
-  const { open, screen } = await openMenu(MIRA, [kick]);
+  const { open, screen, section } = await openMenu(MIRA, [kick]);
   const choose = async (answer: string) => {
-    await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}');
+    await expect.element(screen.getByRole('menu')).toHaveFocus();
+    // The mouse still lies over the menu, so where the arrows begin is a matter of luck.
+    (section.element() as HTMLElement).focus();
+    await userEvent.keyboard('{ArrowRight}');
     await expect.element(screen.getByRole('menuitem', { name: 'Remove' })).toHaveFocus();
     await userEvent.keyboard('{Enter}');
     await expect.element(screen.getByText('They can join again')).toBeVisible();
