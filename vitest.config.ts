@@ -39,7 +39,7 @@ export default mergeConfig(
           test: {
             name: 'browser',
             ...PATIENT,
-            setupFiles: ['test/patience.ts'],
+            setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
             // All files share one origin, and with it the browser's storage.
             fileParallelism: false,

@@ -12,6 +12,7 @@
         isSignedIn &&
         screen?.pubkey === localStorage.getItem('ostrel:active-pubkey') &&
         screen.build === build &&
+        Date.now() < screen.untilMs &&
         screen.width === innerWidth &&
         screen.paths.includes(location.pathname);
       return fits ? screen : undefined;

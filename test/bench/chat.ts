@@ -15,6 +15,9 @@ const openChat = () =>
     return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
   })());
 
+/** By then the page has nothing left to do from its last start. */
+const SETTLED_MS = 3_000;
+
 /** Each call is a device of its own. */
 export async function arrive(name: string): Promise<Page> {
   const { browser, network } = await openChat();
@@ -34,7 +37,7 @@ export async function arrive(name: string): Promise<Page> {
 /** Notes when the program itself shows messages. How it looked when it was left stands there before. */
 function markMessages(): void {
   const watcher = new MutationObserver(() => {
-    if (!document.querySelector('#root [role="region"] article')) return;
+    if (!document.querySelector('#root article')) return;
     if (document.getElementById('last-screen')) return;
     performance.mark('messages');
     watcher.disconnect();
@@ -44,6 +47,7 @@ function markMessages(): void {
 
 /** From the start of the navigation to the first messages, in milliseconds. */
 export async function reload(page: Page): Promise<number> {
+  await page.waitForTimeout(SETTLED_MS);
   await page.reload({ waitUntil: 'commit' });
   await page.waitForFunction(() => performance.getEntriesByName('messages').length > 0);
   return page.evaluate(() => performance.getEntriesByName('messages')[0]?.startTime ?? 0);

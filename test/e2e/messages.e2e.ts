@@ -4,15 +4,17 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { deriveChannelStreamKey, deriveGuestbookStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { ClientFrame } from '../network/relay-frames.ts';
 import type { RelayScript } from '../network/relay.ts';
 import { startRemoteSigner } from '../network/remote-signer.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';
@@ -134,13 +136,19 @@ test('a message that no relay takes stays, says so, and goes out with the next v
   await failure.waitFor({ state: 'detached' });
 });
 
+const isMessage = ([type, event]: ClientFrame): boolean =>
+  type === 'EVENT' && (event as NostrEvent).kind === STREAM_WRAP_KIND;
+
 test.each<[string, RelayScript]>([
   ['are slow', { delayMs: 2_000 }],
   ['take it and forget it', { forget: true }],
 ])('a message arrives although its relays %s and its page is closed', async (text, script) => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
   scriptRelays(script);
+  const countSent = () => network.relays[0].received.filter(isMessage).length;
+  const before = countSent();
   await write(tomas, `They ${text}`);
+  await expect.poll(countSent).toBe(before + 1);
   await tomas.reload();
   await message(tomas, `They ${text}`).waitFor();
   scriptRelays();

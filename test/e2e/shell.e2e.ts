@@ -80,7 +80,11 @@ test('on a phone a finger uncovers the channels, a tap opens one, and Back goes 
     await send('touchEnd');
   };
   // While a page is busy with its start, the browser takes touches away from it.
-  const isUncovered = async () => (await rail(page).isVisible()) || void (await swipe());
+  const isUncovered = async () => {
+    if (await rail(page).isVisible()) return true;
+    await swipe();
+    return false;
+  };
   await expect.poll(isUncovered, { interval: 500 }).toBe(true);
   await channel(page, 'antennas').tap();
   await page.getByRole('textbox', { name: 'Message #antennas' }).waitFor();

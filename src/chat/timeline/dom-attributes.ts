@@ -3,6 +3,8 @@
 
 /** The id of the message that an element shows. */
 export const EVENT_ID = 'data-event-id';
+/** When the message that an element shows disappears, in Unix seconds. */
+export const EXPIRES_AT = 'data-expires-at';
 /** The key of a row; while rows come and go above it, such a row keeps its place. */
 export const SCROLL_ANCHOR = 'data-scroll-anchor';
 /** Set on a row once it has been on the screen for two frames. */

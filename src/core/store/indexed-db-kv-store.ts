@@ -189,6 +189,8 @@ export class IndexedDBKvStore implements KvStore {
       const done = committed(transaction);
       // A value that can't be stored fails its own operation alone.
       for (const operation of operations) operation.run(store, done).catch(operation.fail);
+      // Otherwise a page that is closed now would take its writes along.
+      transaction.commit?.();
     } catch (error) {
       for (const operation of operations) operation.fail(error);
     }

@@ -1,8 +1,9 @@
 import { ChevronDown } from 'lucide-react';
-import { Suspense, useId, useRef, useState } from 'react';
+import { Suspense, useContext, useId, useRef, useState } from 'react';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
@@ -19,6 +20,7 @@ export interface AccountSwitcherProps {
 export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
   const { formatMessage } = useAppIntl();
   const { currentUser, otherUsers, isLoading } = useLoggedInAccounts();
+  const isIcon = useContext(OnlyIconsContext);
   const buttonId = useId();
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState(false);
@@ -37,8 +39,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
         type="button"
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        // The text is gone while the column is folded.
-        aria-label={name}
+        data-tip={isIcon ? name : undefined}
         onPointerEnter={reach}
         onFocus={reach}
         onClick={() => setIsOpen(!isOpen)}
@@ -55,11 +56,14 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             <span className="absolute -end-0.5 -top-0.5 size-2 rounded-full bg-primary ring-2 ring-chrome" />
           )}
         </span>
-        <span className="column-wide min-w-0 flex-1 truncate text-start">
+        <span className={isIcon ? 'sr-only' : 'min-w-0 flex-1 truncate text-start'}>
           {hasName ? (
             <AccountName account={currentUser} />
           ) : isLoading ? (
-            <Skeleton className="h-4 w-24" />
+            <>
+              <span className="sr-only">{name}</span>
+              <Skeleton className="h-4 w-24" />
+            </>
           ) : (
             <em className="text-muted-foreground">{name}</em>
           )}

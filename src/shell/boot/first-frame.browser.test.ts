@@ -3,6 +3,8 @@ import { afterEach, expect, test } from 'vitest';
 import page from '../../../index.html?raw';
 import { buildThemePalette, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
+import { describeElement } from './describe-element.ts';
+import type { LastScreen } from './last-screen.ts';
 
 const ALICE = 'a'.repeat(64);
 const BOB = 'b'.repeat(64);
@@ -24,6 +26,7 @@ async function openPage({ stored = {}, wishes = 'none' }: Device = {}): Promise<
     localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
   const answers = `<script>matchMedia = (query) => ({ matches: /${wishes}/.test(query) })</script>`;
   frame = document.createElement('iframe');
+  frame.style.width = '600px';
   frame.srcdoc = page
     .replace('<script src="/env.js"></script>', answers)
     .replace(/<script type="module".*<\/script>/, '');
@@ -164,4 +167,52 @@ test('keys of earlier builds move once, and newer values win', async () => {
 test('an installed app is marked as one', async () => {
   const { documentElement } = await openPage({ wishes: 'standalone' });
   expect(documentElement.classList.contains('standalone')).toBe(true);
+});
+
+const KEPT: LastScreen = {
+  build: '',
+  pubkey: ALICE,
+  untilMs: 9e15,
+  paths: ['srcdoc'],
+  width: 600,
+  styles: [],
+  page: [
+    {
+      tag: 'p',
+      attributes: { class: 'kept' },
+      children: ['See you ', { tag: 'b', attributes: {}, children: ['there'] }],
+    },
+  ],
+};
+const SIGNED_IN = { 'ostrel:login': [{}], 'ostrel:active-pubkey': ALICE };
+
+test.each<[string, Device['stored'], string | undefined]>([
+  ['shows until the program draws it', { ...SIGNED_IN, 'ostrel:last-screen': KEPT }, 'See you there'],
+  [
+    'is not shown to another account',
+    { ...SIGNED_IN, 'ostrel:active-pubkey': BOB, 'ostrel:last-screen': KEPT },
+    undefined,
+  ],
+  ['is not shown after a logout', { ...SIGNED_IN, 'ostrel:login': [], 'ostrel:last-screen': KEPT }, undefined],
+  ['needs its own width', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, width: 500 } }, undefined],
+  ['needs the styles of its build', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, build: 'older' } }, undefined],
+  ['ends with the day', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, untilMs: 1 } }, undefined],
+  ['belongs to its address', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, paths: ['/'] } }, undefined],
+  ['may be damaged', { ...SIGNED_IN, 'ostrel:last-screen': '{' }, undefined],
+])('the conversation as it was left %s', async (_, stored, text) => {
+  const document = await openPage({ stored });
+  await (document.defaultView as { lastScreen?: Promise<void> } | null)?.lastScreen;
+  expect(document.getElementById('last-screen')?.textContent).toBe(text);
+});
+
+test('what a conversation looks like goes without its fields, its buttons’ names and what lies outside the window', () => {
+  document.body.innerHTML = `<main class="page"><p>above</p><hr style="height: 3000px"><button aria-label="Send" onclick="x()">Go</button>
+    <textarea placeholder="Message"></textarea><script>1</script><p>end</p></main>`;
+  const main = document.querySelector('main')!;
+  window.scrollTo(0, 3_000);
+  const picture = JSON.stringify(describeElement(main));
+  document.body.replaceChildren();
+  expect(picture).toContain('"Go"');
+  expect(picture).toContain('"Message"');
+  expect(picture).not.toMatch(/above|textarea|Send|onclick|script/);
 });

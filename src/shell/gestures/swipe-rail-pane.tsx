@@ -14,6 +14,7 @@ import { AppContext } from '#src/core/config/app-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { minimizeApp } from '#src/core/native/minimize-app.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { isBootSettled } from '#src/core/sync/boot-settled.ts';
 import { wasRecentDeepLink } from '../routes/deep-link-moment.ts';
 import { cn } from '../ui/cn.ts';
 import { useAndroidBack } from './back-stack.ts';
@@ -69,7 +70,8 @@ function SwipePane({ underlay, children, open, onReveal, onClose, canClose = tru
   /** What the person did last, until the page has followed. */
   const [own, setOwn] = useState<boolean>();
   const [openBefore, setOpenBefore] = useState(open);
-  const [isEntering, setEntering] = useState(() => !open && !wasRecentDeepLink());
+  // The first page of the program takes the place of a picture of itself.
+  const [isEntering, setEntering] = useState(() => !open && isBootSettled() && !wasRecentDeepLink());
   const [token] = useState(() => ({}));
   if (open !== openBefore) {
     setOpenBefore(open);

@@ -1,5 +1,5 @@
 import { PanelLeftClose, PanelLeftOpen, Plus } from 'lucide-react';
-import { createContext, type ReactNode, type Ref } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { SIDEBAR_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
 import { useLocalStorage } from '#src/core/use-local-storage.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '../gestures/use-media-query.ts';
 import { cn } from './cn.ts';
 import { IconButton } from './icon-button.tsx';
+import { OnlyIconsContext } from './only-icons-context.ts';
 import { PaneResizeHandle } from './pane-resize-handle.tsx';
 
 const MESSAGES = {
@@ -40,9 +41,6 @@ export interface ChannelSidebarViewProps {
   readonly scrollRef?: Ref<HTMLDivElement>;
 }
 
-/** True while only the icons of the column are left: its rows then need tooltips. */
-export const OnlyIconsContext = createContext(false);
-
 /** The column of a community or a group: its name, its channels, its foot. */
 export function ChannelSidebarView(props: ChannelSidebarViewProps) {
   const { compactNavigation = false, banner, children, scrollRef } = props;
@@ -50,35 +48,35 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
   const collapsed = compactNavigation && isFolded;
   const onlyIcons = useIsDesktop() && collapsed;
   return (
-    <aside
-      data-ostrel-sidebar={compactNavigation ? '' : undefined}
-      data-collapsed={collapsed || undefined}
-      className={cn(
-        'group/column relative flex w-(--channel-list-w,13.5rem) flex-none flex-col border-r border-chrome-divider bg-chrome sidebar:data-collapsed:w-14',
-        props.className,
-      )}
-    >
-      <header
+    <OnlyIconsContext value={onlyIcons}>
+      <aside
+        data-ostrel-sidebar={compactNavigation ? '' : undefined}
+        data-collapsed={collapsed || undefined}
         className={cn(
-          'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-line px-3 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
-          Boolean(banner) && 'sidebar:border-b-0',
+          'group/column relative flex w-(--channel-list-w,13.5rem) flex-none flex-col border-r border-chrome-divider bg-chrome sidebar:data-collapsed:w-14',
+          props.className,
         )}
       >
-        {banner && <BannerGround>{banner}</BannerGround>}
-        <div className="relative flex min-w-0 flex-1 items-center gap-2.5">
-          {props.titleIcon}
-          <div className="min-w-0 flex-1 column-wide">
-            <div className="truncate text-base font-semibold">{props.title}</div>
-            {props.subtitle && <div className="truncate text-xs text-muted-foreground">{props.subtitle}</div>}
-            {props.badge}
+        <header
+          className={cn(
+            'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-line px-3 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
+            Boolean(banner) && 'max-sidebar:items-end max-sidebar:pt-16 max-sidebar:pb-2 sidebar:border-b-0',
+          )}
+        >
+          {banner && <BannerGround>{banner}</BannerGround>}
+          <div className="relative flex min-w-0 flex-1 items-center gap-2.5">
+            {props.titleIcon}
+            <div className="min-w-0 flex-1 column-wide">
+              <div className="truncate text-base font-semibold">{props.title}</div>
+              {props.subtitle && <div className="truncate text-xs text-muted-foreground">{props.subtitle}</div>}
+              {props.badge}
+            </div>
           </div>
-        </div>
-        {compactNavigation && <CollapseToggle collapsed={collapsed} onToggle={() => setFolded(!isFolded)} />}
-      </header>
-      {props.titleExpansion}
-      {banner && <div className="hidden h-22 flex-none overflow-hidden sidebar:block">{banner}</div>}
-      <div ref={scrollRef} className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2 pb-2">
-        <OnlyIconsContext value={onlyIcons}>
+          {compactNavigation && <CollapseToggle collapsed={collapsed} onToggle={() => setFolded(!isFolded)} />}
+        </header>
+        {props.titleExpansion}
+        {banner && <div className="hidden h-22 flex-none overflow-hidden sidebar:block">{banner}</div>}
+        <div ref={scrollRef} className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2 pb-2">
           {props.preChannels}
           <ActionsRow {...props} />
           <div className="ostrel-channel-tree" data-expanded="true">
@@ -86,20 +84,20 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
             {children}
           </div>
           {props.postChannels}
-        </OnlyIconsContext>
-      </div>
-      {props.footer}
-      {!collapsed && <PaneResizeHandle pane="channel" />}
-    </aside>
+        </div>
+        {props.footer}
+        {!collapsed && <PaneResizeHandle pane="channel" />}
+      </aside>
+    </OnlyIconsContext>
   );
 }
 
-/** Behind the header of a narrow window; it fades where the status bar and the title stand. */
+/** Behind the header of a narrow window, which is taller for it. It fades where the status bar and the title stand. */
 const BannerGround = ({ children }: { readonly children: ReactNode }) => (
   <div className="absolute inset-0 overflow-hidden sidebar:hidden">
     {children}
     <div className="absolute inset-x-0 top-0 h-[calc(env(safe-area-inset-top)+0.5rem)] bg-linear-to-b from-chrome to-transparent" />
-    <div className="absolute inset-x-0 bottom-0 h-2/3 bg-linear-to-t from-chrome to-transparent" />
+    <div className="absolute inset-x-0 bottom-0 h-2/3 bg-linear-to-t from-chrome from-55% to-transparent" />
   </div>
 );
 
@@ -127,7 +125,7 @@ function ActionsRow({
   const { formatMessage } = useAppIntl();
   const tip = addChannelOpen ? formatMessage(COMMON_MESSAGES.cancel) : addChannelLabel;
   return (
-    <div className="ostrel-channel-actions mt-1 flex h-7 items-center gap-2 pl-2">
+    <div className="ostrel-channel-actions mt-1 flex min-h-7 items-center gap-2 pl-2">
       {compactNavigation ? (
         <hr className="flex-1 border-line last:me-2" />
       ) : (
@@ -141,7 +139,7 @@ function ActionsRow({
           aria-label={tip ?? formatMessage(MESSAGES.addChannel)}
           data-tip={tip}
           onClick={onAddChannel}
-          className="icon-btn size-7"
+          className="icon-btn size-7 touch:size-11"
         >
           <Plus className={cn('size-4 transition-transform duration-200', addChannelOpen && 'rotate-45')} />
         </button>

@@ -39,6 +39,7 @@ import { BrandMark } from './brand/brand-mark.tsx';
 import { SarvikCrest, SecretKeyCrest } from './brand/crest.tsx';
 import { StaticNoise } from './brand/static-noise.tsx';
 import { Button } from './button.tsx';
+import { ChannelSidebarView } from './channel-sidebar-view.tsx';
 import { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card.tsx';
 import { Checkbox } from './checkbox.tsx';
 import { cn } from './cn.ts';
@@ -92,6 +93,7 @@ import { Pill } from './pill.tsx';
 import { PointMenu, useContextMenuState } from './point-menu.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 import { Presence } from './presence.tsx';
+import { QRCode } from './qr-code.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 import { SearchField } from './search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx';
@@ -137,6 +139,7 @@ export default function KitPage() {
         {faceReady && <People />}
         <Notices />
         <Lists />
+        <Columns />
         <Thresholds />
       </div>
     </main>
@@ -649,6 +652,38 @@ function Lists() {
 function moveBefore(rows: readonly string[], row: string, target: string): string[] {
   const others = rows.filter((each) => each !== row);
   return others.toSpliced(others.indexOf(target), 0, row);
+}
+
+/** The second folds to its icons. */
+function Columns() {
+  const [isAdding, setIsAdding] = useState(false);
+  const rows = ['noticeboard', 'antennas', 'pass-times'].map((name) => (
+    <button key={name} type="button" aria-label={name} className="menu-row cut">
+      <Hash />
+      <span className="column-wide">{name}</span>
+    </button>
+  ));
+  return (
+    <Section title="Columns">
+      <div className="flex flex-wrap gap-8 [&>aside]:h-80">
+        <ChannelSidebarView
+          title="Rooftop"
+          subtitle="24 members"
+          badge={<Pill>Open</Pill>}
+          banner={<div className="size-full bg-linear-to-r from-accent2 to-primary" />}
+          addChannelLabel="New channel"
+          addChannelOpen={isAdding}
+          onAddChannel={() => setIsAdding(!isAdding)}
+        >
+          {rows}
+        </ChannelSidebarView>
+        <ChannelSidebarView compactNavigation title="Ostrel" titleIcon={<SarvikCrest size={36} />} addChannelDisabled>
+          {rows}
+        </ChannelSidebarView>
+      </div>
+      <QRCode value="https://ostrel.example" size={160} />
+    </Section>
+  );
 }
 
 function Thresholds() {

@@ -65,11 +65,13 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     else if (shown) timer = setTimeout(hide, HIDE_DELAY_MS);
   };
 
+  // After a tap, what lies under the place of the finger counts as under a mouse.
+  const hover = matchMedia('(hover: hover)');
   const stop = new AbortController();
   const on = (type: string, listener: (event: Event) => void) =>
     document.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
   on('pointerover', (event) => {
-    if ((event as PointerEvent).pointerType === 'touch') return;
+    if (!hover.matches || (event as PointerEvent).pointerType === 'touch') return;
     const overTip = event.target instanceof Element && event.target.closest('[data-tip-text]');
     if (overTip) clearTimeout(timer);
     else aim(event.target, shown ? 0 : SHOW_DELAY_MS);
@@ -83,7 +85,7 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   on('scroll', hide);
   on('keydown', (event) => (event as KeyboardEvent).key === 'Escape' && hide());
   // The pointer may have come to rest before this was listening.
-  aim([...document.querySelectorAll(':hover')].at(-1) ?? null, SHOW_DELAY_MS);
+  if (hover.matches) aim([...document.querySelectorAll(':hover')].at(-1) ?? null, SHOW_DELAY_MS);
   return () => {
     stop.abort();
     clearTimeout(timer);

@@ -1,4 +1,5 @@
-import { Suspense, type ReactNode } from 'react';
+import { Suspense, useState, type ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
@@ -16,9 +17,13 @@ export interface CommunityEntryProps {
 /** Leads who isn't a member into this deployment's community, instead of showing it. */
 export function CommunityEntry({ children, communityId }: CommunityEntryProps) {
   const community = useCommunity(communityId);
-  const { data, isFetchedAfterMount, isFetching } = useCommunityList();
-  // What the device knows can be from before the account joined on another one.
-  const isListKnown = data !== undefined && !data.decryptFailed && (isFetchedAfterMount || !isFetching);
+  const { user } = useCurrentUser();
+  const { data, isFetching } = useCommunityList();
+  const [askedFor, setAskedFor] = useState<string>();
+  // The device's copy comes first and can be from before the account joined on another device.
+  // Once the relays were asked, later readings don't take the gate away from who stands in it.
+  if (user && data && !isFetching && askedFor !== user.pubkey) setAskedFor(user.pubkey);
+  const isListKnown = data !== undefined && !data.decryptFailed && askedFor === user?.pubkey;
   if (community || !isListKnown) return children;
   const { entries, tombstones } = data.list;
   const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === communityId);

@@ -5,6 +5,7 @@ import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
@@ -45,6 +46,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
+const ASKED_AFTER_MS = 2_000;
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
 export interface ChannelViewProps {
@@ -81,6 +83,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     if (isEmptyHere) markBootSettled();
   }, [isEmptyHere]);
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
+  // Its relays are asked a moment after the channel has opened: until then nobody knows that it is empty.
+  const isNotAsked = useDelayedFlag(status === 'idle', ASKED_AFTER_MS);
   const newDividerId = useReadMarks({
     id: channelId,
     entries,
@@ -165,7 +169,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
               entries={entries}
               newDividerId={newDividerId}
               handleRef={timelineRef}
-              syncing={!channel || status === 'pending'}
+              syncing={!channel || status === 'pending' || (status === 'idle' && !isNotAsked)}
               syncFailed={status === 'error'}
               renderMessage={renderMessage}
               renderEntry={(entry) =>

@@ -1,8 +1,8 @@
 import { useContext, type MouseEvent, type ReactNode } from 'react';
 import { Link } from 'react-router';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { OnlyIconsContext } from '#src/shell/ui/channel-sidebar-view.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 
 const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 

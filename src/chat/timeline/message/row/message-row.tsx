@@ -3,7 +3,7 @@ import { memo, Suspense, useId, useState, type ComponentProps, type PointerEvent
 import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { MESSAGE_ACTIONS } from '../../dom-attributes.ts';
+import { EXPIRES_AT, MESSAGE_ACTIONS } from '../../dom-attributes.ts';
 import { useToday } from '../../list/dividers/use-today.ts';
 import type { BridgedLabel, DisplayIdentity } from '../types.ts';
 import { DisappearsInBadge } from './disappears-in.tsx';
@@ -76,6 +76,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       tabIndex={-1}
       aria-labelledby={`${id}by ${id}text`}
       aria-busy={pending || undefined}
+      {...{ [EXPIRES_AT]: props.expiresAt }}
       {...containerProps}
       {...(onSwipeReply && swipe.touchHandlers)}
       {...((onLongPress || props.onDoubleTapReply) && gestures)}

@@ -1,0 +1,3 @@
+// All test files of the browser share its storage, so each begins with an empty one.
+localStorage.clear();
+sessionStorage.clear();
