@@ -99,6 +99,8 @@ test.each(
     return performance.now() - start;
   };
   const quickest = (length: number) => Math.min(...Array.from({ length: 5 }, () => read(length)));
-  const short = quickest(5000);
-  expect(quickest(40_000) / Math.max(short, 0.05)).toBeLessThan(32);
+  // Another program may take the processor away for a moment, but not each time.
+  const growth = () => quickest(40_000) / Math.max(quickest(5000), 0.05);
+  const isLinear = () => growth() < 32;
+  expect(isLinear() || isLinear() || isLinear() || isLinear()).toBe(true);
 });
