@@ -1,32 +1,42 @@
+import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { useLongPress } from './use-long-press.ts';
 
 const pointer = (type: string, x = 0, pointerType = 'touch') =>
   new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 7, pointerType, clientX: x });
+const click = () => new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1 });
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-async function showButton() {
-  const [onLongPress, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
-  const Button = () => (
-    <button type="button" {...useLongPress(onLongPress, { allowInteractive: true })} onClick={onClick}>
-      press
-    </button>
-  );
-  const screen = await render(<Button />);
-  const button = screen.getByRole('button').element() as HTMLElement;
-  return { button, onLongPress, onClick };
-}
-
-test('a finger that stays is heard once, and the click that ends it is not', async () => {
-  const { button, onLongPress, onClick } = await showButton();
-  button.dispatchEvent(pointer('pointerdown'));
-  button.dispatchEvent(pointer('pointermove', 16));
-  await vi.waitFor(() => expect(onLongPress).toHaveBeenCalledOnce());
-  button.dispatchEvent(pointer('pointerup'));
-  button.click();
-  expect(onClick).not.toHaveBeenCalled();
-  button.click();
+test('a finger that stays opens what it should, and the click that ends it presses nothing, wherever it falls', async () => {
+  const [onOpened, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
+  const Message = () => {
+    const [isOpen, setIsOpen] = useState(false);
+    return (
+      <>
+        <button type="button" {...useLongPress(() => setIsOpen(true), { allowInteractive: true })} onClick={onClick}>
+          press
+        </button>
+        {isOpen && (
+          <button type="button" onClick={onOpened}>
+            delete
+          </button>
+        )}
+      </>
+    );
+  };
+  const screen = await render(<Message />);
+  const button = screen.getByRole('button', { name: 'press' }).element();
+  for (const target of ['delete', 'press']) {
+    button.dispatchEvent(pointer('pointerdown'));
+    button.dispatchEvent(pointer('pointermove', 16));
+    await expect.element(screen.getByRole('button', { name: 'delete' })).toBeVisible();
+    await after(500);
+    button.dispatchEvent(pointer('pointerup'));
+    screen.getByRole('button', { name: target }).element().dispatchEvent(click());
+  }
+  expect([onClick, onOpened].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  button.dispatchEvent(click());
   expect(onClick).toHaveBeenCalledOnce();
 });
 
@@ -44,7 +54,7 @@ test('a link in what was pressed answers the next tap, although the press was fo
   await vi.waitFor(() => expect(onLongPress).toHaveBeenCalledOnce());
   button.parentElement?.dispatchEvent(pointer('pointerup'));
   button.dispatchEvent(pointer('pointerdown'));
-  button.click();
+  button.dispatchEvent(click());
   expect(onClick).toHaveBeenCalledOnce();
 });
 
@@ -53,8 +63,10 @@ test.each([
   ['leaves early', () => [pointer('pointerdown'), pointer('pointerup')]],
   ['is a mouse', () => [pointer('pointerdown', 0, 'mouse')]],
 ])('what %s presses nothing long', async (_, events) => {
-  const { button, onLongPress } = await showButton();
-  for (const event of events()) button.dispatchEvent(event);
+  const onLongPress = vi.fn<() => void>();
+  const Message = () => <div {...useLongPress(onLongPress)}>press</div>;
+  const element = (await render(<Message />)).getByText('press').element();
+  for (const event of events()) element.dispatchEvent(event);
   await after(500);
   expect(onLongPress).not.toHaveBeenCalled();
 });

@@ -20,11 +20,10 @@ export function useLongPress(
   const [press] = useState(createLongPress);
   useEffect(() => {
     press.listen(() => onHeld());
-    return press.letGo;
+    return press.end;
   }, [press]);
   return {
     onPointerDown(event: PointerEvent): void {
-      press.forget();
       const { currentTarget, target, pointerType } = event;
       if (pointerType !== 'touch' || !onLongPress || !(target instanceof Element)) return;
       if (!currentTarget.contains(target) || (!allowInteractive && target.closest(INTERACTIVE))) return;
@@ -33,7 +32,6 @@ export function useLongPress(
     onPointerUp: (event: PointerEvent) => press.release(event.nativeEvent),
     onPointerMove: (event: PointerEvent) => press.move(event.nativeEvent),
     onPointerCancel: () => press.letGo(),
-    onClickCapture: (event: MouseEvent) => press.swallowClick(event),
     onContextMenu: (event: MouseEvent) => press.hasFired() && event.preventDefault(),
   };
 }
@@ -42,7 +40,8 @@ type Point = Pick<globalThis.PointerEvent, 'clientX' | 'clientY' | 'timeStamp' |
 
 function createLongPress() {
   let held: { readonly start: Point; readonly end: Release } | undefined;
-  let fired = false;
+  /** Since it has fired; until its click or another press. */
+  let swallowing: AbortController | undefined;
   let onHeld: (() => void) | undefined;
 
   function letGo(): void {
@@ -51,8 +50,28 @@ function createLongPress() {
   }
   function fire(): void {
     letGo();
-    fired = true;
+    swallowClick();
     onHeld?.();
+  }
+  /** Some platforms end a long press with a click. By then the finger may lie on what the press has opened. */
+  function swallowClick(): void {
+    const stop = (swallowing = new AbortController());
+    const options = { capture: true, signal: stop.signal };
+    const forget = () => {
+      stop.abort();
+      swallowing = undefined;
+    };
+    window.addEventListener('pointerdown', forget, options);
+    window.addEventListener(
+      'click',
+      (event) => {
+        forget();
+        if (event.detail === 0) return; // by a key
+        event.preventDefault();
+        event.stopPropagation();
+      },
+      options,
+    );
   }
   function move({ clientX, clientY }: Point): void {
     if (held && Math.hypot(clientX - held.start.clientX, clientY - held.start.clientY) > SLOP_PX) letGo();
@@ -68,9 +87,11 @@ function createLongPress() {
     move,
     release,
     listen: (listener: () => void) => void (onHeld = listener),
-    hasFired: () => fired,
-    /** Many a long press is followed by no click: the next one belongs to another press. */
-    forget: () => void (fired = false),
+    hasFired: () => swallowing !== undefined,
+    end: (): void => {
+      letGo();
+      swallowing?.abort();
+    },
     begin(start: Point): void {
       letGo();
       const cancelTimer = holdTimeout(fire, LONG_PRESS_MS);
@@ -91,14 +112,6 @@ function createLongPress() {
           stop.abort();
         },
       };
-    },
-    /** The click that the platform sends after a long press. */
-    swallowClick(event: MouseEvent): void {
-      // What the press has opened hangs on the element too, but lies elsewhere on the page.
-      if (!fired || !event.currentTarget.contains(event.target as Node)) return;
-      fired = false;
-      event.preventDefault();
-      event.stopPropagation();
     },
   };
 }
