@@ -23,8 +23,10 @@ export const readEveryone = perEdition(({ content }) => parseEveryone(content));
 export const readOverwrite = perEdition(({ content }) => parseOverwrite(content));
 export const readChannelSync = perEdition(({ content }) => parseChannelSync(content));
 
-export const readGrant = perEdition(({ content }) => {
-  const grant = parseGrant(content);
+export const readLegacyGrant = perEdition(({ content }) => parseGrant(content));
+/** Ranked communities know a role by its id in any case of the letters. */
+export const readGrant = perEdition((edition) => {
+  const grant = readLegacyGrant(edition);
   return grant && { ...grant, roleIds: grant.roleIds.map((roleId) => roleId.toLowerCase()) };
 });
 

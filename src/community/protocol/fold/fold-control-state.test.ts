@@ -158,8 +158,13 @@ describe('bans', () => {
 
   test('a banned moderator neither lifts the ban nor bans others', () => {
     const town = new Town();
+    town.ban(admin, other);
     town.ban(admin, moderator);
     town.ban(moderator, member);
+    // Nor with lists from before the ban, one of which is sure to have the smallest id of all first versions.
+    for (let createdAtSecs = 1; createdAtSecs <= 20; createdAtSecs++) {
+      town.write(moderator, EDITION.banList, town.ids.banList, '[]', { after: null, fields: { createdAtSecs } });
+    }
     expect([...town.fold().banned]).toEqual([moderator]);
   });
 

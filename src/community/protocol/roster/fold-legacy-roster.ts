@@ -2,7 +2,7 @@
 // rights come from a grant that somebody entitled must have written; so roles and grants settle one after another.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isKnownVersion } from '../authority.ts';
-import { readGrant, readLegacyRole } from '../editions/edition-contents.ts';
+import { readLegacyGrant, readLegacyRole } from '../editions/edition-contents.ts';
 import { type FoldedHeads, storeHead } from '../editions/edition-floor.ts';
 import { byVersion, compareTexts, type EditionLink, oldestFirst } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
@@ -60,11 +60,11 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
   }
 
   function settleGrant(entity: Hex64, links: readonly EditionLink[]): boolean {
-    const roleIdsOf = ({ edition }: EditionLink) => readGrant(edition)?.roleIds ?? [];
+    const roleIdsOf = ({ edition }: EditionLink) => readLegacyGrant(edition)?.roleIds ?? [];
     const waitsForRole = waitsFor.roles && links.some((link) => roleIdsOf(link).some((id) => open.roles.has(id)));
     if (waitsForRole || waitsForAuthor(links, entity)) return false;
     const head = pickHead(links, rankOf, (link, bound) => {
-      const grant = readGrant(link.edition);
+      const grant = readLegacyGrant(link.edition);
       if (!grant || !isCited(link)) return undefined;
       const position = roster.highestOf(grant.roleIds);
       if (link.author === owner) return position;
@@ -74,7 +74,7 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
       const mayWrite = grant.member !== owner && isFounded && holdsAll(held, PERMISSIONS.MANAGE_ROLES);
       return mayWrite ? position : undefined;
     });
-    const grant = head && readGrant(head.edition);
+    const grant = head && readLegacyGrant(head.edition);
     if (!grant) return false;
     storeHead(folded, head);
     if (!excluded.has(grant.member)) roster.addGrant(grant);

@@ -49,16 +49,17 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
 
   // From version to version, so that a list counts only if its author was not banned by the one before it.
   const valid = new Set<EditionLink>();
-  let bannedBefore: ReadonlySet<Pubkey> = new Set();
+  let bannedLast: ReadonlySet<Pubkey> = new Set();
+  const isBanned = ({ author }: EditionLink) => bannedLast.has(author) || hints.banned?.has(author) === true;
   for (const rivals of byVersion(links).toReversed()) {
-    const isBanned = ({ author }: EditionLink) => bannedBefore.has(author) || hints.banned?.has(author) === true;
     const counted = rivals.filter((link) => lists.has(link) && (isVouchedFor(link) || !isBanned(link)));
     for (const link of counted) valid.add(link);
     const [first] = counted.toSorted((a, b) => pass.rankOf(a.author) - pass.rankOf(b.author));
-    if (first) bannedBefore = bannedBy(first);
+    if (first) bannedLast = bannedBy(first);
   }
 
-  const counts = (link: EditionLink) => valid.has(link);
+  // Whoever is banned in the end could otherwise date a list back, to a version before the ban.
+  const counts = (link: EditionLink) => valid.has(link) && (isVouchedFor(link) || !isBanned(link));
   const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
   for (const link of valid) {

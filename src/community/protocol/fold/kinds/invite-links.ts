@@ -2,7 +2,6 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
 import { type EditionLink } from '../../editions/edition-link.ts';
 import { perEdition } from '../../editions/per-object.ts';
-import { parseLenientJson } from '../../json/strict-json.ts';
 import { EDITION } from '../../kinds.ts';
 import { PERMISSIONS } from '../../roster/permissions.ts';
 import { parseHexId } from '../../roster/content-values.ts';
@@ -11,8 +10,12 @@ import type { FoldPass } from '../fold-pass.ts';
 
 /** The live links of one creator; nothing for a content that is no list. */
 const readLinks = perEdition(({ content }): readonly string[] | undefined => {
-  const links = parseLenientJson(content);
-  return Array.isArray(links) ? links.filter((link) => parseHexId(link)) : undefined;
+  try {
+    const links: unknown = JSON.parse(content);
+    return Array.isArray(links) ? links.filter((link) => parseHexId(link)) : undefined;
+  } catch {
+    return undefined; // whoever wrote no JSON has no links
+  }
 });
 
 /** Every creator keeps the list of their own invite links, and nobody else's. */
