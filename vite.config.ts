@@ -76,6 +76,10 @@ export default defineConfig({
     sourcemap: true,
     // In thousands: the stages of the start are large on purpose.
     chunkSizeWarningLimit: 1_000,
-    rolldownOptions: { output: { codeSplitting: STAGE_CHUNKS } },
+    rolldownOptions: {
+      output: { codeSplitting: STAGE_CHUNKS },
+      // Parts that wait for their moment may lie in the same file as what doesn't.
+      checks: { ineffectiveDynamicImport: false },
+    },
   },
 });

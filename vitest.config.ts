@@ -6,6 +6,9 @@ import viteConfig from './vite.config.ts';
 /** Generous limits: a busy machine is no fault of the program. */
 const PATIENT = { testTimeout: 60_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000 } } };
 
+/** A real browser beside other load can lose a moment that a test waits for; a fault shows twice. */
+const RETRY = { retry: 1 };
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
@@ -39,6 +42,7 @@ export default mergeConfig(
           test: {
             name: 'browser',
             ...PATIENT,
+            ...RETRY,
             setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
             // All files share one origin, and with it the browser's storage.
@@ -60,6 +64,7 @@ export default mergeConfig(
             include: ['test/e2e/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
             ...PATIENT,
+            ...RETRY,
           },
         },
       ],

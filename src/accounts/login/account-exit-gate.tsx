@@ -1,55 +1,22 @@
-import type { CSSProperties } from 'react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
-import { BootTerminal } from '#src/shell/ui/brand/boot-terminal.tsx';
-import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
-import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
-import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
+import { Suspense } from 'react';
 import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
-import { StaticNoise } from '#src/shell/ui/brand/static-noise.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
-const TITLES = messageDescriptorMap({
-  logout: { id: 'accountExitGate.logout', defaultMessage: 'jacking out' },
-  switch: { id: 'accountExitGate.switch', defaultMessage: 'switching identities' },
-});
-
-/** The line below the name writes itself and is erased again; a clip moves no other text. */
-const UNTYPE_CSS = `
-@keyframes untype { 0%, 24%, 100% { clip-path: inset(0) } 56%, 74% { clip-path: inset(0 100% 0 0) } }
-.untype p:nth-of-type(2) { font-family: var(--mono); animation: untype 3.5s steps(var(--characters)) infinite }
-`;
-
-const FIRST_NOISE = 0.12;
-const NOISE_PER_STEP = 0.14;
-const MAX_NOISE = 0.55;
+const AccountExitScreen = lazyPart(async () => (await import('./account-exit-screen.tsx')).AccountExitScreen);
 
 /** Covers the program from the moment an account is left until the page starts again. Stands once near the root. */
 export function AccountExitGate() {
-  const { formatMessage } = useAppIntl();
   const exit = useExitLog();
-  const still = useReducedMotion();
-  if (!exit) return null;
-  const title = formatMessage(TITLES[exit.kind]);
-  const settledCount = exit.log.filter(({ status }) => status !== undefined).length;
   return (
-    <output className="fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6 text-foreground">
-      <BrandAnimationStyles />
-      <style>{UNTYPE_CSS}</style>
-      <StaticNoise
-        level={Math.min(MAX_NOISE, FIRST_NOISE + NOISE_PER_STEP * settledCount)}
-        seed={exit.seed}
-        signal={exit.log.map(({ id, status }) => `${id}:${status ?? ''}`).join('|')}
-      />
-      <SarvikCrest size={96} />
-      <div className={still ? undefined : 'untype'} style={{ '--characters': title.length } as CSSProperties}>
-        <BrandMark tagline={title} />
+    exit && (
+      <div className="fixed inset-0 z-100 bg-background">
+        <OptionalPart>
+          <Suspense>
+            <AccountExitScreen {...exit} />
+          </Suspense>
+        </OptionalPart>
       </div>
-      {exit.log.length > 0 && (
-        <div className="mt-3 w-full max-w-84">
-          <BootTerminal lines={exit.log} />
-        </div>
-      )}
-    </output>
+    )
   );
 }

@@ -13,13 +13,13 @@ import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { usePendingGuestbookJoinRetry } from '#src/community/admin/guestbook/use-pending-guestbook-join-retry.ts';
-import { usePendingJoinRetry } from '#src/community/admin/join/use-pending-join-retry.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
+import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
@@ -33,6 +33,9 @@ import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
 const SettingsServices = lazyPart(
   async () => (await import('#src/accounts/settings/settings-services.tsx')).SettingsServices,
+);
+const PendingJoinRetry = lazyPart(
+  async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
 const FREQUENT_REACTIONS = {
   get: getFrequentReactions,
@@ -105,9 +108,14 @@ function StreamAuth() {
 }
 
 function JoinRetry() {
-  usePendingJoinRetry();
   usePendingGuestbookJoinRetry();
-  return null;
+  return (
+    usePendingJoins().length > 0 && (
+      <Suspense>
+        <PendingJoinRetry />
+      </Suspense>
+    )
+  );
 }
 
 /** The relay pool reads also from the servers that the device's copy of this list names. */

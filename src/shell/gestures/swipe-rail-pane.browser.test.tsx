@@ -1,6 +1,6 @@
 import '#src/styles/styles.css';
 import { useState } from 'react';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
@@ -76,9 +76,9 @@ async function show(props: PlaceProps = {}) {
 
 beforeAll(async () => {
   await page.viewport(390, 800);
-  await cdp().send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  const real = window.matchMedia.bind(window);
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
 });
-afterAll(() => cdp().send('Emulation.setTouchEmulationEnabled', { enabled: false }));
 
 test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
   const { left, width } = await show();

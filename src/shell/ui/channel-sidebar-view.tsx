@@ -53,7 +53,7 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
         data-ostrel-sidebar={compactNavigation ? '' : undefined}
         data-collapsed={collapsed || undefined}
         className={cn(
-          'group/column relative flex w-(--channel-list-w,13.5rem) flex-none flex-col border-r border-chrome-divider bg-chrome sidebar:data-collapsed:w-14',
+          'group/column relative flex w-(--channel-list-w,13.5rem) min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome sidebar:data-collapsed:w-14',
           props.className,
         )}
       >

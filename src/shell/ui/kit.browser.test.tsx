@@ -91,6 +91,8 @@ test('a toast changes in place and stays gone once it is closed', async () => {
 
 test('one tooltip names every icon button', async () => {
   const screen = await showKit();
+  // A first move tells that a mouse is in use; a jump from nowhere onto the button would not.
+  await screen.getByRole('button', { name: 'Confirm' }).hover();
   await screen.getByRole('button', { name: 'Search messages' }).hover();
   await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Search messages');
   await userEvent.keyboard('{Escape}');

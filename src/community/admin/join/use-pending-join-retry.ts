@@ -5,6 +5,12 @@ import { useJoinAccess } from './use-create-and-join.ts';
 
 const RETRY_MS = 120_000;
 
+/** As a component, so that its code can wait for a join that is pending. */
+export function PendingJoinRetry(): null {
+  usePendingJoinRetry();
+  return null;
+}
+
 /** Brings joins to their end that an earlier visit has begun. Mounted once, while an account is signed in. */
 export function usePendingJoinRetry(): void {
   const access = useJoinAccess();

@@ -36,6 +36,9 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
+/** Larger ones would be over before a socket has opened. */
+const STEP_MS = 1_000;
+
 const say = (content: string) => sendChannelMessage(fixture.sender(), { content });
 const scriptAll = (script?: RelayScript) => relays.forEach((relay) => relay.script(script));
 /** What another member reads on a relay. */
@@ -97,9 +100,8 @@ describe('relays that do not play along', () => {
     const { rumorId } = await say('hello');
     await expect.poll(() => readOn(relays[1])).toEqual(['hello']);
     relays[0].script();
-    // The first try may still be failing when the clock moves on.
     await vi.waitFor(async () => {
-      await vi.advanceTimersByTimeAsync(31_000);
+      await vi.advanceTimersByTimeAsync(STEP_MS);
       expect(await readOn(relays[0])).toEqual(['hello']);
     });
     await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
@@ -113,7 +115,7 @@ describe('relays that do not play along', () => {
     await vi.advanceTimersByTimeAsync(60_000);
     scriptAll();
     await vi.waitFor(async () => {
-      await vi.advanceTimersByTimeAsync(31_000);
+      await vi.advanceTimersByTimeAsync(STEP_MS);
       expect((await readOn(relays[0])).toSorted()).toEqual(['hello', 'hello there']);
     });
   });

@@ -30,7 +30,7 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
       </span>
       <span className="grid min-w-0">
         <span className="truncate text-base leading-4.5 font-semibold">{context}</span>
-        <span className="flex items-center gap-1 text-xs text-muted-foreground">
+        <span className="flex min-w-0 items-center gap-1 text-xs text-muted-foreground">
           {glyph('size-3 stroke-2')}
           <span className="truncate">{topic ? `${title} · ${topic}` : title}</span>
         </span>
