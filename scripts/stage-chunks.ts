@@ -23,6 +23,8 @@ const STAGES = {
     'accounts/settings/settings-services.tsx',
     'shell/ui/sync-status-ring.tsx',
   ],
+  /** What the first sign of a person loads: all that this file imports when asked. */
+  acting: ['shell/boot/acting-parts.ts'],
 };
 type Stage = keyof typeof STAGES;
 
@@ -32,7 +34,9 @@ const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/
 const CATALOGUE = /\/node_modules\/(?:lucide-react|radix-ui\/dist\/index)/;
 
 interface ModuleGraph {
-  getModuleInfo(id: string): { readonly importedIds: readonly string[] } | null;
+  getModuleInfo(
+    id: string,
+  ): { readonly importedIds: readonly string[]; readonly dynamicallyImportedIds: readonly string[] } | null;
 }
 
 export const STAGE_CHUNKS = {
@@ -70,7 +74,7 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
   if (isIn('start')) return 'start';
-  const stage = isIn('page') ? 'page' : isIn('services') ? 'services' : null;
+  const stage = (['page', 'services', 'acting'] as const).find(isIn) ?? null;
   // Nobody signs in with the whole conversation page.
   return stage && isIn('signedOut') ? 'kit' : stage;
 }
@@ -81,13 +85,17 @@ function membersOf(stage: Stage, graph: ModuleGraph): ReadonlySet<string> {
   const known = members.get(graph) ?? new Map<Stage, ReadonlySet<string>>();
   members.set(graph, known);
   let found = known.get(stage);
-  if (!found) known.set(stage, (found = importsOf(STAGES[stage], graph)));
+  if (!found) {
+    const files = STAGES[stage].map((file) => SOURCES + file);
+    const asked = files.flatMap((id) => graph.getModuleInfo(id)?.dynamicallyImportedIds ?? []);
+    known.set(stage, (found = importsOf(stage === 'acting' ? asked : files, graph)));
+  }
   return found;
 }
 
 function importsOf(files: readonly string[], graph: ModuleGraph): ReadonlySet<string> {
   const found = new Set<string>();
-  const waiting = files.map((file) => SOURCES + file);
+  const waiting = [...files];
   const missing = waiting.find((id) => !graph.getModuleInfo(id));
   if (missing) throw new Error(`A stage of the start begins with ${missing}, which is not there`);
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {

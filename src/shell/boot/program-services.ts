@@ -14,6 +14,7 @@ import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { restoreGroupKeyMemo } from '#src/community/protocol/keys/group-key-memo.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
+import { watchFirstSign } from './acting-parts.ts';
 import { watchFullscreen } from './fullscreen-notice.ts';
 import { watchLastScreen } from './last-screen.ts';
 import {
@@ -50,6 +51,7 @@ const SERVICES: readonly StartService[] = [
   startLagProbe,
   startServiceWorker,
   watchLastScreen,
+  watchFirstSign,
 ];
 
 /** These open the device database, for which its older form must have moved. */
