@@ -1,8 +1,12 @@
 import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { build, defineConfig, type Plugin } from 'vite';
+import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
+import { drawAnew } from './scripts/draw-anew.ts';
+import { directIcons } from './scripts/direct-icons.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
@@ -60,24 +64,52 @@ function pageHead(): Plugin {
   };
 }
 
+/** What runs before the first frame is served as it lies in public/, so nobody else makes it smaller. */
+function bootScripts(): Plugin {
+  return {
+    name: 'boot-scripts',
+    apply: 'build',
+    writeBundle({ dir = '' }) {
+      for (const file of readdirSync(join(dir, 'boot'))) {
+        const path = join(dir, 'boot', file);
+        const { code, errors } = minifySync(file, readFileSync(path, 'utf8'));
+        if (errors.length > 0) this.error(`${path} can't be read: ${errors[0]?.message}`);
+        writeFileSync(path, code);
+      }
+    },
+  };
+}
+
 export default defineConfig({
   plugins: [
     compileMessages(),
+    directIcons(),
+    drawAnew(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),
     nameStageFiles(),
     serviceWorker('src/sw.worker.ts', 'sw.js'),
+    bootScripts(),
   ],
   define: { __BUILD_ID__: JSON.stringify(buildId) },
   worker: { format: 'es' },
   build: {
     target: 'baseline-widely-available',
     sourcemap: true,
+    // What a part needs beside itself is mostly there already, and listing it would cost every import some bytes. Only
+    // the file for acting has others that must come with it.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (file, files, { hostType }) =>
+        hostType === 'html' || file.includes('acting-') ? files : [],
+    },
     // In thousands: the stages of the start are large on purpose.
     chunkSizeWarningLimit: 1_000,
     rolldownOptions: {
       output: { codeSplitting: STAGE_CHUNKS },
+      // Of the cipher package only the cipher is used, but this constant would hold the rest.
+      treeshake: { manualPureFunctions: ['_poly1305_aead'] },
       // Parts that wait for their moment may lie in the same file as what doesn't.
       checks: { ineffectiveDynamicImport: false },
     },

@@ -1,25 +1,42 @@
 // Compiles the texts of the interface when the program is built, so that the page parses none of them and needs no
 // parser for English.
 import { fileURLToPath } from 'node:url';
-import { parse } from '@formatjs/icu-messageformat-parser';
+import {
+  isDateElement,
+  isNumberElement,
+  isTimeElement,
+  parse,
+  type MessageFormatElement,
+} from '@formatjs/icu-messageformat-parser';
 import { parseSync, type Plugin } from 'vite';
+import { HAS_SYNTAX } from '../src/i18n/message-syntax.ts';
 
 const PARSER = '@formatjs/icu-messageformat-parser';
-const OWN_PARSER = fileURLToPath(new URL('../src/i18n/message-parser.ts', import.meta.url));
+const LATE_PARSER = fileURLToPath(new URL('../src/i18n/message-parser.ts', import.meta.url));
+const FORMATTER = fileURLToPath(new URL('../src/i18n/format-message.ts', import.meta.url));
 
 export function compileMessages(): Plugin {
+  let hasCompiled = false;
   return {
     name: 'compile-messages',
     apply: 'build',
     enforce: 'pre',
     resolveId: {
       filter: { id: /^@formatjs\/icu-messageformat-parser$/ },
-      // The formatter's own import; the one in OWN_PARSER gets the real thing.
-      handler: (id, importer) => (id === PARSER && importer?.includes('/node_modules/') ? OWN_PARSER : undefined),
+      // The import in LATE_PARSER gets the real thing.
+      handler: (id, importer) => (id === PARSER && importer === FORMATTER ? LATE_PARSER : undefined),
     },
     transform: {
       filter: { id: /\/src\/.*\.tsx?$/, code: 'defaultMessage' },
-      handler: (code, id) => ({ code: compileTexts(code, id), map: null }),
+      handler(code, id) {
+        const compiled = compileTexts(code, id);
+        hasCompiled ||= compiled !== code;
+        return { code: compiled, map: null };
+      },
+    },
+    // Another form of the syntax tree would hide them all, and the page could not word them.
+    buildEnd(error) {
+      if (!error && !hasCompiled) this.error('The build has found none of the texts of the interface');
     },
   };
 }
@@ -40,11 +57,24 @@ export function compileTexts(code: string, file: string): string {
   visit(parseSync(file, code).program, places);
   let compiled = code;
   for (const { text, type, start, end } of places.toSorted((a, b) => b.start - a.start)) {
-    const parsed = JSON.stringify(parse(text, { captureLocation: false }));
+    const parsed = JSON.stringify(shorten(parse(text, { captureLocation: false })));
     const value = type === 'JSXAttribute' ? `{${parsed}}` : parsed;
     compiled = compiled.slice(0, start) + value + compiled.slice(end);
   }
   return compiled;
+}
+
+/** Plain text stands as a string, alone where the formatter need not look for anything in it. */
+function shorten(nodes: readonly MessageFormatElement[]): unknown {
+  const short = JSON.parse(
+    JSON.stringify(nodes, (_, value: MessageFormatElement | null) => {
+      if (value && [isNumberElement, isDateElement, isTimeElement].some((hasForm) => hasForm(value)))
+        throw new Error('A text gets its numbers and dates as text: only plain placeholders are worded');
+      return value?.type === 0 ? value.value : value;
+    }),
+  ) as unknown[];
+  const [only] = short;
+  return short.length === 1 && typeof only === 'string' && !HAS_SYNTAX.test(only) ? only : short;
 }
 
 function visit(node: unknown, places: Place[]): void {

@@ -9,19 +9,23 @@ const SOURCES = fileURLToPath(new URL('../src/', import.meta.url));
 const STAGES = {
   start: ['shell/boot/start-program.tsx'],
   signedOut: ['shell/boot/signed-out-screen.tsx', 'onboarding/signin/login-screen.tsx'],
-  /** Up to the conversation and what stands around it. */
+  /** The conversation, what stands around it, and what runs from then on: a file of its own would cost more. */
   page: [
     'shell/layout/main-layout.tsx',
     'community/moderation/standing/community-entry.tsx',
     'shell/boot/community-page.tsx',
     'onboarding/account-menu/login-area.tsx',
     'chat/composer/chat-composer.tsx',
-  ],
-  /** What runs from then on. */
-  services: [
     'shell/boot/account-services.tsx',
-    'accounts/settings/settings-services.tsx',
     'shell/ui/sync-status-ring.tsx',
+  ],
+  /** Some of it goes out while nobody is there, such as what has been read. */
+  publishing: [
+    'accounts/settings/documents/write-settings-doc.ts',
+    'accounts/settings/keys/ensure-settings-root.ts',
+    'accounts/signers/proof-of-work.ts',
+    'core/publish/publish-event.ts',
+    'core/publish/send-outbox.ts',
   ],
   /** What the first sign of a person loads: all that this file imports when asked. */
   acting: ['shell/boot/acting-parts.ts'],
@@ -31,7 +35,7 @@ type Stage = keyof typeof STAGES;
 /** What everything else stands on, the icons too. It seldom changes, so browsers keep it from release to release. */
 const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/icons\/))\//;
 /** Packages that import everything they have; who uses what of it only the bundler knows. */
-const CATALOGUE = /\/node_modules\/(?:lucide-react|radix-ui\/dist\/index)/;
+const CATALOGUE = /\/node_modules\/(?:lucide-react\/dist\/esm\/lucide-react|radix-ui\/dist\/index)/;
 
 interface ModuleGraph {
   getModuleInfo(
@@ -40,7 +44,11 @@ interface ModuleGraph {
 }
 
 export const STAGE_CHUNKS = {
-  groups: [{ name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false }],
+  groups: [
+    { name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false },
+    // What several files draw would otherwise be a file for each icon.
+    { name: 'icons', test: /lucide-react.*\/icons\//, minShareCount: 2, includeDependenciesRecursively: false },
+  ],
 };
 
 /** Tells the page which files each stage consists of, so that public/boot/boot-splash.js can fetch them together. */
@@ -74,9 +82,10 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
   if (isIn('start')) return 'start';
-  const stage = (['page', 'services', 'acting'] as const).find(isIn) ?? null;
-  // Nobody signs in with the whole conversation page.
-  return stage && isIn('signedOut') ? 'kit' : stage;
+  const stage = (['page', 'publishing', 'acting'] as const).find(isIn) ?? null;
+  // Nobody signs in with the whole conversation page, and what both need comes with the start.
+  if (!stage || stage === 'publishing' || !isIn('signedOut')) return stage;
+  return stage === 'acting' ? 'tools' : 'start';
 }
 
 const members = new WeakMap<ModuleGraph, Map<Stage, ReadonlySet<string>>>();
@@ -88,7 +97,7 @@ function membersOf(stage: Stage, graph: ModuleGraph): ReadonlySet<string> {
   if (!found) {
     const files = STAGES[stage].map((file) => SOURCES + file);
     const asked = files.flatMap((id) => graph.getModuleInfo(id)?.dynamicallyImportedIds ?? []);
-    known.set(stage, (found = importsOf(stage === 'acting' ? asked : files, graph)));
+    known.set(stage, (found = importsOf(stage === 'acting' ? [...files, ...asked] : files, graph)));
   }
   return found;
 }

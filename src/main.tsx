@@ -3,13 +3,14 @@ import './styles/styles.css';
 
 /** public/boot/last-screen.js: over when the conversation shows as it was left. */
 const { lastScreen } = globalThis as { lastScreen?: Promise<void> };
+/** public/boot/boot-splash.js: loads the page again, or tells the person. */
+const { showStartFailure } = globalThis as { showStartFailure?: () => void };
 
 // The program would only hold it up.
 void Promise.resolve(lastScreen)
   .then(() => import('#src/shell/boot/start-program.tsx'))
   .then(({ startProgram }) => startProgram())
   .catch((error: unknown) => {
-    // Nothing would ever answer in it.
-    document.getElementById('last-screen')?.remove();
+    showStartFailure?.();
     throw error;
   });

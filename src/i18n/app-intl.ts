@@ -1,33 +1,54 @@
 import type { ReactNode } from 'react';
-import { createIntl, type IntlShape, type PrimitiveType } from 'react-intl';
 import type { MessageCatalog } from './catalogs.ts';
+import { formatMessage, type MessageValues } from './format-message.ts';
 import { localeWithRegion } from './languages.ts';
 import type { MessageDescriptor } from './message-descriptor.ts';
 
+type PlainValue = string | number | bigint | boolean | null | undefined;
+
 /** What fills the placeholders of a text; a function renders the inside of a tag such as `<b>`. */
-export type TextValues = Readonly<Record<string, PrimitiveType | ((parts: string[]) => string)>>;
-export type RichValues = Readonly<Record<string, ReactNode | PrimitiveType | ((parts: ReactNode[]) => ReactNode)>>;
+export type TextValues = Readonly<Record<string, PlainValue | ((parts: string[]) => string)>>;
+export type RichValues = MessageValues;
 
 interface FormatMessage {
   (this: void, message: MessageDescriptor, values?: TextValues): string;
   (this: void, message: MessageDescriptor, values: RichValues): ReactNode;
 }
 
-/** Formats messages, numbers and dates in the language of the interface. */
-export interface AppIntl extends Omit<IntlShape, 'formatMessage' | '$t'> {
-  formatMessage: FormatMessage;
+/** Words messages and numbers in the language of the interface. */
+export interface AppIntl {
+  readonly locale: string;
+  readonly formatMessage: FormatMessage;
+  readonly formatNumber: (this: void, value: number) => string;
 }
 
 /** With a catalog, messages that it lacks are worded and pluralised in English. */
 export function createAppIntl(language: string, messages?: MessageCatalog): AppIntl {
   const locale = localeWithRegion(language);
-  return createIntl({ locale, defaultLocale: messages ? 'en' : locale, messages, onError: reportIntlError }) as AppIntl;
+  return createIntl(locale, messages ? 'en' : locale, messages);
 }
 
 /** The formatter before a language is known, and of components outside a provider. */
-export const createEnglishIntl = (onError: (error: Error) => void = reportIntlError): AppIntl =>
-  createIntl({ locale: 'en', defaultLocale: 'en', onError }) as AppIntl;
+export const createEnglishIntl = (): AppIntl => createIntl('en', 'en');
 
-function reportIntlError(error: Error & { code?: string }): void {
-  if (error.code !== 'MISSING_TRANSLATION') console.error(error);
+function createIntl(locale: string, sourceLocale: string, messages: MessageCatalog = {}): AppIntl {
+  const format = ({ id, defaultMessage }: MessageDescriptor, values: MessageValues = {}) => {
+    const translated = Object.hasOwn(messages, id) && messages[id];
+    try {
+      if (translated) return formatMessage(translated, locale, values);
+    } catch (error) {
+      console.error(`The translation of ${id} can't be used:`, error);
+    }
+    try {
+      return formatMessage(defaultMessage, sourceLocale, values);
+    } catch (error) {
+      console.error(`The text of ${id} can't be used:`, error);
+      return id;
+    }
+  };
+  return {
+    locale,
+    formatMessage: format as FormatMessage,
+    formatNumber: (value) => new Intl.NumberFormat(locale).format(value),
+  };
 }

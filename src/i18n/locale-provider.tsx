@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
-import { IntlContext, type IntlShape } from 'react-intl';
 import { createAppIntl } from './app-intl.ts';
 import { getLoadedCatalog, hasCatalog, loadCatalog, type MessageCatalog } from './catalogs.ts';
 import { useEffectiveLocale } from './locale-choice.ts';
 import { setAppIntl } from './translate.ts';
+import { IntlContext } from './use-app-intl.ts';
 
 interface ShownLanguage {
   /** The language asked for. Where it can't be had, `locale` is English instead. */
@@ -44,7 +44,7 @@ export function LocaleProvider({ children }: { readonly children: ReactNode }) {
   if (!intl) return null;
   // While drawing, not in an effect: children that call `translate` draw right after this line.
   setAppIntl(intl);
-  return <IntlContext value={intl as IntlShape}>{children}</IntlContext>;
+  return <IntlContext value={intl}>{children}</IntlContext>;
 }
 
 const inEnglish = (requested: string): ShownLanguage => ({ requested, locale: 'en' });

@@ -1,8 +1,6 @@
-// The built program has its English texts in parsed form. The formatter finds this module in the place of its parser,
-// which only the texts of other languages need: it is loaded with their catalog.
+// The built program has its English texts in parsed form. `format-message.ts` finds this module in the place of the
+// parser, which only the texts of other languages need: it is loaded with their catalog.
 import type { parse as ParseMessage } from '@formatjs/icu-messageformat-parser';
-
-export * from '@formatjs/icu-messageformat-parser/no-parser.js';
 
 let loaded: typeof ParseMessage | undefined;
 

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { useFocusReturn } from '#src/shell/ui/focus-return.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 
 export interface WizardShellProps {
@@ -34,6 +35,7 @@ export function WizardShell(props: WizardShellProps) {
   const { index, total, stepKey, maxWidth = '24rem', zClassName = 'z-50', onBack, onClose, children } = props;
   const { formatMessage } = useAppIntl();
   const leave = onBack ?? onClose;
+  const onCloseAutoFocus = useFocusReturn();
   useAndroidBack(
     () => {
       leave?.();
@@ -47,6 +49,7 @@ export function WizardShell(props: WizardShellProps) {
       <DialogPrimitive.Portal>
         <DialogPrimitive.Content
           aria-describedby={undefined}
+          onCloseAutoFocus={onCloseAutoFocus}
           // A toast above it is no way out.
           onInteractOutside={(event) => event.preventDefault()}
           className={cn(

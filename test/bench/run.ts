@@ -5,6 +5,8 @@ import { runnerImport } from 'vite';
 
 export interface BenchRow {
   readonly name: string;
+  /** What the figures of both sides are; times unless it says otherwise. */
+  readonly figures?: 'sizes';
   /** Whose work `theirs` is. */
   readonly peer: string;
   /** A side that knows better than the clock around it returns its own figure. */
@@ -63,13 +65,16 @@ async function measure(row: BenchRow): Promise<boolean> {
   const share = median(ratios);
   const { atLeast, atMost, name, peer } = row;
   const isKept = (atLeast === undefined || 1 / share >= atLeast) && (atMost === undefined || share <= atMost);
+  const [little, much] = row.figures === 'sizes' ? ['small', 'large'] : ['fast', 'long'];
   const promise = atLeast
-    ? `at least ${atLeast} times as fast`
+    ? `at least ${atLeast} times as ${little}`
     : atMost
-      ? `at most ${atMost} times as long`
+      ? `at most ${atMost} times as ${much}`
       : 'no limit';
   const result =
-    atLeast || share < 1 ? `${(1 / share).toFixed(2)} times as fast as` : `${share.toFixed(2)} times as long as`;
+    atLeast || share < 1
+      ? `${(1 / share).toFixed(2)} times as ${little} as`
+      : `${share.toFixed(2)} times as ${much} as`;
   console.log(`${isKept ? 'ok    ' : 'MISSED'} ${name}: ${result} ${peer} (${promise})`);
   return isKept;
 }

@@ -10,6 +10,7 @@ import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '#src/account
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../network/remote-signer.ts';
+import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
 import { everythingStored } from './everything-stored.ts';
 import { startOwnRelays } from './own-relays.ts';
@@ -57,7 +58,7 @@ async function arrive(key: string): Promise<Page> {
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
-const seesChat = (page: Page) => message(page, 'I bring the long cable.').waitFor();
+const seesChat = (page: Page) => message(page, LAST_WORDS).waitFor();
 const accountButton = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
 async function write(page: Page, text: string): Promise<void> {

@@ -61,6 +61,25 @@ test('a new account comes in without a link', async () => {
   expect(await placeOfConversation(page)).toBe(mainChat());
 });
 
+test('who leaves is out on every device, and comes back by the link', async () => {
+  const key = newKey();
+  const otherDevice = await openDevice();
+  await signIn(page, key);
+  await placeOfConversation(page);
+  await signIn(otherDevice, key);
+  await placeOfConversation(otherDevice);
+
+  await page.getByRole('button', { name: 'Community menu' }).click();
+  await page.getByRole('button', { name: 'Leave community' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  for (const device of [page, otherDevice]) {
+    await device.getByText('Join OSTREL with your current account.').waitFor();
+  }
+  await page.goto(inject('network').inviteUrl);
+  await acceptInvite();
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
 test.each([
   ['without its secret', (url: string) => url.split('#', 1)[0]!, 'missing its secret'],
   ['that was cut short', (url: string) => url.slice(0, -4), 'malformed or from a newer client'],

@@ -17,6 +17,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { ClientFrame } from '../network/relay-frames.ts';
 import type { RelayScript } from '../network/relay.ts';
 import { startRemoteSigner } from '../network/remote-signer.ts';
+import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
@@ -49,7 +50,7 @@ async function arrive(name: string, key = member(name).nsec): Promise<Page> {
   devices.push(device);
   const page = await device.newPage();
   await signIn(page, key);
-  await message(page, 'I bring the long cable.').waitFor();
+  await message(page, LAST_WORDS).waitFor();
   return page;
 }
 
@@ -122,17 +123,22 @@ async function arrivalsOf(text: string, page: Page): Promise<number> {
   return conversation(page).getByText(text).count();
 }
 
-test('a message that no relay takes stays, says so, and goes out with the next visit', async () => {
+test.each<[string, (page: Page) => Promise<unknown>]>([
+  ['at the next visit', (page) => page.reload()],
+  ['when the device is back online', (page) => page.evaluate(() => window.dispatchEvent(new Event('online')))],
+  ['on request', (page) => page.getByRole('button', { name: 'Retry' }).click()],
+])('a message that no relay takes stays, says so, and goes out %s', async (when, returnTo) => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
+  const text = `To be read ${when}`;
   scriptRelays({ down: true });
-  await write(tomas, 'Is anybody there?');
-  const failure = message(tomas, 'anybody there').getByText('Failed to send.');
+  await write(tomas, text);
+  const failure = message(tomas, text).getByText('Failed to send.');
   await failure.waitFor();
   await tomas.reload();
   await failure.waitFor();
   scriptRelays();
-  await tomas.reload();
-  expect(await arrivalsOf('Is anybody there?', lin)).toBe(1);
+  await returnTo(tomas);
+  expect(await arrivalsOf(text, lin)).toBe(1);
   await failure.waitFor({ state: 'detached' });
 });
 
@@ -265,4 +271,7 @@ test('a channel pages back to its first message and misses none, though a relay 
   };
   await expect.poll(scrollUp, { interval: 50, timeout: 40_000 }).toBe(true);
   expect(Array.from({ length: HISTORY }, (_, number) => `old ${number}`).filter((text) => !seen.has(text))).toEqual([]);
+  // Whoever writes from up there sees what was written.
+  await write(yuki, 'I have read all of it', 'spare-parts');
+  await message(yuki, 'I have read all of it').waitFor();
 });

@@ -1,5 +1,5 @@
 // Relays of a test's own, which it can make misbehave while others run on the shared ones. They hold the same community.
-import type { Browser, BrowserContext } from 'playwright-core';
+import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { inject } from 'vitest';
 import { startMediaServer } from '../network/media-server.ts';
 import { startTestRelay } from '../network/relay.ts';
@@ -24,9 +24,9 @@ export async function startOwnRelays() {
     relays,
     inviteUrl,
     /** A device that has never seen the community and knows only these relays. */
-    async openDevice(browser: Browser): Promise<BrowserContext> {
+    async openDevice(browser: Browser, options: BrowserContextOptions = {}): Promise<BrowserContext> {
       // A service worker would answer before the settings can be exchanged.
-      const device = await browser.newContext({ serviceWorkers: 'block' });
+      const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
       const body = `globalThis.ENV = ${JSON.stringify(settings)};`;
       await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
       return device;

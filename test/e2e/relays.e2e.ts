@@ -7,7 +7,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { tenantDatabaseName } from '#src/core/names/databases.ts';
 import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/fragment-set.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { RelayScript, TestRelay } from '../network/relay.ts';
 import { startOwnRelays } from './own-relays.ts';

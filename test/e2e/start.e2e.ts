@@ -34,7 +34,7 @@ test('the splash needs no script of the program', async () => {
     localStorage.setItem('ostrel:login', '[{}]');
   });
   await page.goto(inject('network').app);
-  await page.getByText('OSTREL').waitFor();
+  await page.getByText('OSTREL', { exact: true }).waitFor();
   expect(await page.locator('#boot-mark svg').isVisible()).toBe(true);
   expect(await page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor)).toBe(
     'rgb(250, 250, 250)',

@@ -9,8 +9,8 @@ import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
+import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
@@ -27,7 +27,8 @@ import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
-import { overwriteEntityId, serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import {
   DEFAULT_EVERYONE_PERMISSIONS,
   MANAGER_PERMISSIONS,

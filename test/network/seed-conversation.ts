@@ -25,6 +25,9 @@ export interface SeedChannel {
 const CODE =
   '```py\n# every line begins with the same seven pulses\nstart = find_sync(line)\nrow = line[start:start + 2080]\n```';
 
+/** How the last message of the main chat begins. */
+export const LAST_WORDS = 'I bring the long cable.';
+
 export const CHANNELS: readonly SeedChannel[] = [
   {
     name: 'chat',
@@ -187,7 +190,7 @@ export const CHANNELS: readonly SeedChannel[] = [
         text: 'Me. I sanded the handle, it no longer bites.',
         reactions: { '🪵': ['alice', 'owner'] },
       },
-      { by: 'farid', at: [0, '07:24'], text: 'I bring the long cable. Ours only reaches the stairs.' },
+      { by: 'farid', at: [0, '07:24'], text: `${LAST_WORDS} Ours only reaches the stairs.` },
     ],
   },
   {

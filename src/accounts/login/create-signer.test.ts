@@ -13,8 +13,9 @@ import { Nip46Client } from '../signers/nip46-client.ts';
 import { Nip46Transport } from '../signers/nip46-transport.ts';
 import { isProperlySigned } from '../signers/signed-copy.ts';
 import { SecretKeySigner } from '../signers/secret-key-signer.ts';
+import { createExtensionLogin } from './create-extension-login.ts';
 import { createUserSigner } from './create-signer.ts';
-import { createExtensionLogin, createNsecLogin, newLogin, type LoginRecord } from './login-record.ts';
+import { createNsecLogin, newLogin, type LoginRecord } from './login-record.ts';
 
 /** An account whose key is somewhere, and what happens when the person switches its signer to another account. */
 interface Account {

@@ -1,12 +1,9 @@
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { syncLog } from '#src/core/debug/sync-log.ts';
 import { VaultError } from '#src/core/vault/vault-error.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { AndroidSigner } from '../signers/android-signer.ts';
-import { getBunkerTransport } from '../signers/bunker-transports.ts';
-import { ExtensionSigner } from '../signers/extension-signer.ts';
-import { Nip46Client } from '../signers/nip46-client.ts';
+import type { PageExtension } from '../signers/extension-signer.ts';
+import { isRemoteSignerConnected, OutsideSigner } from '../signers/outside-signer.ts';
 import { PowCachingSigner } from '../signers/pow-caching-signer.ts';
 import { NsecSigner, SecretKeySigner } from '../signers/secret-key-signer.ts';
 import { withSignerNudge, type SignerNudgeOptions } from '../signers/signer-with-nudge.ts';
@@ -32,16 +29,20 @@ export function createSigner(login: LoginRecord): Signer {
     case 'nsec':
       return new NsecSigner(() => openKey(login));
     case 'bunker': {
-      const { bunkerPubkey, relays } = login.data;
-      syncLog('nip46', `building the app-wide bunker signer (login ${login.id.slice(0, 8)})`);
       const clientSigner = new SecretKeySigner(() => openKey(login));
-      return new Nip46Client({ transport: getBunkerTransport(bunkerPubkey, relays), bunkerPubkey, clientSigner });
+      return new OutsideSigner(({ openRemoteSigner }) => openRemoteSigner(login.data, clientSigner));
     }
     case 'extension':
-      return new ExtensionSigner();
+      return new OutsideSigner(({ openExtension }) => openExtension(), extensionOffers);
     case 'x-android-signer':
-      return new AndroidSigner(login.data.packageName, login.pubkey);
+      return new OutsideSigner(({ openSignerApp }) => openSignerApp(login.data.packageName, login.pubkey));
   }
+}
+
+/** Until the extension is there it counts as able to do everything. */
+function extensionOffers(cipher: 'nip04' | 'nip44'): boolean {
+  const { nostr: extension } = globalThis as { nostr?: PageExtension };
+  return !extension || extension[cipher] !== undefined;
 }
 
 /** With proof of work, decrypt cache, time-out and notice: what the program works with. */
@@ -51,11 +52,10 @@ export const createUserSigner = (login: LoginRecord): Signer =>
 function nudgeOptions(login: LoginRecord): SignerNudgeOptions {
   if (login.type === 'x-android-signer') return { hardTimeoutMs: APPROVAL_TIMEOUT_MS };
   if (login.type !== 'bunker') return {};
-  const { bunkerPubkey, relays } = login.data;
   return {
-    isConnected: () => getBunkerTransport(bunkerPubkey, relays).isConnected,
+    isConnected: () => isRemoteSignerConnected(login.data),
     remote: true,
-    signerRelays: relays,
+    signerRelays: login.data.relays,
     hardTimeoutMs: APPROVAL_TIMEOUT_MS,
   };
 }

@@ -1,9 +1,8 @@
 // Stored logins, one for each account that this device knows.
-import { decode } from 'nostr-tools/nip19';
 import { getPublicKey } from 'nostr-tools/pure';
 import { isHex64, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { parseNsec } from '#src/core/nostr/nip19.ts';
 import { isSealed, openSecret } from '#src/core/vault/vault.ts';
-import { ExtensionSigner } from '../signers/extension-signer.ts';
 import { randomId } from '../signers/random-id.ts';
 
 interface Login<Type extends string, Data> {
@@ -41,13 +40,6 @@ export function createNsecLogin(nsec: string): LoginRecord {
   return newLogin({ type: 'nsec', pubkey: getPublicKey(decodeNsec(nsec)) as Pubkey, data: { nsec } });
 }
 
-/** Asks the browser extension who it signs for. */
-export async function createExtensionLogin(): Promise<LoginRecord> {
-  const pubkey = parsePubkey(await new ExtensionSigner().getPublicKey());
-  if (!pubkey) throw new Error('The browser extension returned no public key.');
-  return newLogin({ type: 'extension', pubkey, data: null });
-}
-
 /** Fails, without naming any secret, on what is no login that this build can use. */
 export function parseLogin(value: unknown): LoginRecord {
   const { id, type, pubkey, data } = asObject(value);
@@ -83,13 +75,9 @@ function parseStoredKey(value: unknown): string {
 }
 
 function decodeNsec(text: string): Uint8Array {
-  try {
-    const decoded = decode(text);
-    if (decoded.type === 'nsec') return decoded.data;
-  } catch {
-    // The decoder's own words repeat the text, which may be a secret with one wrong letter.
-  }
-  throw new Error('This is not a secret key');
+  const secretKey = parseNsec(text);
+  if (!secretKey) throw new Error('This is not a secret key');
+  return secretKey;
 }
 
 const asObject = (value: unknown): Record<string, unknown> =>

@@ -33,6 +33,8 @@ async function openTab() {
   frame.className = 'tab';
   const urlOf = (file: string) => `${window.location.origin}/src/accounts/login/${file}.ts`;
   const imports = Object.entries(FILES).map(([name, file]) => `window.${name} = await import('${urlOf(file)}');`);
+  // Files that the test runner serves load others through it.
+  imports.unshift('window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;');
   const script = `${imports.join('\n')} (await import('${urlOf('watch-logins')}')).watchLogins(); window.isReady = true;`;
   frame.srcdoc = `<script type="module">${script}</script>`;
   document.body.append(frame);

@@ -17,6 +17,7 @@ import { getCurrentUser, useCurrentUser } from '../login/current-user.ts';
 import { type ReadStateContextValue, useReadState } from './read-state-context.ts';
 import { ReadStateProvider } from './read-state-provider.tsx';
 import { SettingsServices } from './settings-services.tsx';
+import { ReadStateSync } from './sync/read-state-sync.tsx';
 
 /** What a screen can do with the settings. */
 export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
@@ -28,8 +29,6 @@ export interface SettingsDevice {
   readonly screen: SettingsScreen;
   readonly close: Release;
 }
-
-const NO_REACTIONS = { get: () => [], merge: () => {}, onCounted: () => () => {} };
 
 export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): SettingsDevice {
   const login = { id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(secretKey) } };
@@ -44,7 +43,12 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): Setti
       setTheme: useTheme().setTheme,
       levels: useNotificationLevels(),
     };
-    return <SettingsServices frequentReactions={NO_REACTIONS} />;
+    return (
+      <>
+        <ReadStateSync />
+        <SettingsServices />
+      </>
+    );
   }
   function SignedIn() {
     const { config } = useAppContext();

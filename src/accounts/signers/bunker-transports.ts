@@ -1,3 +1,4 @@
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { Nip46Transport } from './nip46-transport.ts';
 
@@ -9,6 +10,7 @@ export function getBunkerTransport(bunkerPubkey: string, relays: readonly string
   const key = `${bunkerPubkey}|${relays.toSorted().join(',')}`;
   let transport = transports.get(key);
   if (!transport) {
+    registerExitReset('remote signers', closeBunkerTransports);
     const signer = bunkerPubkey.slice(0, 8);
     syncLog('nip46', `creating dedicated transport for bunker ${signer} (${relays.length} relay(s))`);
     transports.set(key, (transport = new Nip46Transport(relays)));
@@ -16,7 +18,6 @@ export function getBunkerTransport(bunkerPubkey: string, relays: readonly string
   return transport;
 }
 
-/** For the logout. */
 export function closeBunkerTransports(): void {
   for (const transport of transports.values()) transport.close();
   transports.clear();

@@ -7,7 +7,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { parseSignedCopy } from './signed-copy.ts';
 
 /** The object that the extension puts into the page. */
-interface PageExtension {
+export interface PageExtension {
   getPublicKey(): Promise<string>;
   signEvent(template: EventTemplate): Promise<unknown>;
   getRelays?(): Promise<Record<string, { read: boolean; write: boolean }>>;
@@ -51,8 +51,8 @@ async function waitForExtension(): Promise<PageExtension> {
 }
 
 export class ExtensionSigner implements Signer {
-  readonly #nip04 = extensionCipher('nip04');
-  readonly #nip44 = extensionCipher('nip44');
+  readonly nip04 = extensionCipher('nip04');
+  readonly nip44 = extensionCipher('nip44');
 
   async getPublicKey(): Promise<string> {
     return (await waitForExtension()).getPublicKey();
@@ -73,15 +73,6 @@ export class ExtensionSigner implements Signer {
     const extension = await waitForExtension();
     if (!extension.signPsbt) throw new Error(translate(MESSAGES.psbtUnsupported));
     return extension.signPsbt(psbtHex);
-  }
-
-  // Until the extension is there it counts as able to do everything.
-  get nip04(): Cipher | undefined {
-    return !pageExtension() || pageExtension()?.nip04 ? this.#nip04 : undefined;
-  }
-
-  get nip44(): Cipher | undefined {
-    return !pageExtension() || pageExtension()?.nip44 ? this.#nip44 : undefined;
   }
 }
 

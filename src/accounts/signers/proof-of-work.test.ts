@@ -1,6 +1,7 @@
 import { generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, expect, test } from 'vitest';
-import { finalizeWithPow, minePow, parsePowDifficulty, powPrepare, setPowDifficultyOverride } from './proof-of-work.ts';
+import { parsePowDifficulty, setPowDifficultyOverride } from './pow-difficulty.ts';
+import { finalizeWithPow, minePow, powPrepare } from './proof-of-work.ts';
 import { isProperlySigned } from './signed-copy.ts';
 
 const secretKey = generateSecretKey();

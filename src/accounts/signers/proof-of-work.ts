@@ -2,34 +2,14 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
-import { getBuildConfig } from '#src/core/config/build-config.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { nextTask } from '#src/core/store/next-task.ts';
+import { getPowDifficulty, parsePowDifficulty } from './pow-difficulty.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
 
 /** Seals, logins and the like travel inside other events or to one receiver only. */
 const POW_EXEMPT_KINDS: ReadonlySet<number> = new Set([13, 9_734, 20_013, 20_014, 22_242, 24_242, 27_235]);
-const MAX_DIFFICULTY_BITS = 32;
 const SLICE_MS = 5;
-
-let override: number | undefined;
-
-/** What the account has chosen, else what the deployment sets. */
-export const getPowDifficulty = (): number => override ?? getBuildPowDifficulty();
-
-export const getBuildPowDifficulty = (): number => parsePowDifficulty(getBuildConfig('POW_DIFFICULTY')) ?? 0;
-
-/** Nothing, or what is no difficulty, leaves the choice to the deployment. */
-export function setPowDifficultyOverride(value: unknown): void {
-  override = parsePowDifficulty(value);
-}
-
-/** Leading zero bits, from a number or its text. */
-export function parsePowDifficulty(value: unknown): number | undefined {
-  const bits = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  if (typeof bits !== 'number' || !Number.isInteger(bits) || bits < 0) return undefined;
-  return Math.min(bits, MAX_DIFFICULTY_BITS);
-}
 
 /** The template with its proof of work. One that names a higher target in a nonce tag gets that much. */
 export async function powPrepare(template: EventTemplate, pubkey: string): Promise<EventTemplate> {

@@ -1,13 +1,14 @@
 // Signers whose key lies on this device.
-import * as nip04 from 'nostr-tools/nip04';
-import * as nip44 from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import * as nip44 from '#src/core/nostr/nip44.ts';
 import { ConversationKeys } from './conversation-keys.ts';
-import { powPrepare } from './proof-of-work.ts';
 import { signNsecPsbt } from './psbt-signing.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
+
+/** Only old programs still encrypt in this way. */
+const loadNip04 = () => import('#src/core/nostr/nip04.ts');
 
 /** A stored key is opened when it is first needed. */
 export type SecretKeySource = Uint8Array | (() => Promise<Uint8Array>);
@@ -36,8 +37,8 @@ export class SecretKeySigner implements Signer {
   }
 
   readonly nip04: Cipher = {
-    encrypt: async (peer, text) => nip04.encrypt((await this.openKey()).secretKey, peer, text),
-    decrypt: async (peer, text) => nip04.decrypt((await this.openKey()).secretKey, peer, text),
+    encrypt: async (peer, text) => (await loadNip04()).encrypt((await this.openKey()).secretKey, peer, text),
+    decrypt: async (peer, text) => (await loadNip04()).decrypt((await this.openKey()).secretKey, peer, text),
   };
 
   readonly nip44: Cipher = {
@@ -77,6 +78,7 @@ export class NsecSigner extends SecretKeySigner {
 /** For keys that the program derives or keeps for itself; its events carry the usual proof of work. */
 export class PowSecretKeySigner extends SecretKeySigner {
   override async signEvent(template: EventTemplate): Promise<NostrEvent> {
+    const { powPrepare } = await import('./proof-of-work.ts');
     return super.signEvent(await powPrepare(template, await this.getPublicKey()));
   }
 }

@@ -1,10 +1,5 @@
-// A signature may need somebody's approval in another place, and may never come. Here every request gets an end, and
-// the person hears what is waited for.
-import { deviceMs } from '#src/core/clock.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
-import { showSignerToast, type SignerToast } from './signer-toast.tsx';
+import type { SignerNudger } from './signer-nudger.ts';
 
 export interface SignerNudgeOptions {
   /** Whether the relays of a remote signer can be reached. */
@@ -15,20 +10,6 @@ export interface SignerNudgeOptions {
   readonly hardTimeoutMs?: number;
 }
 
-interface Operation {
-  readonly kind?: number;
-  readonly cancel: () => void;
-}
-
-const MESSAGES = messageDescriptorMap({
-  cancelled: { id: 'signerWithNudge.cancelled', defaultMessage: 'Signing cancelled by user' },
-  timedOut: { id: 'signerWithNudge.timedOut', defaultMessage: 'Signer timed out' },
-});
-
-const HARD_TIMEOUT_MS = 65_000;
-const NUDGE_AFTER_MS = 4_000;
-const NUDGE_SPACING_MS = 8_000;
-
 const innerSigners = new WeakMap<Signer, Signer>();
 
 /**
@@ -36,12 +17,17 @@ const innerSigners = new WeakMap<Signer, Signer>();
  * Decrypting hundreds of messages is nobody's single approval, so it runs free of both.
  */
 export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}): Signer {
-  const nudger = new SignerNudger(options);
+  let nudger: SignerNudger | undefined;
+  const run = async <Result>(request: () => Promise<Result>, kind?: number): Promise<Result> => {
+    const { SignerNudger: Nudger } = await import('./signer-nudger.ts');
+    nudger ??= new Nudger(options);
+    return nudger.run(request, kind);
+  };
   const nudged: Signer = {
-    getPublicKey: () => nudger.run(() => signer.getPublicKey()),
-    signEvent: (template) => nudger.run(() => signer.signEvent(template), template.kind),
-    getRelays: signer.getRelays && (() => nudger.run(async () => (await signer.getRelays?.()) ?? {})),
-    signPsbt: signer.signPsbt && ((psbtHex) => nudger.run(() => signer.signPsbt!(psbtHex))),
+    getPublicKey: () => run(() => signer.getPublicKey()),
+    signEvent: (template) => run(() => signer.signEvent(template), template.kind),
+    getRelays: signer.getRelays && (() => run(async () => (await signer.getRelays?.()) ?? {})),
+    signPsbt: signer.signPsbt && ((psbtHex) => run(() => signer.signPsbt!(psbtHex))),
     isDecryptCached: signer.isDecryptCached?.bind(signer),
     get nip04() {
       return signer.nip04;
@@ -56,87 +42,3 @@ export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}
 
 /** For background work, which must neither end early nor show a notice. */
 export const unwrapSigner = (signer: Signer): Signer => innerSigners.get(signer) ?? signer;
-
-/** The requests of one signer share one notice. */
-class SignerNudger {
-  readonly #options: SignerNudgeOptions;
-  readonly #hardTimeoutMs: number;
-  /** In the order in which they began. */
-  readonly #operations = new Set<Operation>();
-  #timer: ReturnType<typeof setTimeout> | undefined;
-  #toast: SignerToast | undefined;
-  #shownMs = -Infinity;
-
-  constructor(options: SignerNudgeOptions) {
-    this.#options = options;
-    this.#hardTimeoutMs = options.hardTimeoutMs ?? HARD_TIMEOUT_MS;
-  }
-
-  /** The signer itself can't be stopped: what it still answers after a time-out or a cancel is dropped. */
-  run<Result>(request: () => Promise<Result>, kind?: number): Promise<Result> {
-    return new Promise((resolve, reject) => {
-      const operation: Operation = {
-        kind,
-        cancel: () => fail(new DOMException(translate(MESSAGES.cancelled), 'AbortError')),
-      };
-      const end = (succeeded: boolean) => {
-        clearTimeout(timeout);
-        this.#end(operation, succeeded);
-      };
-      const fail = (error: unknown) => {
-        end(false);
-        reject(error as Error);
-      };
-      const timeout = setTimeout(() => fail(new Error(translate(MESSAGES.timedOut))), this.#hardTimeoutMs);
-      this.#begin(operation);
-      request().then((result) => {
-        end(true);
-        resolve(result);
-      }, fail);
-    });
-  }
-
-  #begin(operation: Operation): void {
-    this.#operations.add(operation);
-    if (this.#timer === undefined && !this.#toast) this.#nudgeIn(NUDGE_AFTER_MS);
-  }
-
-  #end(operation: Operation, succeeded: boolean): void {
-    if (!this.#operations.delete(operation)) return;
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    if (succeeded) this.#toast?.confirm();
-    else this.#toast?.dismiss();
-    this.#toast = undefined;
-    if (this.#operations.size > 0) this.#nudgeIn(NUDGE_AFTER_MS);
-  }
-
-  #nudgeIn(ms: number): void {
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      this.#nudge();
-    }, ms);
-  }
-
-  #nudge(): void {
-    const [oldest] = this.#operations;
-    if (!oldest) return;
-    const restMs = this.#shownMs + NUDGE_SPACING_MS - deviceMs();
-    if (restMs > 0) {
-      this.#nudgeIn(restMs);
-      return;
-    }
-    this.#shownMs = deviceMs();
-    const { isConnected, remote = false, signerRelays } = this.#options;
-    this.#toast = showSignerToast({
-      kind: oldest.kind,
-      remote,
-      reachable: isConnected?.() ?? true,
-      signerRelays,
-      durationMs: this.#hardTimeoutMs,
-      onCancel: () => {
-        for (const { cancel } of this.#operations) cancel();
-      },
-    });
-  }
-}

@@ -16,6 +16,7 @@ import {
   type StageOptions,
 } from '../timeline/message/message.fixture.tsx';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
+import { composerKeyOf, readComposerDraft } from './draft/composer-drafts.ts';
 
 vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
 
@@ -32,6 +33,9 @@ beforeEach(async () => {
   chat++;
 });
 
+/** They come with the first touch. */
+const writingTools = () => expect.poll(() => document.querySelector('[data-painted]')).not.toBeNull();
+
 const composer = (props: Partial<ChatComposerProps> = {}) => (
   <div className="pt-100">
     <ChatComposer relayUrl="dm" groupId={`chat ${chat}`} sendOverride={send} {...props} />
@@ -40,6 +44,7 @@ const composer = (props: Partial<ChatComposerProps> = {}) => (
 async function open(props?: Partial<ChatComposerProps>, options?: StageOptions) {
   const stage = await renderMessages(composer(props), options);
   await box.click();
+  await writingTools();
   return stage;
 }
 
@@ -96,6 +101,19 @@ test('a message that is refused comes back, but never over a newer text', async 
   await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(3));
   update(composer());
   await expect.element(box).toHaveValue('something else');
+});
+
+test('what is being sent stays stored until it is sent, for a page that closes', async () => {
+  const sending = Promise.withResolvers<void>();
+  send.mockReturnValue(sending.promise);
+  await open();
+  const stored = () => readComposerDraft(composerKeyOf('dm', `chat ${chat}`)).content;
+  await userEvent.keyboard('on its way{Enter}');
+  await new Promise((done) => setTimeout(done, 500));
+  await expect.element(box).toHaveValue('');
+  expect(stored()).toBe('on its way');
+  sending.resolve();
+  await expect.poll(stored).toBe('');
 });
 
 test('what may not be sent now stays, with the reason', async () => {

@@ -1,7 +1,7 @@
-// Where people write, in every kind of chat. The host says where a message goes; this makes its text and its tags.
+// Where people write, in every kind of chat: a text box with its draft. Whoever only reads needs no more. What writing
+// takes beside it, up to the sending, are the `WritingTools`, which come at the first sign of a writer.
 import { SendHorizontal, Smile } from 'lucide-react';
 import {
-  useContext,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -12,98 +12,47 @@ import {
   type RefObject,
 } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
-import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
-import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
-import { runSlashCommand } from '../timeline/panels/slash/run-slash-command.ts';
-import { SlashCommandAutocomplete } from '../timeline/panels/slash/slash-command-autocomplete.tsx';
-import {
-  isSupported,
-  parseSlashCommand,
-  pubkeyFromMention,
-  type ParsedSlashCommand,
-  type SlashCapability,
-  type SlashCommandAction,
-} from '../timeline/panels/slash/slash-commands.ts';
-import { EmojiShortcodeAutocomplete } from './complete/emoji-shortcode-autocomplete.tsx';
-import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
-import { MentionAutocomplete, type MentionableRole } from './complete/mention-autocomplete.tsx';
+import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
-import { EmojiPanel } from './emoji-panel.tsx';
-import { buildMessageTags } from './message-tags.ts';
-import { QuotePreviewBar } from './preview/quote-preview-bar.tsx';
-import { ReplyPreviewBar } from './preview/reply-preview-bar.tsx';
-import { findQuotedReferences } from './quoted-references.ts';
-import { RichTextArea } from './text/rich-text-area.tsx';
+import './text/rich-text.css';
 import { canAutoFocus, registerTypeToFocus } from './text/type-to-focus.ts';
-import { useRichText } from './text/use-rich-text.ts';
+import type { ChatWriting } from './types.ts';
 import { shouldSignalTyping } from './typing/typing-rules.ts';
 import { useTextBoxHeight } from './use-text-box-height.ts';
+import { useWritingTools } from './use-writing-tools.ts';
+import type { Writer, Written } from './writing-tools.tsx';
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
   notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
-  signerDown: {
-    id: 'chatComposer.signerDown',
-    defaultMessage: "Couldn't reach your signer. Check your remote signer connection and try again.",
+  notLoaded: {
+    id: 'chatComposer.toolsNotLoaded',
+    defaultMessage: "Part of the program couldn't be loaded. Check your connection and try again.",
   },
-  commandFailed: { id: 'chatComposer.commandFailed', defaultMessage: 'Command failed' },
-  actionFailed: { id: 'chatComposer.actionFailed', defaultMessage: 'The action could not be completed.' },
 });
 
 const MAX_COMPOSER_CHARS = 5_000;
 const COUNT_FROM_CHARS = 4_000;
-const NO_ROLES: readonly MentionableRole[] = [];
 
-/** What the writer has decided for a message beside its text. */
-interface Choices {
-  /** Roles that were picked from the list. */
-  readonly roleIds: ReadonlySet<string>;
-  /** References, as they stand in the text, that are only to be links. */
-  readonly plainLinks: ReadonlySet<string>;
-}
-
-const NO_CHOICES: Choices = { roleIds: new Set(), plainLinks: new Set() };
-
-export interface ChatComposerProps {
-  /** The relay of a relay group or a workspace server; "dm" for every other chat. */
-  readonly relayUrl: string;
-  readonly groupId: string;
-  /** Sends what was written. A failure is told here, and the text comes back. */
-  readonly sendOverride: (content: string, tags: string[][]) => Promise<void>;
-  /** The message travels encrypted, and nothing in its tags may lead out. */
-  readonly sealed?: boolean;
-  /** Why nothing can be sent now. */
-  readonly canSend?: (() => string | undefined) | undefined;
-  readonly replyTo?: (ReplyTarget & { readonly content: string }) | undefined;
+export interface ChatComposerProps extends ChatWriting {
   readonly onCancelReply?: (() => void) | undefined;
   readonly onJumpToReply?: ((id: string) => void) | undefined;
-  readonly onSent?: (() => void) | undefined;
   readonly onTyping?: (() => void) | undefined;
   /** Opens the writer's last message for a change; false when there is none. */
   readonly onEditLast?: (() => boolean) | undefined;
-  /** The person may act on others here, also by commands. */
-  readonly canModerate?: boolean | undefined;
-  /** Does what a command asks of the chat: without it such commands are plain text. */
-  readonly onSlashAction?: ((action: SlashCommandAction) => void | Promise<void>) | undefined;
-  readonly mentionPubkeys?: readonly string[] | undefined;
-  readonly canMentionEveryone?: boolean | undefined;
-  readonly mentionRoles?: readonly MentionableRole[] | undefined;
   readonly placeholder?: string | undefined;
   /** Tells several composers of one chat apart. */
   readonly draftScope?: string | undefined;
@@ -116,31 +65,10 @@ export function ChatComposer(props: ChatComposerProps) {
   return <Composer key={key} composerKey={key} {...props} />;
 }
 
-function Composer({
-  autoFocus = false,
-  canMentionEveryone = false,
-  canModerate = false,
-  canSend,
-  composerKey,
-  groupId,
-  mentionPubkeys,
-  mentionRoles = NO_ROLES,
-  onCancelReply,
-  onEditLast,
-  onJumpToReply,
-  onSent,
-  onSlashAction,
-  onTyping,
-  placeholder,
-  relayUrl,
-  replyTo,
-  sealed = false,
-  sendOverride,
-}: ChatComposerProps & { readonly composerKey: string }) {
+function Composer({ composerKey, ...props }: ChatComposerProps & { readonly composerKey: string }) {
+  const { autoFocus = false, onCancelReply, onEditLast, onTyping, replyTo } = props;
   const { formatMessage } = useAppIntl();
   const { config } = useAppContext();
-  const { user } = useContext(CurrentUserContext);
-  const { emojis } = useCustomEmojis();
   const isTouch = useIsCoarsePointer();
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
@@ -149,18 +77,43 @@ function Composer({
   const emojiButtonRef = useRef<HTMLButtonElement>(null);
   const anchor = useComposerAnchor();
 
-  const rich = useRichText({
-    value: draft.text,
-    onValueChange: draft.setText,
-    textareaRef,
-    maxLength: MAX_COMPOSER_CHARS,
-    emojiUrl: (code) => emojis.find(({ shortcode }) => shortcode === code)?.url,
-    completeEdit: (display, caret, previous) =>
-      display.length === previous.length + 1 && display[caret - 1] === ':'
-        ? completeTypedShortcode(display, caret, new Set(emojis.map(({ shortcode }) => shortcode)))
-        : null,
+  const writer = useRef<Writer>(null);
+  /** Messages that were finished before there was anything to send them. */
+  const waiting = useRef<string[]>([]);
+  /** The editor of a message comes with the tools. Letters typed until then would land in a new message. */
+  const wantsToEdit = useRef(false);
+  const [isComposing, setComposing] = useState(false);
+  const takeBack = (): boolean => {
+    const texts = waiting.current.splice(0);
+    if (texts.length > 0) draft.giveBack(texts.join('\n'));
+    return texts.length > 0;
+  };
+  const { tools, isAwaited, wantTools } = useWritingTools({
+    isComposing,
+    onFailure: () => {
+      wantsToEdit.current = false;
+      if (!takeBack()) return;
+      toast({
+        title: formatMessage(MESSAGES.notSent),
+        description: formatMessage(MESSAGES.notLoaded),
+        variant: 'destructive',
+      });
+    },
   });
-  useTextBoxHeight(textareaRef, rich.display, 'bar');
+  const leave = useEffectEvent(takeBack);
+  useEffect(() => () => void leave(), []);
+  const editLastNow = useEffectEvent(() => {
+    const isStillHere = document.activeElement === textareaRef.current && !draft.text;
+    if (wantsToEdit.current && isStillHere) onEditLast?.();
+  });
+  useEffect(() => {
+    if (tools) editLastNow();
+  }, [tools]);
+  const wantToolsNow = useEffectEvent(wantTools);
+  const isWriting = draft.text !== '' || replyTo !== undefined;
+  useEffect(() => {
+    if (isWriting) wantToolsNow();
+  }, [isWriting]);
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
   const cancelReply = useEffectEvent(() => onCancelReply?.());
@@ -183,85 +136,39 @@ function Composer({
     };
   }, [autoFocus, isTouch]);
 
-  const fail = (title: keyof typeof MESSAGES, description: string) =>
-    void toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
-  const reset = () => {
+  const write = (text: string) => {
+    draft.setText(text);
+    focusNextFrame();
+  };
+  const insert = (text: string) => (writer.current ? writer.current.insert(text) : write(draft.text + text));
+  useCommandClickListener((name) => (writer.current?.replaceAll ?? write)(`/${name}`));
+  useMentionListener(insert);
+  const submit = () => {
+    if (writer.current) return writer.current.submit(draft.text);
+    if (!draft.text.trim()) return undefined;
+    waiting.current.push(draft.text);
+    wantsToEdit.current = false;
     draft.clear();
+    setComposing(false);
+    return wantTools();
+  };
+  const beginNext = ({ isInBox }: Written) => {
+    if (isInBox) draft.clear();
     setChoices(NO_CHOICES);
     setPicking(false);
     onCancelReply?.();
     focusNextFrame();
   };
 
-  const quotesIn = (text: string) => findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
-  /** `typed` is what the person gets back when it can't be sent. */
-  const send = async (content: string, typed = content) => {
-    if (!content || !user || content.length > MAX_COMPOSER_CHARS) return;
-    const refusal = canSend?.();
-    if (refusal) return fail('notSent', refusal);
-    const tags = buildMessageTags(content, {
-      groupId,
-      relayUrl,
-      sealed,
-      me: user.pubkey,
-      replyTo,
-      quotes: quotesIn(content),
-      emojis,
-      roles: mentionRoles,
-      pickedRoleIds: choices.roleIds,
-    });
-    reset();
-    onSent?.();
-    try {
-      await sendOverride(content, tags);
-    } catch (error) {
-      draft.giveBack(typed);
-      setChoices((current) => (current === NO_CHOICES ? choices : current));
-      fail('notSent', isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error));
-    }
-  };
-
-  const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
-  const replaceText = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
-  useCommandClickListener((name) => replaceText(`/${name}`));
-  useMentionListener(rich.handle.insertAtSelection);
-  const runCommand = ({ arg, command }: ParsedSlashCommand, typed: string) =>
-    runSlashCommand(
-      command,
-      arg,
-      { canModerate, resolvePubkey: pubkeyFromMention },
-      {
-        send: (text) => send(text, typed),
-        openMention: (prefix = '') => replaceText(`${prefix}@`),
-        clearDraft: reset,
-        onError: (text) => fail('commandFailed', text),
-        onAction: async (action) => {
-          try {
-            await onSlashAction?.(action);
-            reset();
-          } catch {
-            fail('commandFailed', formatMessage(MESSAGES.actionFailed));
-          }
-        },
-      },
-    );
-  const submit = async () => {
-    const trimmed = draft.text.trim();
-    const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
-    const parsed = parseSlashCommand(content);
-    await (parsed && isSupported(parsed.command, capabilities)
-      ? runCommand(parsed, draft.text)
-      : send(content, draft.text));
-  };
-
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (writer.current?.onKeyDown(event)) return;
     // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
     const isSendKey = sendOnEnterFor(config.sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
-      void submit();
+      submit();
     } else if (event.key === 'Escape' && isPicking && !event.defaultPrevented) {
       event.preventDefault();
       setPicking(false);
@@ -276,7 +183,8 @@ function Composer({
       !event.altKey &&
       !hasCommandKey
     ) {
-      if (onEditLast?.()) event.preventDefault();
+      wantsToEdit.current = !tools;
+      if (!tools || onEditLast?.()) event.preventDefault();
     }
   };
   const onInput = (event: FormEvent<HTMLTextAreaElement>) => {
@@ -284,26 +192,25 @@ function Composer({
     if (shouldSignalTyping(event.currentTarget.value, inputType)) onTyping?.();
   };
 
-  const label = placeholder ?? formatMessage(MESSAGES.placeholder);
+  // Nobody reads the reference that stands for a name, and soon the name stands there.
+  const isHidden = isAwaited && draft.text.includes('nostr:');
+  const label = props.placeholder ?? formatMessage(MESSAGES.placeholder);
   const left = MAX_COMPOSER_CHARS - draft.text.length;
-  const quotes = new Map(quotesIn(draft.text).map((quote) => [quote.value, quote]));
+  const choosing = { choices, onChoose: setChoices };
   return (
     <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box">
-      {replyTo && <ReplyPreviewBar event={replyTo} onCancel={onCancelReply} onJump={onJumpToReply} />}
-      {quotes.size > 0 && (
-        <div className="max-h-40 overflow-y-auto">
-          {Array.from(quotes, ([value, quote]) => (
-            <QuotePreviewBar
-              key={value}
-              quote={quote}
-              onRemove={() => setChoices({ ...choices, plainLinks: new Set([...choices.plainLinks, value]) })}
-            />
-          ))}
-        </div>
+      {tools && (
+        <tools.WritingPreviews
+          {...choosing}
+          text={draft.text}
+          replyTo={replyTo}
+          onCancel={onCancelReply}
+          onJump={props.onJumpToReply}
+        />
       )}
       <div className="flex items-end gap-0.5">
         <div className="relative flex min-w-0 flex-1">
-          {!rich.display && (
+          {!draft.text && (
             <div
               aria-hidden
               className="pointer-events-none absolute inset-x-2 top-1.75 truncate text-base text-muted-foreground touch:top-2.75"
@@ -311,41 +218,47 @@ function Composer({
               {label}
             </div>
           )}
-          <RichTextArea
-            rich={rich}
-            dir="auto"
-            rows={1}
-            aria-label={label}
-            enterKeyHint={sendOnEnterFor(config.sendOnEnter, isTouch) ? 'send' : 'enter'}
-            onKeyDown={onKeyDown}
-            onInput={onInput}
-            className="px-2 py-1.75 text-base touch:py-2.75"
-          />
-          {mentionPubkeys && (
-            <MentionAutocomplete
-              textareaRef={textareaRef}
-              content={rich.display}
-              restrictToPubkeys={mentionPubkeys}
-              allowEveryone={canMentionEveryone}
-              roles={mentionRoles}
-              isMentionStart={rich.handle.isMentionStart}
-              onInsertMention={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
-              onPickRole={(id) => setChoices({ ...choices, roleIds: new Set([...choices.roleIds, id]) })}
+          <div className="rt-field">
+            <textarea
+              ref={textareaRef}
+              dir="auto"
+              rows={1}
+              maxLength={tools ? undefined : MAX_COMPOSER_CHARS}
+              aria-label={label}
+              enterKeyHint={sendOnEnterFor(config.sendOnEnter, isTouch) ? 'send' : 'enter'}
+              onKeyDown={onKeyDown}
+              onInput={onInput}
+              onChange={(event) => {
+                if (writer.current) writer.current.onChange(event);
+                else draft.setText(event.currentTarget.value);
+              }}
+              onCopy={(event) => writer.current?.onCopy(event)}
+              onCut={(event) => writer.current?.onCut(event)}
+              onCompositionStart={(event) => {
+                writer.current?.onCompositionStart(event);
+                setComposing(true);
+              }}
+              onCompositionEnd={(event) => {
+                writer.current?.onCompositionEnd(event);
+                setComposing(false);
+              }}
+              className={cn('px-2 py-1.75 text-base touch:py-2.75', isHidden && 'text-transparent')}
             />
-          )}
-          <SlashCommandAutocomplete
-            textareaRef={textareaRef}
-            content={rich.display}
-            canModerate={canModerate}
-            capabilities={capabilities}
-            onInsertCommand={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
-            onRunCommand={(command) => void runCommand({ command, arg: '' }, draft.text)}
-          />
-          <EmojiShortcodeAutocomplete
-            textareaRef={textareaRef}
-            content={rich.display}
-            onInsertEmoji={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
-          />
+            {tools ? (
+              <tools.WritingTools
+                {...props}
+                {...choosing}
+                ref={writer}
+                textareaRef={textareaRef}
+                draft={draft}
+                maxLength={MAX_COMPOSER_CHARS}
+                waiting={waiting}
+                onDone={beginNext}
+              />
+            ) : (
+              <PlainText textareaRef={textareaRef} text={draft.text} isHidden={isHidden} />
+            )}
+          </div>
         </div>
         <IconButton
           label={formatMessage(MESSAGES.emoji)}
@@ -361,7 +274,7 @@ function Composer({
           disabled={!draft.text.trim()}
           // The text box keeps the focus, and a phone its keyboard.
           onMouseDown={(press) => press.preventDefault()}
-          onClick={() => void submit()}
+          onClick={submit}
           className="size-9 rounded-md touch:size-11"
         >
           <SendHorizontal className="size-5" />
@@ -372,15 +285,29 @@ function Composer({
           {left}
         </div>
       )}
-      <EmojiPanel
-        open={isPicking}
-        opener={emojiButtonRef}
-        onClose={() => setPicking(false)}
-        onInsert={rich.handle.insertAtSelection}
-      />
+      {tools && (
+        <tools.EmojiPanel
+          open={isPicking}
+          opener={emojiButtonRef}
+          onClose={() => setPicking(false)}
+          onInsert={insert}
+        />
+      )}
     </div>
   );
 }
 
-const isSignerAway = (error: unknown): boolean =>
-  error instanceof AggregateError || (error instanceof Error && /timed? ?out|abort/i.test(error.message));
+interface PlainTextProps {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  readonly text: string;
+  readonly isHidden: boolean;
+}
+
+/** Keeps the text box in step with the draft until there are tools to do it. */
+function PlainText({ textareaRef, text, isHidden }: PlainTextProps) {
+  useLayoutEffect(() => {
+    if (textareaRef.current && textareaRef.current.value !== text) textareaRef.current.value = text;
+  }, [textareaRef, text]);
+  useTextBoxHeight(textareaRef, isHidden ? '' : text, 'bar');
+  return null;
+}

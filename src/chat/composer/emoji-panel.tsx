@@ -1,6 +1,7 @@
-import { Suspense, useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -64,12 +65,12 @@ export function EmojiPanel({ onClose, onInsert, open, opener }: EmojiPanelProps)
       )}
     >
       <div className="min-h-0 overflow-hidden">
-        <Suspense fallback={<EmojiPickerPlace />}>
+        <AskedPart place={<EmojiPickerPlace />} onFailure={onClose}>
           <EmojiPicker
             customEmojis={emojis}
             onSelect={(picked) => onInsert(picked.type === 'custom' ? `:${picked.shortcode}:` : picked.emoji)}
           />
-        </Suspense>
+        </AskedPart>
       </div>
     </div>
   );

@@ -2,7 +2,7 @@
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';

@@ -1,9 +1,12 @@
-import { MessageSquare } from 'lucide-react';
+import { MessageCircle } from 'lucide-react';
+import { useEffect } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
@@ -11,12 +14,9 @@ import { ChatHeaderTitle, type ChatHeaderTitleProps } from '#src/chat/timeline/p
 import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { FEED_PANES, PANE_HEADINGS } from './panes/pane-headings.ts';
 
-const MESSAGES = messageDescriptorMap({
-  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
-  feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
-});
+const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
+const PaneTitle = lazyPart(async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
 export interface PageHeaderProps {
   /** Uncovers the channel list on phones. */
@@ -25,16 +25,22 @@ export interface PageHeaderProps {
 
 /** Where the reader is. Beside the channel list that is the channel, elsewhere the community with the channel below. */
 export function PageHeader({ onBack }: PageHeaderProps) {
-  const { channel, name } = useCommunityPage();
+  const { channel, name, view } = useCommunityPage();
   const swipes = useSwipeRailLayout();
+  const heading = useChannelHeading();
+  const place = { avatar: <ChannelAvatar src="/logo.svg" name={name} />, context: name || '…' };
+  // Whoever opens a pane finds its name there at once.
+  useEffect(() => onFirstSign(() => PaneTitle.preload()), []);
   return (
     <ChatHeaderBar>
       {swipes && <ChatHeaderBack onClick={onBack} />}
-      <ChatHeaderTitle
-        {...usePlaceHeading()}
-        avatar={<ChannelAvatar src="/logo.svg" name={name} />}
-        context={name || '…'}
-      />
+      {view === 'channel' ? (
+        <ChatHeaderTitle {...place} {...heading} />
+      ) : (
+        <SeldomPart place={<ChatHeaderTitle {...place} glyph={() => null} title="…" />}>
+          <PaneTitle {...place} pane={view} />
+        </SeldomPart>
+      )}
       <ChatHeaderActions>
         <SyncStatusIndicator
           activities={useSyncActivities()}
@@ -46,20 +52,13 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   );
 }
 
-function usePlaceHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'title' | 'topic'> {
+function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'title' | 'topic'> {
   const { formatMessage } = useAppIntl();
-  const { channel, view } = useCommunityPage();
-  if (view !== 'channel') {
-    const { icon: Icon, ...title } = PANE_HEADINGS[view];
-    return {
-      glyph: (size) => <Icon aria-hidden className={size} />,
-      title: formatMessage(FEED_PANES.has(view) ? MESSAGES.feed : title),
-    };
-  }
+  const { channel } = useCommunityPage();
   if (channel?.idHex === MAIN_CHANNEL_ID) {
     return {
-      glyph: (size) => <MessageSquare aria-hidden className={size} />,
-      title: formatMessage(MESSAGES.chat),
+      glyph: (size) => <MessageCircle aria-hidden className={size} />,
+      title: formatMessage(CHAT),
       topic: channel.topic,
     };
   }

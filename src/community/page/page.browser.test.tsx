@@ -1,10 +1,11 @@
 import '#src/styles/styles.css';
-import { MemoryRouter, useLocation } from 'react-router';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -47,7 +48,14 @@ const PARTS: PageParts = {
 function Page({ unread }: { readonly unread: PageUnread }) {
   const route = parseRoutePath(useLocation().pathname) as TavrineRoute;
   const channel = CHANNELS.find(({ idHex }) => idHex === route.channelId);
-  const shared = { communityId: COMMUNITY, name: 'Ostrel', channels: CHANNELS, channel, view: route.pane ?? 'channel' };
+  const shared = {
+    communityId: COMMUNITY,
+    community: {},
+    name: 'Ostrel',
+    channels: CHANNELS,
+    channel,
+    view: route.pane ?? 'channel',
+  };
   return (
     <CommunityPageContext value={shared as unknown as CommunityPage}>
       <CommunityUnreadContext value={unread}>
@@ -98,6 +106,27 @@ test('a channel is marked as read from its menu', async () => {
   await screen.getByRole('link', { name: 'antennas' }).click({ button: 'right' });
   await screen.getByRole('menuitem', { name: 'Mark as read' }).click();
   expect(markRead).toHaveBeenCalledWith('antennas', 7);
+});
+
+test("a muted channel doesn't say what is new, and none of a muted community can be heard alone", async () => {
+  const screen = await open(unreadOf('pass-times'));
+  const row = screen.getByRole('link', { name: 'pass-times' });
+  const choose = async (name: string) => {
+    await row.click({ button: 'right' });
+    await screen.getByRole('menuitem', { name, exact: true }).click();
+  };
+  await expect.element(row).toHaveAccessibleName('pass-times Unread messages');
+  await choose('Channel notifications');
+  await screen.getByRole('menuitemradio', { name: 'Nothing' }).click();
+  await expect.element(row).toHaveAccessibleName('pass-times');
+  await choose('Unmute channel');
+  await expect.element(row).toHaveAccessibleName('pass-times Unread messages');
+
+  await screen.getByRole('button', { name: 'Community menu' }).click();
+  await screen.getByRole('button', { name: 'Mute community' }).click();
+  await expect.element(row).toHaveAccessibleName('pass-times');
+  await row.click({ button: 'right' });
+  await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
 });
 
 test('panes are loaded when they are opened, and only those that exist are offered', async () => {

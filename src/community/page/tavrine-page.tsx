@@ -1,6 +1,8 @@
 import { useState } from 'react';
-import { Navigate, useLocation, useNavigationType } from 'react-router';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { Navigate, useLocation, useNavigationType } from '#src/shell/routes/router.tsx';
+import { AfterFirstSign } from '#src/shell/ui/after-first-sign.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
 import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
@@ -12,6 +14,8 @@ import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
 import { PageContexts } from './state/page-contexts.tsx';
 import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
+
+const CommunityUpkeep = lazyPart(async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
 
 /** Every address below `/c/`. Each community begins with a page of its own. */
 export function TavrinePage(parts: PageParts) {
@@ -44,6 +48,9 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   return (
     <PageContexts page={page}>
       {community && <ProfileRelayHints relays={community.relays} />}
+      <AfterFirstSign>
+        <CommunityUpkeep community={community} channels={channels} />
+      </AfterFirstSign>
       <RoomMain
         scope={community && channel && { kind: 'tavrine', community, channel }}
         reveal={{

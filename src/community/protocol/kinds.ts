@@ -91,3 +91,14 @@ export const STREAM_TABLE = {
 export const PLANE_RUMOR_KINDS: ReadonlySet<number> = new Set(
   Object.values(STREAM_TABLE).flatMap(({ kinds }): readonly number[] => kinds),
 );
+
+/** Who may do what: these kinds share their floors, and none of another kind takes their place. */
+export const RANKED_EDITION_KINDS: ReadonlySet<string> = new Set([
+  EDITION.legacyRole,
+  EDITION.grant,
+  EDITION.banList,
+  EDITION.role,
+  EDITION.overwrite,
+  EDITION.tenure,
+  EDITION.channelSync,
+]);

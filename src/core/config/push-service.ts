@@ -1,6 +1,6 @@
 // The service that watches relays for devices that sleep. It is asked over Nostr, so it has a key and relays.
-import { decode } from 'nostr-tools/nip19';
-import { parsePubkey, type Pubkey } from '../contracts/ids.ts';
+import type { Pubkey } from '../contracts/ids.ts';
+import { toHexPubkey } from '../nostr/nip19.ts';
 import { getBuildConfig } from './build-config.ts';
 import { CODED_RELAYS, PUSH_SERVICE } from './deployment.ts';
 import { parseRelayCsv } from './relay-url.ts';
@@ -14,12 +14,5 @@ export const isPush2Configured = (): boolean => PUSH2_PUBKEY !== undefined && PU
 
 /** A public key as hex in any case or as npub. */
 export function parseConfigPubkey(text: string): Pubkey | undefined {
-  const trimmed = text.trim();
-  if (!trimmed.startsWith('npub1')) return parsePubkey(trimmed.toLowerCase());
-  try {
-    const entity = decode(trimmed);
-    return entity.type === 'npub' ? parsePubkey(entity.data) : undefined;
-  } catch {
-    return undefined;
-  }
+  return /^\s*nprofile/i.test(text) ? undefined : toHexPubkey(text);
 }

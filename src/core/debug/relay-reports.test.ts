@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { logRelayOpen, logRelayReq, printNostrReport, printRelayReport, resetNostrReport } from './relay-reports.ts';
+import { logRelayOpen, logRelayReq } from './relay-log.ts';
+import { printNostrReport, printRelayReport, resetNostrReport } from './relay-reports.ts';
 
 let flag: string | null;
 const lines: string[] = [];
@@ -18,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('requests are reported while the switch is on, with what is wasteful about them', () => {
+test('requests are reported while the switch is on, with what is wasteful about them', async () => {
   const request = () => logRelayReq(['b', 'a'], [{ kinds: [1], limit: 2 }], 'pool');
   flag = null;
   request();
@@ -30,6 +31,7 @@ test('requests are reported while the switch is on, with what is wasteful about 
   logRelayReq(['a', 'b'], [{ limit: 2, kinds: [1] }], 'pool');
   logRelayReq([], [{}], 'search');
   logRelayOpen('wss://relay.example');
+  await vi.dynamicImportSettled();
   const text = lines.join('\n');
   expect(text).toContain('[nostr REQ #1] pool → 2 relay(s)  ');
   expect(text).toContain('[nostr REQ #2] pool → 2 relay(s)  ');

@@ -1,9 +1,6 @@
-// For developers: finds wasteful relay traffic. Silent until the `debugNostr` flag in local storage is "1" or "true".
+// For developers: finds wasteful relay traffic. `relay-log.ts` loads it when somebody has switched it on.
 import { deviceMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
-import type { Release } from '../contracts/release.ts';
-import { readLocal } from '../local-storage.ts';
-import { DEBUG_NOSTR_KEY } from '../names/storage-keys.ts';
 import { describeFilters, reqSignature } from '../relay/describe-filters.ts';
 
 interface ReqLogEntry {
@@ -27,7 +24,6 @@ interface RelayOpenEntry {
   readonly stack: string;
 }
 
-const FLAG_MS = 1_000;
 const TAG = 'font-weight: bold; color: ';
 const GREY = 'font-weight: normal; color: grey';
 
@@ -35,22 +31,8 @@ const requests: ReqLogEntry[] = [];
 const requestCounts = new Map<string, number>();
 const opens: RelayOpenEntry[] = [];
 let sequence = 0;
-let flag = { isOn: false, readMs: -Infinity };
 
-export function isNostrDebugOn(): boolean {
-  const value = readLocal(DEBUG_NOSTR_KEY);
-  return value === '1' || value === 'true';
-}
-
-/** Busy paths ask this one, which reads the storage once a second. */
-function isLogging(): boolean {
-  const nowMs = deviceMs();
-  if (Math.abs(nowMs - flag.readMs) >= FLAG_MS) flag = { isOn: isNostrDebugOn(), readMs: nowMs };
-  return flag.isOn;
-}
-
-export function logRelayReq(relays: readonly string[], filters: readonly NostrFilter[], via: string): void {
-  if (!isLogging()) return;
+export function reportReq(relays: readonly string[], filters: readonly NostrFilter[], via: string): void {
   const sig = reqSignature(relays, filters);
   const desc = describeFilters(filters);
   const count = (requestCounts.get(sig) ?? 0) + 1;
@@ -75,17 +57,15 @@ export function logRelayReq(relays: readonly string[], filters: readonly NostrFi
   console.groupEnd();
 }
 
-export function logRelayEvent(relays: readonly string[], event: NostrEvent): void {
-  if (!isLogging()) return;
+export function reportEvent(relays: readonly string[], event: NostrEvent): void {
   sequence++;
   const line = ` kind ${event.kind} → ${relays.length} relay(s)`;
   const tag = `[nostr EVENT #${sequence}]`;
   console.log('%c%s%c%s', `${TAG}seagreen`, tag, '', line, { id: event.id.slice(0, 8), relays });
 }
 
-export function logRelayOpen(url: string): void {
-  if (!isNostrDebugOn()) return;
-  const stack = new Error('relay opened here').stack ?? '';
+/** `stack` tells who wanted the relay. */
+export function reportOpen(url: string, stack: string): void {
   const frames = stack
     .split('\n')
     .slice(1)
@@ -145,19 +125,6 @@ export function printRelayReport(): void {
     opens.map(({ n, t, url, origin }) => ({ '#': n, at: new Date(t).toLocaleTimeString(), url, 'opened by': origin })),
   );
   console.log('full stacks:', opens);
-}
-
-/** Makes the reports reachable from the developer console. */
-export function exposeRelayReports(): Release {
-  const commands = {
-    __nostrReport: printNostrReport,
-    __nostrReportReset: resetNostrReport,
-    __relayReport: printRelayReport,
-  };
-  Object.assign(globalThis, commands);
-  return () => {
-    for (const name of Object.keys(commands)) Reflect.deleteProperty(globalThis, name);
-  };
 }
 
 /** How many entries have each value, the most frequent value first. An entry counts once for each of its values. */

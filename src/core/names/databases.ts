@@ -4,9 +4,13 @@
 export const DATABASE_PREFIX = 'ostrel:';
 export const tenantDatabaseName = (tenantId: string) => `${DATABASE_PREFIX}t:${tenantId}`;
 export const KV_DATABASE = `${DATABASE_PREFIX}kv`;
+/** The phone shells bring a database of their own, under this name of a plugin. */
+export const DATABASE_PLUGIN = 'SarvikDB';
 /** Earlier builds had the same databases under another prefix, and these two beside them. */
 export const FORMER_DATABASE_PREFIX = 'sarvik:';
 export const FORMER_SINGLE_DATABASES: readonly string[] = ['sarvik-push-state', 'sarvik-sw-vault'];
+export const isFormerDatabase = (name: string): boolean =>
+  name.startsWith(FORMER_DATABASE_PREFIX) || FORMER_SINGLE_DATABASES.includes(name);
 /** Those that every installation of an earlier build had; a wipe of the device takes them too. */
 export const LEGACY_DATABASE_NAMES: readonly string[] = [
   ...['kv', 't:main', 't:t2park', 't:svc'].map((name) => `${FORMER_DATABASE_PREFIX}${name}`),

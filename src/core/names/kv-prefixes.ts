@@ -97,6 +97,8 @@ export const TIMELINE_SNAPSHOT_ORDER = 't2-timeline-recent';
 export const communityListCacheKey = (pubkey: string) => foldedKey(`tavrine2-list:${pubkey}`);
 /** Folded: whether this device's list has reached the relays once. */
 export const communityListSeededName = (pubkey: string) => `tavrine2-list-seeded:${pubkey}`;
+/** Folded: as what the relays held the list when nothing was left to do for it. */
+export const communityListSettledName = (pubkey: string) => `tavrine2-list-settled:${pubkey}`;
 /** Folded: whether the list of earlier builds has been taken over. */
 export const retiredListRescuedName = (pubkey: string) => `tavrine2-retired-list-rescued:${pubkey}`;
 /** Joins that are not in the published list yet. They hold keys, so they are sealed. */

@@ -1,46 +1,32 @@
-import * as z from 'zod/mini';
-import { catch as withFallback } from 'zod/mini';
 import type { Rumor } from '../contracts/events.ts';
+import { dropped, flag, openObject, type ShapeValue, text, where, WRONG } from '../shapes.ts';
 import { profileImageImeta, type ImetaInfo } from './imeta.ts';
 import { parseNip05 } from './nip05.ts';
 
-const dropped = <Schema extends z.ZodMiniType>(schema: Schema) => withFallback(z.optional(schema), undefined);
-const text = dropped(z.string());
-const address = dropped(z.string().check(z.refine((value) => parseNip05(value) !== undefined)));
+/** Known fields that are not what they should be are left out; others stay as their author wrote them. */
+const profileMetadata = openObject({
+  name: dropped(text),
+  display_name: dropped(text),
+  about: dropped(text),
+  picture: dropped(text),
+  banner: dropped(text),
+  website: dropped(text),
+  nip05: dropped(where(text, (address) => parseNip05(address) !== undefined)),
+  lud06: dropped(text),
+  lud16: dropped(text),
+  bot: dropped(flag),
+});
 
-const json = z.pipe(
-  z.string(),
-  z.transform((content, { issues }): unknown => {
-    try {
-      return JSON.parse(content);
-    } catch {
-      issues.push({ code: 'custom', message: 'Expected JSON', input: content });
-      return z.NEVER;
-    }
-  }),
-);
+export type ProfileMetadata = ShapeValue<typeof profileMetadata>;
 
-/**
- * The content of a kind 0 event. Known fields that are not what they should be are left out; others, such as the shape
- * of the picture, stay as their author wrote them.
- */
-export const profileMetadataSchema = z.pipe(
-  json,
-  z.looseObject({
-    name: text,
-    display_name: text,
-    about: text,
-    picture: text,
-    banner: text,
-    website: text,
-    nip05: address,
-    lud06: text,
-    lud16: text,
-    bot: dropped(z.boolean()),
-  }),
-);
-
-export type ProfileMetadata = z.infer<typeof profileMetadataSchema>;
+export const profileMetadataSchema = {
+  /** Reads the content of a kind 0 event. Throws when it is no profile. */
+  parse(content: string): ProfileMetadata {
+    const metadata = profileMetadata(JSON.parse(content));
+    if (metadata === WRONG) throw new TypeError('Expected a profile');
+    return metadata;
+  },
+};
 
 /** What is known about a person; empty when that is nothing. */
 export interface AuthorProfile {
@@ -51,6 +37,11 @@ export interface AuthorProfile {
 }
 
 export function parseAuthorEvent(event: Rumor): AuthorProfile {
-  const { data: metadata } = profileMetadataSchema.safeParse(event.content);
-  return metadata ? { metadata, event, imeta: profileImageImeta(event.tags, metadata) } : { event };
+  try {
+    const metadata = profileMetadataSchema.parse(event.content);
+    return { metadata, event, imeta: profileImageImeta(event.tags, metadata) };
+  } catch {
+    // Somebody whose profile can't be read is still somebody.
+    return { event };
+  }
 }

@@ -116,6 +116,15 @@ test('one run serves everyone who is wanted, and the newest profile holds', asyn
   expect([nameOf(ana), nameOf(cho), takeAsked().account]).toEqual(['Ana', 'Cho', []]);
 });
 
+test('whoever comes on the screen right after the others is not nameless for long', async () => {
+  held.account = [profileOf(ana, 'Ana'), profileOf(ben, 'Ben')];
+  want(ana);
+  await pass(0);
+  want(ben);
+  await pass(500);
+  expect([takeAsked().account, nameOf(ben)]).toEqual([[ana, ben], 'Ben']);
+});
+
 test.each([
   ['10 minutes ago is not looked up again', 10 * MINUTE_MS, []],
   ['20 minutes ago is', 20 * MINUTE_MS, [ana]],
@@ -125,7 +134,7 @@ test.each([
   const release = want(ana);
   await pass(0);
   release();
-  await pass(5_000); // The job pauses that long however much it is wanted.
+  await pass(1_000); // The job pauses between two runs.
   takeAsked();
   vi.setSystemTime(Date.now() + agoMs);
   want(ana);

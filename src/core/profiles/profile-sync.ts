@@ -39,6 +39,8 @@ const MAX_MISSING_FRESH_MS = 1_800_000;
 const MAX_LOOKUPS = 10_000;
 const MAX_HINT_RELAYS = 6;
 const AUTHORS_A_REQUEST = 50;
+/** Nobody is asked for twice in a row, so whoever comes on the screen next need not stay nameless for long. */
+const PAUSE_MS = 250;
 /** A list that is just being drawn asks for its people one after another. */
 const GATHER_MS = 50;
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -59,7 +61,7 @@ let source: ProfileSource | undefined;
 let releaseTopic: Release | undefined;
 
 export function startProfiles(): Release {
-  registerSyncTopic(TOPIC, { minIntervalMs: 5_000, staleAfterMs: 60_000, handler: syncProfiles });
+  registerSyncTopic(TOPIC, { minIntervalMs: PAUSE_MS, staleAfterMs: 60_000, handler: syncProfiles });
   return registerExitReset('profiles', resetProfileFreshness);
 }
 

@@ -1,11 +1,8 @@
-import { deviceMs, every } from '../clock.ts';
+import { every } from '../clock.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
-import { deliveryLock } from '../names/locks.ts';
-import { deliverEvent } from './deliver-event.ts';
-import { isDue } from './outbox-record.ts';
-import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
-import { ifTabLockIsFree } from './tab-locks.ts';
+import { OUTBOX_KEY_PREFIX } from '../names/kv-prefixes.ts';
+import { getLocalDb } from '../store/local-db.ts';
 
 const PASS_MS = 60_000;
 
@@ -14,20 +11,15 @@ const PASS_MS = 60_000;
  * long a relay may take to accept an event.
  */
 export function startOutboxRetry(nostr: RelayPool, timeoutMs: number): Release {
+  const end = new AbortController();
   let isSending = false;
-  let isEnded = false;
 
-  /** One event after another: after a long absence there may be hundreds. */
   const sendDue = async () => {
     if (isSending || globalThis.navigator?.onLine === false) return;
     isSending = true;
     try {
-      const nowMs = deviceMs();
-      for (const { id } of (await listOutbox()).filter((record) => isDue(record, nowMs))) {
-        if (isEnded) return;
-        // Whoever sends it already, here or in another tab, also notes what comes of it.
-        await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs));
-      }
+      const isEmpty = (await getLocalDb().kv.list({ prefix: OUTBOX_KEY_PREFIX }, { limit: 1 })).length === 0;
+      if (!isEmpty) await (await import('./send-outbox.ts')).sendOutbox(nostr, timeoutMs, end.signal);
     } catch (error) {
       console.error('The outbox could not be sent:', error);
     } finally {
@@ -41,24 +33,9 @@ export function startOutboxRetry(nostr: RelayPool, timeoutMs: number): Release {
   const stopTimer = every(PASS_MS, trigger);
   trigger();
   return () => {
-    isEnded = true;
+    end.abort();
     stopTimer();
     globalThis.removeEventListener?.('online', trigger);
     globalThis.removeEventListener?.('focus', trigger);
   };
-}
-
-async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {
-  // Another tab may have sent it since the records were listed.
-  const record = await readOutboxRecord(id);
-  if (!record || !isDue(record, nowMs)) return;
-  try {
-    const { accepted, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
-    if (rejected.length === 0) return;
-    throw new Error(
-      accepted.length > 0 ? `${rejected.length} relay deliveries remain` : 'No requested relay accepted the event',
-    );
-  } catch (error) {
-    await markOutboxAttemptFailed(id, error);
-  }
 }

@@ -11,7 +11,9 @@ interface TabWindow extends Window {
 async function openTab(): Promise<TabWindow> {
   const frame = document.createElement('iframe');
   const urlOf = (file: string) => `${window.location.origin}/src/core/publish/${file}.ts`;
+  // The first line: files that the test runner serves load others through it.
   frame.srcdoc = `<script type="module">
+    window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;
     window.outbox = await import('${urlOf('outbox')}');
     window.retry = await import('${urlOf('outbox-retry')}');
   </script>`;

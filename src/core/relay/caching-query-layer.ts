@@ -4,7 +4,7 @@ import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient, RelayMessage, RelayPool, RequestOptions } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
-import { logRelayReq } from '../debug/relay-reports.ts';
+import { logRelayReq } from '../debug/relay-log.ts';
 import { abortable } from './abortable.ts';
 import { BatchCollector, type AnswerBatch } from './batch-collector.ts';
 import { coalescingKey } from './describe-filters.ts';

@@ -4,7 +4,7 @@ import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayClient, RelayMessage, RelayPool, RequestOptions } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
-import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-reports.ts';
+import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-log.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { onDesktopResume } from '../desktop/desktop-window.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';

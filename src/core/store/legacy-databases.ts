@@ -4,6 +4,7 @@ import { sleep } from '../clock.ts';
 import {
   FORMER_DATABASE_PREFIX,
   FORMER_SINGLE_DATABASES,
+  isFormerDatabase,
   KV_DATABASE,
   tenantDatabaseName,
 } from '../names/databases.ts';
@@ -119,7 +120,7 @@ export async function copyStorePages(source: IDBDatabase, target: IDBDatabase, s
 export async function listLegacyDatabases(): Promise<string[]> {
   try {
     const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
-    return names.filter((name) => name.startsWith(FORMER_DATABASE_PREFIX) || FORMER_SINGLE_DATABASES.includes(name));
+    return names.filter(isFormerDatabase);
   } catch {
     const tenants = [...Object.values(STORE_TENANTS), ...(await legacyTenants())];
     const names = tenants.map((tenant) => `${FORMER_DATABASE_PREFIX}t:${tenant}`);

@@ -73,6 +73,8 @@ test('what another page holds open is deleted by the next start', async () => {
 test('the phone shell brings its own database, which is wiped in place', async () => {
   const wipe = vi.fn<() => void>();
   const shell = installPhoneShell('android', { SarvikDB: { wipe, tenants: () => ({ tenants: '["main"]' }) } });
+  expect(() => localDb.getLocalDb()).toThrow('has not been loaded');
+  await localDb.loadShellDatabase();
   const db = localDb.getLocalDb();
   expect(await db.tenantIds()).toEqual(['main']);
   await localDb.wipeLocalDatabases();
@@ -84,6 +86,7 @@ test('the phone shell brings its own database, which is wiped in place', async (
 test('the desktop shell brings its own database', async () => {
   const call = vi.fn<(operation: string, payload: unknown) => Promise<unknown>>(async () => ({ tenants: '["svc"]' }));
   vi.stubGlobal('sarvikDesktop', { sarvikDb: { available: true, call } });
+  await localDb.loadShellDatabase();
   expect(await localDb.getLocalDb().tenantIds()).toEqual(['svc']);
   expect(call).toHaveBeenCalledWith('tenants', {});
 });

@@ -6,19 +6,33 @@ import { isNativePluginAvailable } from '../native/native-plugin.ts';
 import { deleteDatabases, finishOwedDeletions } from './delete-databases.ts';
 import { hasIndexedDb } from './idb.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
-import { NativeSarvikDB } from './native-sarvik-db.ts';
-import { DATABASE_PLUGIN, desktopDbBridge } from './sarvik-db-bridge.ts';
-import { DATABASE_PREFIX, KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import type { NativeSarvikDB } from './native-sarvik-db.ts';
+import { DATABASE_PLUGIN, DATABASE_PREFIX, KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
 import { STORE_TENANTS } from './tenants.ts';
 
 let database: SarvikDB | undefined;
+let openShellDatabase: (() => NativeSarvikDB) | undefined;
+
+/** Comes before everything that reads or writes the device; only the shells have to wait for it. */
+export async function loadShellDatabase(): Promise<void> {
+  if (!isInPhoneShell() && !isInDesktopShell()) return;
+  const [{ NativeSarvikDB: ShellDatabase }, { desktopDbBridge, phoneDbBridge }] = await Promise.all([
+    import('./native-sarvik-db.ts'),
+    import('./sarvik-db-bridge.ts'),
+  ]);
+  openShellDatabase = () => new ShellDatabase(isInPhoneShell() ? phoneDbBridge() : desktopDbBridge());
+}
+
+const isInPhoneShell = (): boolean => (isAndroid() || isIos()) && isNativePluginAvailable(DATABASE_PLUGIN);
+const isInDesktopShell = (): boolean => getDesktopShell()?.sarvikDb?.available === true;
 
 /** Chosen and opened at the first call, the same for the rest of the page's life. */
 export const getLocalDb = (): SarvikDB => (database ??= openLocalDb());
 
 function openLocalDb(): SarvikDB {
-  if ((isAndroid() || isIos()) && isNativePluginAvailable(DATABASE_PLUGIN)) return new NativeSarvikDB();
-  if (getDesktopShell()?.sarvikDb?.available) return new NativeSarvikDB(desktopDbBridge());
+  if (openShellDatabase) return openShellDatabase();
+  // What the browser's database would take here, nobody would find again.
+  if (isInPhoneShell() || isInDesktopShell()) throw new Error('The database of the shell has not been loaded');
   // Browsers work off the requests for a database in order, so this one opens empty if it was still to be deleted.
   finishOwedDeletions();
   return new IndexedDBSarvikDB();
@@ -27,7 +41,7 @@ function openLocalDb(): SarvikDB {
 /** Deletes everything that the device database holds. It never fails; see `deleteDatabases` for what is held open. */
 export async function wipeLocalDatabases(): Promise<void> {
   const current = getLocalDb();
-  if (current instanceof NativeSarvikDB) return current.wipe().catch(() => {});
+  if (!(current instanceof IndexedDBSarvikDB)) return (current as NativeSarvikDB).wipe().catch(() => {});
   const tenants = await current.tenantIds().catch(() => []);
   current.close();
   database = undefined;

@@ -1,8 +1,7 @@
 // The database of the phone and desktop shells. Both answer the same calls, with JSON texts both ways.
 import { nativePlugin } from '../native/native-plugin.ts';
 import { getDesktopShell } from '../desktop/desktop-shell.ts';
-
-export const DATABASE_PLUGIN = 'SarvikDB';
+import { DATABASE_PLUGIN } from '../names/databases.ts';
 
 /** Each text is JSON. */
 export interface SarvikDbBridge {

@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { MailX } from 'lucide-react';
 import { useState } from 'react';
-import { Link, Navigate, useLocation, useParams } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { invitePreviewKey } from '#src/core/names/query-keys.ts';
@@ -9,7 +8,7 @@ import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { Link, Navigate, useLocation, useNavigate, useParams } from '#src/shell/routes/router.tsx';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -73,7 +72,7 @@ export function InvitePage() {
 
 function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; readonly secret: string }) {
   const { formatMessage } = useAppIntl();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const { user } = useCurrentUser();
   const { isJoining, join, preview } = useCreateAndJoin();
   const [joinFailure, setJoinFailure] = useState<{ readonly error: unknown }>();

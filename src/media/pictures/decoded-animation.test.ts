@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DecodedAnimation, smallerSize } from './decoded-animation.ts';
+import { DecodedAnimation } from './decoded-animation.ts';
+import { smallerSize } from './smaller-size.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

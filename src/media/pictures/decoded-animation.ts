@@ -1,13 +1,12 @@
 // A moving picture as small frames in memory. Every canvas that shows it follows the same clock.
 import type { Release } from '#src/core/contracts/release.ts';
+import { smallerSize } from './smaller-size.ts';
 
 const MAX_FRAMES = 400;
 const MAX_BYTES = 16 * 2 ** 20;
 /** Browsers show frames that ask for less as long as this. */
 const SHORTEST_FRAME_MS = 10;
 const USUAL_FRAME_MS = 100;
-/** A copy is worth its while when it spares more than a third of the edge. */
-export const MIN_GAIN = 1.5;
 
 type DrawFrame = (frame: ImageBitmap) => void;
 
@@ -118,14 +117,3 @@ export async function decodeAnimation(
     decoder.close();
   }
 }
-
-/** With this short side; nothing when the picture is hardly larger. */
-export function smallerSize(width: number, height: number, shortSide: number) {
-  const scale = shortSide / Math.min(width, height);
-  return scale * MIN_GAIN >= 1 ? undefined : scaledSize(width, height, scale);
-}
-
-export const scaledSize = (width: number, height: number, scale: number) => ({
-  width: Math.max(1, Math.round(width * scale)),
-  height: Math.max(1, Math.round(height * scale)),
-});

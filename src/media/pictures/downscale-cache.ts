@@ -1,8 +1,10 @@
 // Small copies of large pictures, shared by all that show the same picture at the same size.
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { DecodedAnimation } from './decoded-animation.ts';
 import { downscaleImage, forgetClosedHosts, type CopyRequest, type SmallCopy } from './downscale-image.ts';
+
+/** On the image element of a copy: the picture's own address. */
+export const COPY_OF = 'data-copy-of';
 
 const MAX_ENTRIES = 400;
 const MAX_IDLE_BYTES = 64 * 2 ** 20;
@@ -17,11 +19,24 @@ interface Entry {
 
 /** Least recently used first. */
 const entries = new Map<string, Entry>();
+/** Pictures as the page showed them when it was left, by their addresses. */
+const firstLooks = new Map<string, string>();
 
 export const peekCopy = (request: CopyRequest): CopyState => {
   const entry = entries.get(keyOf(request));
   return entry ? entry.copy : null;
 };
+
+/** What to show of a picture until its copy is there. */
+export const peekFirstLook = (url: string): string | undefined => firstLooks.get(url);
+
+export function keepFirstLooks(lastScreen: ParentNode): void {
+  registerExitReset('small pictures', clearDownscaleCache);
+  for (const image of lastScreen.querySelectorAll('img')) {
+    const src = image.getAttribute('src');
+    if (src) firstLooks.set(image.getAttribute(COPY_OF) ?? src, src);
+  }
+}
 
 /** Keeps a copy for as long as somebody shows it, and calls when it is there. */
 export function holdCopy(request: CopyRequest, onReady: () => void): Release {
@@ -37,6 +52,7 @@ export function holdCopy(request: CopyRequest, onReady: () => void): Release {
 export function clearDownscaleCache(): void {
   for (const entry of entries.values()) release(entry.copy);
   entries.clear();
+  firstLooks.clear();
   forgetClosedHosts();
 }
 
@@ -74,9 +90,9 @@ function evict(): void {
   }
 }
 
-const bytesOf = (copy: CopyState): number => (copy instanceof DecodedAnimation ? copy.bytes : 0);
+const bytesOf = (copy: CopyState): number => (typeof copy === 'object' ? (copy?.bytes ?? 0) : 0);
 
 function release(copy: CopyState): void {
-  if (copy instanceof DecodedAnimation) copy.close();
+  if (typeof copy === 'object') copy?.close();
   else if (copy) URL.revokeObjectURL(copy);
 }

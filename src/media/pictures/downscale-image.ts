@@ -4,8 +4,9 @@ import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { canDesktopFetchImage, desktopFetchImage } from '#src/core/desktop/desktop-image.ts';
 import { isCanvasReadbackReliable } from '#src/shell/ui/people/canvas-readback.ts';
 import { createQueue } from './create-queue.ts';
-import { decodeAnimation, MIN_GAIN, scaledSize, type DecodedAnimation } from './decoded-animation.ts';
+import type { DecodedAnimation } from './decoded-animation.ts';
 import { isAnimatedImage } from './is-animated-image.ts';
+import { MIN_GAIN, scaledSize } from './smaller-size.ts';
 
 /** The address of a picture, or the frames of a moving one. */
 export type SmallCopy = string | DecodedAnimation;
@@ -40,9 +41,11 @@ export async function downscaleImage({ url, size, still }: CopyRequest): Promise
     const head = new Uint8Array(await blob.slice(0, SNIFFED_BYTES).arrayBuffer());
     const type = sniffImageMime(head) ?? blob.type;
     const moves = !still && isAnimatedImage(type, head);
-    return await decodeInTurn<SmallCopy | undefined>(() =>
-      moves ? decodeAnimation(blob, type, size) : copyFirstFrame(blob, size, still),
-    );
+    return await decodeInTurn<SmallCopy | undefined>(async () => {
+      if (!moves) return copyFirstFrame(blob, size, still);
+      const { decodeAnimation } = await import('./decoded-animation.ts');
+      return decodeAnimation(blob, type, size);
+    });
   } catch {
     return undefined; // The picture is shown as it is, or fails where it is shown.
   }

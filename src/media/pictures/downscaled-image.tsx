@@ -1,8 +1,12 @@
 import { useEffect, useRef, useState, type SyntheticEvent } from 'react';
-import { AnimatedImageCanvas } from './animated-image-canvas.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { COPY_OF } from './downscale-cache.ts';
 import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 import { useDownscaledImage } from './use-downscaled-image.ts';
 import { whenNear } from './when-near.ts';
+
+const AnimatedImageCanvas = lazyPart(async () => (await import('./animated-image-canvas.tsx')).AnimatedImageCanvas);
 
 const AHEAD_PX = 400;
 /** For a place that has no size of its own yet. */
@@ -11,7 +15,7 @@ const USUAL_EDGE = 64;
 /** A picture that is small on the page, loaded as a copy of that size. It keeps its place until then. */
 export function DownscaledImage({ src, ...props }: ImageProps) {
   const { className, style, loading, alt, title } = props;
-  const place = useRef<HTMLSpanElement>(null);
+  const place = useRef<HTMLElement>(null);
   const [edge, setEdge] = useState(0);
   const { src: shownSrc, animation, pending } = useDownscaledImage(src, edge);
   useEffect(() => {
@@ -23,14 +27,21 @@ export function DownscaledImage({ src, ...props }: ImageProps) {
     return undefined;
   }, [edge, loading]);
 
-  if (pending)
-    return <span ref={place} aria-hidden className={className} style={{ display: 'inline-block', ...style }} />;
+  const emptyPlace = (
+    <span ref={place} aria-hidden className={className} style={{ display: 'inline-block', ...style }} />
+  );
+  if (pending) return emptyPlace;
   if (animation) {
     // Whoever waits for the picture to load learns that it is there.
     const tell = (canvas: HTMLElement) => props.onLoad?.({ currentTarget: canvas } as SyntheticEvent<HTMLImageElement>);
-    return <AnimatedImageCanvas animation={animation} onShown={tell} {...{ alt, title, className, style }} />;
+    return (
+      <SeldomPart place={emptyPlace}>
+        <AnimatedImageCanvas animation={animation} onShown={tell} {...{ alt, title, className, style }} />
+      </SeldomPart>
+    );
   }
-  return <StillAwareImage {...props} src={shownSrc} />;
+  const measured = (image: HTMLImageElement | null) => void (place.current = image);
+  return <StillAwareImage {...props} ref={measured} src={shownSrc} {...{ [COPY_OF]: src }} />;
 }
 
 /** For `DrawImageContext`, so that avatars are small copies as well. */

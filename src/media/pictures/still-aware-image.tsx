@@ -1,55 +1,24 @@
-import { useRef, useState, type ComponentProps, type SyntheticEvent } from 'react';
+import type { ComponentProps, Ref } from 'react';
 import { mayBeAnimatedImage, useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+
+const FrozenImage = lazyPart(async () => (await import('./frozen-image.tsx')).FrozenImage);
 
 export type ImageProps = Omit<ComponentProps<'img'>, 'ref'>;
 
-const MAX_FROZEN_EDGE = 2_048;
-
 /** The image element of the program: pictures stand still for readers who want that. */
-export function StillAwareImage(props: ImageProps) {
+export function StillAwareImage(props: ImageProps & { readonly ref?: Ref<HTMLImageElement> }) {
   const isStill = useStillMedia() && mayBeAnimatedImage(props.src);
-  return isStill ? <FrozenImage key={props.src} {...props} /> : <PlainImage {...props} />;
-}
-
-const PlainImage = ({ alt = '', ...props }: ImageProps) => (
-  <img alt={alt} decoding="async" referrerPolicy="no-referrer" {...props} />
-);
-
-/** The first frame, on a canvas that takes the place of the image once it is there. */
-export function FrozenImage({ onLoad, ...props }: ImageProps) {
-  const canvas = useRef<HTMLCanvasElement>(null);
-  const [isFrozen, setIsFrozen] = useState(false);
-  const freeze = (event: SyntheticEvent<HTMLImageElement>) => {
-    if (canvas.current && drawFirstFrame(event.currentTarget, canvas.current)) setIsFrozen(true);
-    onLoad?.(event);
-  };
-  const { alt, title, className, style } = props;
+  if (!isStill) return <PlainImage {...props} />;
   return (
-    <>
-      <canvas
-        ref={canvas}
-        hidden={!isFrozen}
-        role={alt ? 'img' : undefined}
-        aria-label={alt}
-        title={title}
-        className={className}
-        style={style}
-      />
-      {!isFrozen && <PlainImage {...props} className={cn(className, 'invisible')} onLoad={freeze} />}
-    </>
+    <SeldomPart place={<PlainImage {...props} onLoad={undefined} className={cn(props.className, 'invisible')} />}>
+      <FrozenImage key={props.src} {...props} />
+    </SeldomPart>
   );
 }
 
-function drawFirstFrame(image: HTMLImageElement, canvas: HTMLCanvasElement): boolean {
-  const { naturalWidth, naturalHeight, width, height } = image;
-  const context = canvas.getContext('2d');
-  if (naturalWidth === 0 || !context) return false;
-  const ratio = Math.max(1, devicePixelRatio || 1);
-  const shown = Math.max((width * ratio) / naturalWidth, (height * ratio) / naturalHeight) || 1;
-  const scale = Math.min(1, MAX_FROZEN_EDGE / Math.max(naturalWidth, naturalHeight), shown);
-  canvas.width = Math.max(1, Math.round(naturalWidth * scale));
-  canvas.height = Math.max(1, Math.round(naturalHeight * scale));
-  context.drawImage(image, 0, 0, canvas.width, canvas.height);
-  return true;
-}
+export const PlainImage = ({ alt = '', ...props }: ComponentProps<'img'>) => (
+  <img alt={alt} decoding="async" referrerPolicy="no-referrer" {...props} />
+);

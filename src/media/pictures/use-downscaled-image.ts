@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { useStillMediaPreference } from '#src/shell/gestures/reduced-effects.ts';
 import type { DecodedAnimation } from './decoded-animation.ts';
-import { holdCopy, peekCopy, type CopyState } from './downscale-cache.ts';
+import { holdCopy, peekCopy, peekFirstLook, type CopyState } from './downscale-cache.ts';
 import { canDownscale, type CopyRequest } from './downscale-image.ts';
 
 /** Few sizes, so that many places share a copy. */
@@ -27,7 +27,10 @@ export function useDownscaledImage(url: string | undefined, edge: number): Downs
     () => undefined,
   );
   if (!url || !canDownscale()) return { src: url, pending: false };
-  if (edge === 0 || copy === null) return { src: undefined, pending: true };
+  if (edge === 0 || copy === null) {
+    const firstLook = peekFirstLook(url);
+    return { src: firstLook, pending: firstLook === undefined };
+  }
   if (copy === undefined || typeof copy === 'string') return { src: copy ?? url, pending: false };
   return { src: url, animation: copy, pending: false };
 }

@@ -1,5 +1,6 @@
 import { LogOut, UserPlus } from 'lucide-react';
-import type { RefObject } from 'react';
+import { useEffect, type RefObject } from 'react';
+import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -34,6 +35,7 @@ export interface AccountMenuProps {
 export function AccountMenu(props: AccountMenuProps) {
   const { button, isOpen, onOpenChange, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
+  useEffect(() => AccountExitScreen.preload(), []);
   return (
     // Not modal: the conversation beside it goes on.
     <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
@@ -43,7 +45,7 @@ export function AccountMenu(props: AccountMenuProps) {
       <DropdownMenuContent
         side="top"
         align="start"
-        className="w-54"
+        className="w-(--radix-dropdown-menu-trigger-width) min-w-50"
         aria-labelledby={props['aria-labelledby']}
         onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
         onCloseAutoFocus={(event) => {

@@ -1,14 +1,15 @@
 import { ChevronDown } from 'lucide-react';
-import { Suspense, useContext, useId, useRef, useState } from 'react';
+import { useContext, useId, useRef, useState } from 'react';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 
-const AccountMenu = lazyPart(async () => (await import('./account-menu.tsx')).AccountMenu);
+export const AccountMenu = lazyPart(async () => (await import('./account-menu.tsx')).AccountMenu);
 
 const SET_YOUR_NAME = { id: 'accountSwitcher.setYourName', defaultMessage: 'Set your name' };
 
@@ -71,7 +72,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
         <ChevronDown className="column-wide size-3.5 stroke-2 text-muted-foreground" />
       </button>
       {(isReached || isOpen) && (
-        <Suspense>
+        <SeldomPart>
           <AccountMenu
             aria-labelledby={buttonId}
             button={button}
@@ -80,7 +81,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             otherUsers={otherUsers}
             onAddAccountClick={onAddAccountClick}
           />
-        </Suspense>
+        </SeldomPart>
       )}
     </div>
   );

@@ -36,6 +36,8 @@ async function openTab() {
   const imports = Object.entries(FILES).map(
     ([name, file]) => `window.${name} = await import('${window.location.origin}/src/${file}.ts');`,
   );
+  // Files that the test runner serves load others through it.
+  imports.unshift('window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;');
   frame.srcdoc = `<script type="module">${imports.join('\n')} window.isReady = true;</script>`;
   document.body.append(frame);
   await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('isReady'), 10_000);

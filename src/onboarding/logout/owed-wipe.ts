@@ -6,7 +6,6 @@ import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { WIPE_LOCK } from '#src/core/names/locks.ts';
 import { OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import { eraseDevice } from './erase-device.ts';
 
 /** A browser whose storage hangs must not keep the person out. */
 const FINISH_TIMEOUT_MS = 10_000;
@@ -22,6 +21,8 @@ export function beginWipe(): void {
 /** Runs before anything of the program reads or writes the device. */
 export async function finishOwedWipe(): Promise<void> {
   if (!isWipeOwed()) return;
+  // Without it the program does not start, and the mark stays.
+  const { eraseDevice } = await import('./erase-device.ts');
   const finishing = withTabLock(WIPE_LOCK, async () => {
     // Another tab may have done it while this one waited.
     if (!isWipeOwed()) return;

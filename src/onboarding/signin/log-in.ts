@@ -2,7 +2,8 @@
 // With another account signed in, the page starts again as the new one.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { createExtensionLogin, createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
+import { createExtensionLogin } from '#src/accounts/login/create-extension-login.ts';
+import { createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
 import { addLogin } from '#src/accounts/login/switch-account.ts';
 import { AndroidSigner } from '#src/accounts/signers/android-signer.ts';
 import { Nip46Client } from '#src/accounts/signers/nip46-client.ts';

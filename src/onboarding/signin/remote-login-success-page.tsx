@@ -4,7 +4,7 @@ import { sleep } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -22,7 +22,7 @@ const RETURN_AFTER_MS = 1_500;
 /** A signer opens it on phones when its owner has agreed. The login itself ends on the screen that waits for it. */
 export function RemoteLoginSuccessPage() {
   const { formatMessage } = useAppIntl();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const isInApp = isNativePlatform();
   useEffect(() => {
     if (!isInApp) return undefined;

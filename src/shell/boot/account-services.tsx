@@ -3,6 +3,7 @@
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { ReadStateSync } from '#src/accounts/settings/sync/read-state-sync.tsx';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
@@ -12,43 +13,39 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
-import { usePendingGuestbookJoinRetry } from '#src/community/admin/guestbook/use-pending-guestbook-join-retry.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
-import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
-import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
 import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
-import {
-  getFrequentReactions,
-  mergeFrequentReactions,
-  onFrequentReactionCounted,
-} from '#src/personal/reactions/frequent-reactions.ts';
+import { AfterFirstSign } from '#src/shell/ui/after-first-sign.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
 const SettingsServices = lazyPart(
   async () => (await import('#src/accounts/settings/settings-services.tsx')).SettingsServices,
 );
+const GuestbookJoinRetry = lazyPart(
+  async () => (await import('#src/community/admin/guestbook/guestbook-join-retry.ts')).GuestbookJoinRetry,
+);
 const PendingJoinRetry = lazyPart(
   async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
-const FREQUENT_REACTIONS = {
-  get: getFrequentReactions,
-  merge: mergeFrequentReactions,
-  onCounted: onFrequentReactionCounted,
-};
+const ControlPlaneSweep = lazyPart(
+  async () => (await import('#src/community/sync/control/control-plane-sweep.tsx')).ControlPlaneSweep,
+);
+const HistoryWalk = lazyPart(async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk);
+const FrequentReactions = lazyPart(async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
   CommunitySync,
   WireSync,
   CommunityWire,
-  HistoryWalk,
+  OlderHistory,
   SyncedSettings,
   PublicSuffixes,
   OutboxRetry,
@@ -57,7 +54,7 @@ const SERVICES: readonly ComponentType[] = [
   GroupListSync,
 ];
 /** With push as well. */
-const PUSH_SERVICES: readonly ComponentType[] = [ControlPlaneSweep];
+const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery];
 
@@ -84,13 +81,35 @@ function CommunityWire() {
   );
 }
 
-/** Nobody waits for the other devices while the first page is on its way. */
+/** Whoever scrolls back finds it here already. */
+function OlderHistory() {
+  return (
+    <AfterFirstSign>
+      <HistoryWalk />
+    </AfterFirstSign>
+  );
+}
+
+/** What the live subscription may have missed of communities. */
+function MissedEntries() {
+  return (
+    <AfterFirstSign>
+      <ControlPlaneSweep />
+    </AfterFirstSign>
+  );
+}
+
+/** Nobody waits for the other devices while the first page is on its way. What they have read shows in the marks. */
 function SyncedSettings() {
   return (
     useBootSettled() && (
-      <Suspense>
-        <SettingsServices frequentReactions={FREQUENT_REACTIONS} />
-      </Suspense>
+      <>
+        <ReadStateSync />
+        <AfterFirstSign>
+          <SettingsServices />
+          <FrequentReactions />
+        </AfterFirstSign>
+      </>
     )
   );
 }
@@ -108,13 +127,18 @@ function StreamAuth() {
 }
 
 function JoinRetry() {
-  usePendingGuestbookJoinRetry();
+  const isJoining = usePendingJoins().length > 0;
   return (
-    usePendingJoins().length > 0 && (
-      <Suspense>
-        <PendingJoinRetry />
-      </Suspense>
-    )
+    <>
+      <AfterFirstSign>
+        <GuestbookJoinRetry />
+      </AfterFirstSign>
+      {isJoining && (
+        <Suspense>
+          <PendingJoinRetry />
+        </Suspense>
+      )}
+    </>
   );
 }
 

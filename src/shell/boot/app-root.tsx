@@ -5,7 +5,7 @@ import { AccountExitGate } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser, useRelayAccount } from '#src/accounts/login/current-user.ts';
 import { LoginProvider } from '#src/accounts/login/login-provider.tsx';
 import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
-import { setPowDifficultyOverride } from '#src/accounts/signers/proof-of-work.ts';
+import { setPowDifficultyOverride } from '#src/accounts/signers/pow-difficulty.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
 import { useKnownAuthor } from '#src/core/profiles/use-author.ts';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { BrowserRouter } from 'react-router';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { BrowserRouter } from '#src/shell/routes/router.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 import { Toaster, ToasterView } from '#src/shell/ui/toaster.tsx';
 import { AppRoutes } from './app-routes.tsx';
@@ -16,7 +16,7 @@ export function AppRouter() {
   useEffect(prefetchPages, []);
   return (
     // A page whose code is still on its way shows the splash, rather than leaving the old page as if nothing happened.
-    <BrowserRouter useTransitions={false}>
+    <BrowserRouter>
       <OpenRouteListener />
       <SignedInServicesGate variant="router" />
       <OptionalPart>

@@ -1,6 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { BrowserRouter, useLocation, useNavigate } from 'react-router';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { cleanup, render } from 'vitest-browser-react';
@@ -13,6 +12,7 @@ import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { BrowserRouter, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { clearPendingSignupInvitation, getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import '#src/styles/styles.css';
 import { AppRoutes } from './app-routes.tsx';
@@ -39,7 +39,7 @@ function open(path: string, { dmsDisabled = false, children = <></> } = {}) {
         <EventStoreProvider>
           <NostrProvider relaySets={NO_RELAYS}>
             <ReadStateProvider>
-              <BrowserRouter useTransitions={false}>
+              <BrowserRouter>
                 <AppRoutes />
                 {children}
               </BrowserRouter>

@@ -1,9 +1,8 @@
 import { Suspense, useEffect, useState, type ReactNode } from 'react';
-import { useLocation, useRoutes, type Location, type RouteObject } from 'react-router';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { matchRoute, type Route } from '#src/shell/routes/match-route.ts';
 import {
   backgroundFor,
   ProfileOverlayContext,
@@ -11,6 +10,14 @@ import {
   SettingsOverlayContext,
 } from '#src/shell/routes/overlays.ts';
 import { TAVRINE_PANES } from '#src/shell/routes/panes.ts';
+import {
+  ParamsContext,
+  RouterContext,
+  useLocation,
+  useNavigate,
+  type Location,
+  type RouterState,
+} from '#src/shell/routes/router.tsx';
 import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { NotFound } from '#src/shell/ui/not-found.tsx';
@@ -31,11 +38,17 @@ import { useSettingsOverlayController } from './use-settings-overlay-controller.
 
 export const MainLayout = lazyPart(async () => (await import('#src/shell/layout/main-layout.tsx')).MainLayout);
 
-const community = (path: string, page: ReactNode = <PAGES.TavrinePage />): RouteObject => ({
+interface PageRoute extends Route {
+  readonly element: ReactNode;
+  /** Without the rail and what belongs to it. */
+  readonly isBare?: boolean;
+}
+
+const community = (path: string, page: ReactNode = <PAGES.TavrinePage />): PageRoute => ({
   path: `c/:communityId${path}`,
   element: <RequireCommunity>{page}</RequireCommunity>,
 });
-const messages = (path: string): RouteObject => ({
+const messages = (path: string): PageRoute => ({
   path,
   element: (
     <RequireDms>
@@ -43,73 +56,69 @@ const messages = (path: string): RouteObject => ({
     </RequireDms>
   ),
 });
-const signedIn = (path: string, page: ReactNode): RouteObject => ({
+const signedIn = (path: string, page: ReactNode): PageRoute => ({
   path,
   element: <RequireSignIn>{page}</RequireSignIn>,
 });
 /** Paths of other builds, for features that this one does not offer. */
-const retired = (path: string): RouteObject => ({ path, element: <ToStart /> });
+const retired = (path: string): PageRoute => ({ path, element: <ToStart /> });
 
 const KitPage = import.meta.env.DEV
-  ? lazyPart(async () => (await import('#src/shell/ui/kit-page.tsx')).default)
+  ? lazyPart(async () => (await import('./kit-with-pages.tsx')).KitWithPages)
   : undefined;
 
 /** A word in a path goes before a parameter in the same place, whatever their order here. */
-const ROUTES: RouteObject[] = [
-  { path: '/', element: <HomeRedirect /> },
-  retired('welcome'),
-  { path: 'join', element: <JoinRoute /> },
-  ...(KitPage ? [{ path: 'kit', element: <KitPage /> }] : []),
-  {
-    element: <MainLayout />,
-    children: [
-      ...['', '/projects', '/inbox', '/:groupId', '/:groupId/m/:messageId'].map((path) => retired(`s/:server${path}`)),
-      ...['', '/m/:messageId'].map((path) => retired(`s/:server/:groupId/t/:threadRoot${path}`)),
-      community(''),
-      community('/history', <PAGES.HistoryAuditPage />),
-      ...TAVRINE_PANES.map((pane) => community(`/${pane}`)),
-      community('/dialogs/:dialogId'),
-      community('/dialogs/:dialogId/:dialogSource/t/:threadRoot'),
-      community('/dialogs/:dialogId/:dialogSource/t/:threadRoot/m/:messageId'),
-      community('/:channelId'),
-      community('/:channelId/m/:messageId'),
-      community('/:channelId/t/:threadRoot'),
-      community('/:channelId/t/:threadRoot/m/:messageId'),
-      { path: 'invite/:naddr', element: <InviteRoute /> },
-      { path: 'gift/:from', element: <PAGES.GiftPage /> },
-      { path: 'changelog', element: <PAGES.ChangelogPage /> },
-      { path: 'downloads', element: <PAGES.DownloadsPage /> },
-      { path: 'privacy', element: <PAGES.PrivacyPolicyPage /> },
-      { path: 'terms', element: <PAGES.TermsPage /> },
-      { path: 'support', element: <PAGES.SupportPage /> },
-      { path: 'share', element: <PAGES.SharePage /> },
-      { path: 'remoteloginsuccess', element: <PAGES.RemoteLoginSuccessPage /> },
-      { path: 'discover', element: <PAGES.DiscoverPage /> },
-      retired('create'),
-      retired('import/discord'),
-      signedIn('mesh', <PAGES.MeshPage />),
-      signedIn('invites', <PAGES.InvitesPage />),
-      signedIn('notifications', <PAGES.NotificationsPage />),
-      messages('dm'),
-      messages('dm/:peer'),
-      messages('dm/:peer/m/:messageId'),
-      { path: 'dms', element: <DmsRedirect /> },
-      { path: 'dms/:peer', element: <DmsRedirect /> },
-      signedIn('settings', <PAGES.SettingsPage />),
-      { path: ':user', element: <UserRoute /> },
-    ],
-  },
-  { path: '*', element: <NotFound /> },
+const ROUTES: readonly PageRoute[] = [
+  { path: '', element: <HomeRedirect />, isBare: true },
+  { ...retired('welcome'), isBare: true },
+  { path: 'join', element: <JoinRoute />, isBare: true },
+  ...(KitPage ? [{ path: 'kit', element: <KitPage />, isBare: true }] : []),
+  ...['', '/projects', '/inbox', '/:groupId', '/:groupId/m/:messageId'].map((path) => retired(`s/:server${path}`)),
+  ...['', '/m/:messageId'].map((path) => retired(`s/:server/:groupId/t/:threadRoot${path}`)),
+  community(''),
+  community('/history', <PAGES.HistoryAuditPage />),
+  ...TAVRINE_PANES.map((pane) => community(`/${pane}`)),
+  community('/dialogs/:dialogId'),
+  community('/dialogs/:dialogId/:dialogSource/t/:threadRoot'),
+  community('/dialogs/:dialogId/:dialogSource/t/:threadRoot/m/:messageId'),
+  community('/:channelId'),
+  community('/:channelId/m/:messageId'),
+  community('/:channelId/t/:threadRoot'),
+  community('/:channelId/t/:threadRoot/m/:messageId'),
+  { path: 'invite/:naddr', element: <InviteRoute /> },
+  { path: 'gift/:from', element: <PAGES.GiftPage /> },
+  { path: 'changelog', element: <PAGES.ChangelogPage /> },
+  { path: 'downloads', element: <PAGES.DownloadsPage /> },
+  { path: 'privacy', element: <PAGES.PrivacyPolicyPage /> },
+  { path: 'terms', element: <PAGES.TermsPage /> },
+  { path: 'support', element: <PAGES.SupportPage /> },
+  { path: 'share', element: <PAGES.SharePage /> },
+  { path: 'remoteloginsuccess', element: <PAGES.RemoteLoginSuccessPage /> },
+  { path: 'discover', element: <PAGES.DiscoverPage /> },
+  retired('create'),
+  retired('import/discord'),
+  signedIn('mesh', <PAGES.MeshPage />),
+  signedIn('invites', <PAGES.InvitesPage />),
+  signedIn('notifications', <PAGES.NotificationsPage />),
+  messages('dm'),
+  messages('dm/:peer'),
+  messages('dm/:peer/m/:messageId'),
+  { path: 'dms', element: <DmsRedirect /> },
+  { path: 'dms/:peer', element: <DmsRedirect /> },
+  signedIn('settings', <PAGES.SettingsPage />),
+  { path: ':user', element: <UserRoute /> },
 ];
 
 /** From the address to a page. An overlay leaves the page beneath it as it is. */
 export function AppRoutes() {
   const location = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const settings = useSettingsOverlayController(location, navigate);
   const profile = useProfileOverlay(location);
   const shown = useStableLocation(backgroundFor(location));
-  const page = useRoutes(ROUTES, shown);
+  const match = matchRoute(ROUTES, shown.pathname);
+  // The last step of the history may have been that of an overlay, so it is none of the page's.
+  const pageRouter: RouterState = { location: shown, navigationType: 'POP' };
   useEffect(() => {
     if (isHomeLikeRoute(shown.pathname)) return undefined;
     const frame = requestAnimationFrame(markBootSettled);
@@ -118,11 +127,17 @@ export function AppRoutes() {
   return (
     <ProfileOverlayContext value={profile}>
       <SettingsOverlayContext value={settings}>
-        <Suspense fallback={<BootSplash />}>{page}</Suspense>
+        <RouterContext value={pageRouter}>
+          <ParamsContext value={match?.params ?? {}}>
+            <Suspense fallback={<BootSplash />}>{match ? pageOf(match.route) : <NotFound />}</Suspense>
+          </ParamsContext>
+        </RouterContext>
       </SettingsOverlayContext>
     </ProfileOverlayContext>
   );
 }
+
+const pageOf = ({ element, isBare }: PageRoute): ReactNode => (isBare ? element : <MainLayout>{element}</MainLayout>);
 
 function useProfileOverlay(location: Location) {
   const [openingFrom, setOpeningFrom] = useState<Location>();

@@ -12,7 +12,7 @@ export function ComingDialog({ isOpen = true, onClose }: ComingDialogProps) {
   return (
     <Dialog open={isOpen} onOpenChange={onClose}>
       <DialogContent aria-describedby={undefined}>
-        <DialogTitle className="pe-8">{message}</DialogTitle>
+        <DialogTitle className="pe-8 touch:pe-10">{message}</DialogTitle>
       </DialogContent>
     </Dialog>
   );

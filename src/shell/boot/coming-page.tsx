@@ -1,8 +1,8 @@
 import { Construction } from 'lucide-react';
-import { Link } from 'react-router';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { Link } from '#src/shell/routes/router.tsx';
 import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
@@ -28,7 +28,7 @@ export function ComingPage({ onExit }: ComingPageProps) {
       {swipes && <RailSlot />}
       <main className="flex min-h-dvh min-w-0 flex-1 flex-col bg-background">
         <ComingPane onExit={onExit} />
-        <AccountArea className="w-54 p-2" />
+        <AccountArea className="w-54 max-w-full p-2" />
       </main>
     </>
   );

@@ -4,6 +4,7 @@ import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-c
 import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { keepFirstLooks } from '#src/media/pictures/downscale-cache.ts';
 import { ChatComposer } from '#src/community/page/channel/channel-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/page/panes/page-parts.ts';
@@ -37,6 +38,8 @@ export async function prepareCommunityPage(path: string): Promise<void> {
   const route = parseRoutePath(path === '/' ? MAIN_CHAT_ROUTE : path);
   if (!viewer || route?.kind !== 'tavrine' || route.pane || !isConfiguredCommunity(route.communityId)) return;
   ChatComposer.preload();
+  const lastScreen = document.getElementById('last-screen');
+  if (lastScreen) keepFirstLooks(lastScreen);
   const communityId = parseCommunityId(route.communityId);
   const channelId = parseChannelId(route.channelId) ?? MAIN_CHANNEL_ID;
   if (communityId) await prepareChannel(QUERY_CLIENT, viewer, communityId, channelId);

@@ -19,8 +19,8 @@ interface Device {
   readonly wishes?: string;
 }
 
-/** Opens index.html with these contents of the storage, and without the main script. */
-async function openPage({ stored = {}, wishes = 'none' }: Device = {}): Promise<Document> {
+/** Opens index.html with these contents of the storage, and without the main script or with another in its place. */
+async function openPage({ stored = {}, wishes = 'none' }: Device = {}, mainScript = ''): Promise<Document> {
   localStorage.clear();
   for (const [key, value] of Object.entries(stored))
     localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
@@ -29,7 +29,7 @@ async function openPage({ stored = {}, wishes = 'none' }: Device = {}): Promise<
   frame.style.width = '600px';
   frame.srcdoc = page
     .replace('<script src="/env.js"></script>', answers)
-    .replace(/<script type="module".*<\/script>/, '');
+    .replace(/<script type="module".*<\/script>/, mainScript);
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
   document.body.append(frame);
   await loaded;
@@ -144,6 +144,15 @@ test.each([
   const document = await openPage({ stored });
   expect(document.querySelector('[role="status"]')?.textContent?.trim()).toBe('OSTREL');
   expect(document.querySelector('#boot-mark svg')!.getBoundingClientRect().width > 0).toBe(visible);
+});
+
+test('a program whose files are gone is loaded again once; then the splash says that it could not start', async () => {
+  sessionStorage.clear();
+  await openPage({}, '<script type="module" src="/gone.js"></script>');
+  await expect.poll(() => frame.contentDocument?.querySelector('[role="alert"]')?.textContent).toContain('not start');
+  expect(sessionStorage.getItem('ostrel:chunk-reloaded')).toBe('1');
+  expect(frame.contentDocument?.querySelector('button')?.textContent).toBe('Reload');
+  sessionStorage.clear();
 });
 
 test('keys of earlier builds move once, and newer values win', async () => {

@@ -1,22 +1,10 @@
-// Moves the databases of earlier builds to their present names. Nothing may open those before it has settled.
-import { FORMER_DATABASE_PREFIX, FORMER_DATABASES_LOCK } from '#src/core/names/databases.ts';
-import {
-  copyStorePages,
-  listLegacyDatabases,
-  openCopyTarget,
-  openExistingDatabase,
-  readStoreSchemas,
-} from '#src/core/store/legacy-databases.ts';
-
-const FORMER_WORD = 'sarvik';
-const PRESENT_WORD = 'ostrel';
-/** Lists the others, so it goes last. */
-const FORMER_KV = `${FORMER_DATABASE_PREFIX}kv`;
+// Databases of earlier builds move to their present names. Nothing may open those before it has settled.
+import { FORMER_DATABASES_LOCK, isFormerDatabase } from '#src/core/names/databases.ts';
 
 let renaming: Promise<void> | undefined;
 
 /** Once a page. It never fails: what can't be moved now stays for the next start. */
-export const renameLegacyDatabases = (): Promise<void> => (renaming ??= inOneTab(moveAll).catch(() => {}));
+export const renameLegacyDatabases = (): Promise<void> => (renaming ??= inOneTab(moveAny).catch(() => {}));
 
 /** Two tabs would copy over each other. */
 async function inOneTab(work: () => Promise<void>): Promise<void> {
@@ -24,26 +12,15 @@ async function inOneTab(work: () => Promise<void>): Promise<void> {
   else await work();
 }
 
-async function moveAll(): Promise<void> {
-  if (typeof indexedDB === 'undefined') return;
-  const names = await listLegacyDatabases();
-  const last = names.filter((name) => name === FORMER_KV);
-  for (const name of [...names.filter((other) => other !== FORMER_KV), ...last]) {
-    await move(name).catch(() => {}); // Its neighbours can still move.
-  }
+async function moveAny(): Promise<void> {
+  if (typeof indexedDB === 'undefined' || !(await mayHaveFormerDatabases())) return;
+  await (await import('./move-former-databases.ts')).moveFormerDatabases();
 }
 
-async function move(name: string): Promise<void> {
-  const source = await openExistingDatabase(name);
-  if (!source) return;
-  let target: IDBDatabase | undefined;
+async function mayHaveFormerDatabases(): Promise<boolean> {
   try {
-    const schemas = readStoreSchemas(source);
-    target = await openCopyTarget(PRESENT_WORD + name.slice(FORMER_WORD.length), source.version, schemas);
-    for (const { name: store } of schemas) await copyStorePages(source, target, store);
-  } finally {
-    source.close();
-    target?.close();
+    return (await indexedDB.databases()).some(({ name = '' }) => isFormerDatabase(name));
+  } catch {
+    return true; // Not every browser lists them.
   }
-  indexedDB.deleteDatabase(name);
 }

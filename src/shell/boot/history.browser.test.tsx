@@ -1,10 +1,10 @@
 // What opens over a page and what Back does, with the history of a real browser.
-import { BrowserRouter, useLocation, useNavigate } from 'react-router';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { pushBackGuard } from '#src/shell/gestures/back-stack.ts';
 import type { SettingsOverlay } from '#src/shell/routes/overlays.ts';
+import { BrowserRouter, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { useSettingsOverlayController } from './use-settings-overlay-controller.ts';
 import { watchBack } from './watch-back.ts';
 
@@ -23,7 +23,7 @@ describe('the settings over a page', () => {
   }
   const start = () =>
     render(
-      <BrowserRouter useTransitions={false}>
+      <BrowserRouter>
         <Settings />
       </BrowserRouter>,
     );

@@ -1,11 +1,11 @@
 import { Suspense } from 'react';
-import { Navigate, useLocation } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { useOnline } from '#src/shell/routes/online.ts';
 import { routeStateOf } from '#src/shell/routes/overlays.ts';
+import { Navigate, useLocation } from '#src/shell/routes/router.tsx';
 import { useSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 import { BlankSplash, BootSplash } from '#src/shell/ui/boot-splash.tsx';

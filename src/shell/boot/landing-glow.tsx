@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { createRandom } from '#src/shell/ui/brand/noise-field.ts';
 
 const CELL_PX = 5;
@@ -14,7 +14,8 @@ const LIGHT = 'radial-gradient(60rem 38rem at 50% 34%, hsl(var(--primary) / 0.09
 /** The light in which the crest stands: a soft glow, and the slopes of a larger crest drawn in static. */
 export function LandingGlow() {
   const canvas = useRef<HTMLCanvasElement>(null);
-  useEffect(() => {
+  // Before the first frame, which would show the crest alone.
+  useLayoutEffect(() => {
     const element = canvas.current;
     if (!element) return undefined;
     const observer = new ResizeObserver(() => drawSlopes(element));

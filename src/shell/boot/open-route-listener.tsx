@@ -6,12 +6,12 @@ import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { onDesktopDeepLink } from '#src/core/desktop/desktop-window.ts';
 import { isInAppPath } from '#src/core/native/in-app-path.ts';
 import { markDeepLinkConsumed } from '#src/shell/routes/deep-link-moment.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 
 type OpenPath = (path: string) => void;
 
 export function OpenRouteListener() {
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   useEffect(() => {
     const open: OpenPath = (path) => {
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();

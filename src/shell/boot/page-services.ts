@@ -3,7 +3,7 @@ import { focusManager } from '@tanstack/react-query';
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
-import { reloadOnceForStaleChunk } from '#src/shell/ui/stale-build.ts';
+import { isServerThere, reloadOnceForStaleChunk } from '#src/shell/ui/stale-build.ts';
 
 /** On phones a page counts as looked at while its app is in front. */
 export const watchPhoneFocus = (): Release => onAppStateChange((isActive) => focusManager.setFocused(isActive));
@@ -30,9 +30,9 @@ export function keepStorage(): void {
 
 /** A part of this build that is gone from the server. */
 export function watchMissingParts(): Release {
-  const onError = (event: Event) => {
-    if (reloadOnceForStaleChunk()) event.preventDefault();
-  };
+  // Without its server the page would not come back.
+  const reload = async () => (await isServerThere()) && reloadOnceForStaleChunk();
+  const onError = () => void reload();
   window.addEventListener('vite:preloadError', onError);
   return () => window.removeEventListener('vite:preloadError', onError);
 }

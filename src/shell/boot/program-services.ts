@@ -1,7 +1,7 @@
 // What runs for as long as the page is open, whoever is signed in. A new service gets a line here.
 import type { Release } from '#src/core/contracts/release.ts';
 import { exposePerfReport, startLagProbe } from '#src/core/debug/performance-timeline.ts';
-import { exposeRelayReports } from '#src/core/debug/relay-reports.ts';
+import { exposeRelayReports } from '#src/core/debug/relay-log.ts';
 import { startAttachmentUrls } from '#src/core/media/attachment-urls.ts';
 import { startMediaCache } from '#src/core/media/media-cache.ts';
 import { startMediaPauseOnHide } from '#src/core/media/media-pause.ts';
@@ -12,9 +12,9 @@ import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { restoreGroupKeyMemo } from '#src/community/protocol/keys/group-key-memo.ts';
+import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
-import { watchFirstSign } from './acting-parts.ts';
 import { watchFullscreen } from './fullscreen-notice.ts';
 import { watchLastScreen } from './last-screen.ts';
 import {
@@ -29,6 +29,14 @@ import { startServiceWorker } from './service-worker.ts';
 import { watchBack } from './watch-back.ts';
 
 type StartService = () => Release | void;
+
+const watchFirstSign: StartService = () =>
+  onFirstSign(() => {
+    import('./acting-parts.ts').then(
+      ({ loadActingParts }) => loadActingParts(),
+      () => {}, // Each part is asked for again at its use.
+    );
+  });
 
 /** Started in this order, before anything is drawn. */
 const SERVICES: readonly StartService[] = [

@@ -1,9 +1,9 @@
 // What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
 import { useLayoutEffect, type ReactNode } from 'react';
-import { Navigate, useLocation, useParams } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { Navigate, useLocation, useParams } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { PAGES } from './pages.ts';

@@ -1,6 +1,6 @@
 import { useInsertionEffect, useRef, type ReactNode } from 'react';
-import { useLocation, useNavigate } from 'react-router';
 import { RouteNavigationContext } from '#src/shell/routes/navigation.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 
 export function RouteNavigationProvider({ children }: { readonly children: ReactNode }) {
   const currentLocation = useLocation();

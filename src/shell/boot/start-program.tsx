@@ -4,10 +4,12 @@ import { sleep } from '#src/core/clock.ts';
 import { PUBLIC_WEB_ORIGIN } from '#src/core/config/web-origin.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { registerDesktopDeepLinkHost, signalDesktopWebReady } from '#src/core/desktop/desktop-window.ts';
+import { loadShellDatabase } from '#src/core/store/local-db.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { loadCatalog } from '#src/i18n/catalogs.ts';
 import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
 import { finishOwedWipe } from '#src/onboarding/logout/owed-wipe.ts';
+import { preloadSwipePane } from '#src/shell/gestures/swipe-rail-pane.tsx';
 import { ErrorBoundary } from '#src/shell/ui/error-boundary.tsx';
 import { clearChunkReloadFlag } from '#src/shell/ui/stale-build.ts';
 import { completeAbortSignals } from './abort-signals.ts';
@@ -27,10 +29,11 @@ const MAX_LAST_SCREEN_MS = 10_000;
 /** From the splash of the page to the first screen. */
 export async function startProgram(): Promise<void> {
   completeAbortSignals();
+  await loadShellDatabase();
   await finishOwedWipe();
   startProgramServices();
   const databasesMoved = renameLegacyDatabases();
-  const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.preload();
+  const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.whenLoaded();
   // Without the texts of its language the interface would be empty; should they not come, it speaks English.
   await Promise.allSettled([databasesMoved, loadCatalog(getEffectiveLocale())]);
   startDatabaseServices();
@@ -45,6 +48,7 @@ async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
   MainLayout.preload();
   CommunityEntry.preload();
   PAGES.TavrinePage.preload();
+  preloadSwipePane();
   try {
     const [{ prepareCommunityPage }, { LoginArea }] = await Promise.all([
       import('./community-page.tsx'),

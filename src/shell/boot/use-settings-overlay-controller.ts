@@ -1,8 +1,8 @@
 // The settings open over a page as an entry of the history, "/settings#<section>", so that Back closes them too. The
 // history moves later than it is told to: until then the wish of the person counts.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { Location, NavigateFunction } from 'react-router';
 import { backgroundFor, routeStateOf, type SettingsOverlay } from '#src/shell/routes/overlays.ts';
+import type { Location, NavigateFunction } from '#src/shell/routes/router.tsx';
 
 const PATH = '/settings';
 

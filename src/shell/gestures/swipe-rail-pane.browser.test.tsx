@@ -8,7 +8,7 @@ import { AppContext } from '#src/core/config/app-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { runBackHandlers } from './back-stack.ts';
 import { isAnyPaneCovered } from './pane-covered.ts';
-import { SwipeRailPane } from './swipe-rail-pane.tsx';
+import { preloadSwipePane, SwipeRailPane } from './swipe-rail-pane.tsx';
 
 type Point = readonly [x: number, y: number];
 
@@ -78,6 +78,8 @@ beforeAll(async () => {
   await page.viewport(390, 800);
   const real = window.matchMedia.bind(window);
   vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
+  preloadSwipePane();
+  await vi.dynamicImportSettled();
 });
 
 test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {

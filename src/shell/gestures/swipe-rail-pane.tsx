@@ -1,34 +1,13 @@
-// On phones a page covers its list: a swipe to the right uncovers the list, a swipe back or a choice covers it again.
-// While a finger drags, the two layers are moved directly; React draws again only when the pane has settled.
-import {
-  type AnimationEvent,
-  type ReactNode,
-  use,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
-import { AppContext } from '#src/core/config/app-context.ts';
-import type { Release } from '#src/core/contracts/release.ts';
-import { minimizeApp } from '#src/core/native/minimize-app.ts';
-import { onAppStateChange } from '#src/core/sync/app-state.ts';
-import { isBootSettled } from '#src/core/sync/boot-settled.ts';
-import { wasRecentDeepLink } from '../routes/deep-link-moment.ts';
-import { cn } from '../ui/cn.ts';
-import { useAndroidBack } from './back-stack.ts';
-import { PaneCoveredContext, setPaneCovered } from './pane-covered.ts';
-import { watchSwipe } from './swipe-gesture.ts';
-import { DEFAULT_SETTLE_MS, settleMs, UNDERLAY_SHIFT } from './swipe-rules.ts';
-import { useSwipeRailLayout } from './use-swipe-rail-layout.ts';
+import type { ReactNode } from 'react';
+import { lazyPart } from '../ui/lazy-part.tsx';
+import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 
-/** How long the pane's own state waits for its page to agree. */
-const OPTIMISTIC_MS = 1_000;
-const ENTRY_MS = 600;
-/** After the last movement. Layers of their own move without being painted, but take memory. */
-const KEEP_LAYERS_MS = 200;
-const REPORT_MS = 80;
+const SwipePane = lazyPart(async () => (await import('./swipe-pane.tsx')).SwipePane);
+
+/** Phones need it for their first page, others hardly ever. */
+export function preloadSwipePane(): void {
+  if (isSwipeRailLayout()) SwipePane.preload();
+}
 
 export interface SwipeRailPaneProps {
   /** The list beneath. */
@@ -42,217 +21,13 @@ export interface SwipeRailPaneProps {
   readonly canClose?: boolean;
 }
 
-export function SwipeRailPane({ underlay, children, ...props }: SwipeRailPaneProps) {
-  const swipes = useSwipeRailLayout();
-  if (swipes) {
-    return (
-      <SwipePane underlay={underlay} {...props}>
-        {children}
-      </SwipePane>
-    );
-  }
+/** A page beside its list; on phones it lies over the list. */
+export function SwipeRailPane(props: SwipeRailPaneProps) {
+  if (useSwipeRailLayout()) return <SwipePane {...props} />;
   return (
     <>
-      {underlay}
-      {children}
+      {props.underlay}
+      {props.children}
     </>
   );
-}
-
-function SwipePane({ underlay, children, open, onReveal, onClose, canClose = true }: SwipeRailPaneProps) {
-  const underlayRef = useRef<HTMLDivElement>(null);
-  const paneRef = useRef<HTMLDivElement>(null);
-  /** How long the next change takes; 0 for one that comes from outside. */
-  const transitionMs = useRef(0);
-  const endReport = useRef<Release>(undefined);
-  const endDrags = useRef<() => void>(undefined);
-  const dropLayers = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** What the person did last, until the page has followed. */
-  const [own, setOwn] = useState<boolean>();
-  const [openBefore, setOpenBefore] = useState(open);
-  // The first page of the program takes the place of a picture of itself.
-  const [isEntering, setEntering] = useState(() => !open && isBootSettled() && !wasRecentDeepLink());
-  const [token] = useState(() => ({}));
-  if (open !== openBefore) {
-    setOpenBefore(open);
-    setOwn(undefined);
-  }
-  const revealed = own ?? open;
-  const leavesApp = use(AppContext)?.config.androidBackLeavesApp ?? true;
-
-  const change = (next: boolean, settle = DEFAULT_SETTLE_MS) => {
-    transitionMs.current = settle;
-    setOwn(next);
-    endReport.current?.();
-    endReport.current = afterTwoFrames(next ? onReveal : onClose);
-  };
-
-  const place = useEffectEvent((x: number, ms: number) => {
-    const pane = paneRef.current;
-    const below = underlayRef.current;
-    if (!pane || !below) return;
-    const transition = ms > 0 ? `transform ${ms}ms var(--ease-settle), visibility ${ms}ms` : 'none';
-    const shift = (1 - x / viewWidth()) * UNDERLAY_SHIFT * 100;
-    Object.assign(pane.style, {
-      transition,
-      willChange: 'transform',
-      transform: x > 0 ? `translateX(${x}px)` : 'none',
-      // Its shadow would still fall on the list.
-      visibility: x < viewWidth() ? 'visible' : 'hidden',
-    });
-    Object.assign(below.style, {
-      transition,
-      willChange: 'transform',
-      transform: shift > 0 ? `translateX(-${shift}%)` : 'none',
-      visibility: x > 0 ? 'visible' : 'hidden',
-    });
-    clearTimeout(dropLayers.current);
-    dropLayers.current = setTimeout(() => {
-      for (const { style } of [pane, below]) style.willChange = 'auto';
-    }, ms + KEEP_LAYERS_MS);
-  });
-  const settle = useEffectEvent((ms: number) => place(revealed ? viewWidth() : 0, ms));
-  const onOpenRelease = useEffectEvent((x: number, velocity: number, committed: boolean) => {
-    const target = committed ? viewWidth() : 0;
-    const ms = settleMs(Math.abs(target - x), viewWidth(), committed ? velocity : -velocity);
-    if (committed) change(true, ms);
-    else place(0, ms);
-  });
-  const onCloseRelease = useEffectEvent((x: number, velocity: number, committed: boolean) => {
-    const target = committed ? 0 : viewWidth();
-    const ms = settleMs(Math.abs(target - x), viewWidth(), committed ? velocity : -velocity);
-    if (committed) change(false, ms);
-    else place(target, ms);
-  });
-  const mayReveal = useEffectEvent(() => !revealed);
-  const mayCover = useEffectEvent(() => revealed && canClose);
-
-  useEffect(() => {
-    const pane = paneRef.current;
-    const below = underlayRef.current;
-    if (!pane || !below) return undefined;
-    let x = 0;
-    const reveal = watchSwipe(pane, {
-      direction: 'open',
-      isEnabled: () => mayReveal(),
-      onDragMove: (distance) => place((x = distance), 0),
-      onRelease: (velocity, committed) => onOpenRelease(x, velocity, committed),
-      onCancel: () => settle(DEFAULT_SETTLE_MS),
-    });
-    const cover = watchSwipe(below, {
-      direction: 'close',
-      isEnabled: () => mayCover(),
-      onDragMove: (distance) => place((x = viewWidth() - distance), 0),
-      onRelease: (velocity, committed) => onCloseRelease(x, velocity, committed),
-      onCancel: () => settle(DEFAULT_SETTLE_MS),
-    });
-    endDrags.current = () => {
-      reveal.cancel();
-      cover.cancel();
-    };
-    const onResize = () => settle(0);
-    window.addEventListener('resize', onResize);
-    const stopAppState = onAppStateChange((isActive) => {
-      if (!isActive) return;
-      endDrags.current?.();
-      setOwn(undefined);
-      setEntering(false);
-    });
-    return () => {
-      reveal.release();
-      cover.release();
-      window.removeEventListener('resize', onResize);
-      stopAppState();
-      clearTimeout(dropLayers.current);
-    };
-  }, []);
-
-  // An outside change shows at once; an own one with the speed that the finger left.
-  useLayoutEffect(() => {
-    if (transitionMs.current === 0) endDrags.current?.();
-    settle(transitionMs.current);
-    transitionMs.current = 0;
-  }, [revealed]);
-
-  useEffect(() => {
-    setPaneCovered(token, revealed);
-    return () => setPaneCovered(token, false);
-  }, [token, revealed]);
-
-  useEffect(() => {
-    if (own === undefined || own === open) return undefined;
-    const timer = setTimeout(() => {
-      transitionMs.current = DEFAULT_SETTLE_MS;
-      setOwn(undefined);
-    }, OPTIMISTIC_MS);
-    return () => clearTimeout(timer);
-  }, [own, open]);
-
-  useEffect(() => {
-    if (!isEntering) return undefined;
-    const timer = setTimeout(() => setEntering(false), ENTRY_MS);
-    return () => clearTimeout(timer);
-  }, [isEntering]);
-
-  useEffect(() => () => endReport.current?.(), []);
-
-  useAndroidBack(() => {
-    if (!revealed) change(true);
-    else if (!leavesApp && canClose) change(false);
-    else minimizeApp();
-    return true;
-  });
-
-  const onAnimationEnd = (event: AnimationEvent) => {
-    if (event.target === event.currentTarget) setEntering(false);
-  };
-
-  return (
-    <div className="relative min-w-0 flex-1 overflow-hidden">
-      <div
-        ref={underlayRef}
-        aria-hidden={!revealed}
-        inert={!revealed}
-        className={cn(
-          'absolute inset-0 flex contain-[layout_paint]',
-          revealed && 'touch-pan-y',
-          // The page slides in over its list.
-          isEntering && 'visible!',
-        )}
-      >
-        {underlay}
-      </div>
-      <div
-        ref={paneRef}
-        inert={revealed}
-        onAnimationEnd={onAnimationEnd}
-        className={cn(
-          'absolute inset-0 z-1 flex touch-pan-y bg-background shadow-2xl contain-[layout_paint]',
-          revealed && 'pointer-events-none',
-          isEntering && 'animate-pane-in',
-        )}
-      >
-        <PaneCoveredContext value={revealed}>{children}</PaneCoveredContext>
-      </div>
-    </div>
-  );
-}
-
-const viewWidth = (): number => window.innerWidth || 1;
-
-/** The transition has begun by then, so that the page's own drawing doesn't hold it up. */
-function afterTwoFrames(action: () => void): Release {
-  let frame = requestAnimationFrame(() => {
-    frame = requestAnimationFrame(run);
-  });
-  const timer = setTimeout(run, REPORT_MS);
-  function stop() {
-    cancelAnimationFrame(frame);
-    clearTimeout(timer);
-  }
-  function run() {
-    stop();
-    action();
-  }
-  return stop;
 }

@@ -1,12 +1,11 @@
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
-import { Outlet, useLocation } from 'react-router';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { PAGES } from '#src/shell/boot/pages.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
@@ -26,9 +25,9 @@ const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props}
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
-export const MainLayout = () => (
+export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
   <PeopleDrawing>
-    <Frame />
+    <Frame>{children}</Frame>
   </PeopleDrawing>
 );
 
@@ -39,9 +38,9 @@ const PeopleDrawing = ({ children }: { readonly children: ReactNode }) => (
   </EmojiTextContext>
 );
 
-function Frame() {
+function Frame({ children }: { readonly children: ReactNode }) {
   const { pathname } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const settings = useContext(SettingsOverlayContext);
   const profile = useContext(ProfileOverlayContext);
   const goBack = () => void navigate(-1);
@@ -55,9 +54,7 @@ function Frame() {
           <AccountAreaContext value={drawLoginArea}>
             <SignInScreenContext value={drawSignInScreen}>
               <ProfileCardContext value={drawProfileCard}>
-                <Suspense fallback={<PageLoadingFallback />}>
-                  <Outlet />
-                </Suspense>
+                <Suspense fallback={<PageLoadingFallback />}>{children}</Suspense>
               </ProfileCardContext>
             </SignInScreenContext>
           </AccountAreaContext>

@@ -1,8 +1,7 @@
 // The places of the program, as icons. One instance for all pages: see `RailSlot` for phones.
-import { Bell, Layers, Mail, MessageSquare, Newspaper, SlidersVertical } from 'lucide-react';
+import { Bell, Layers, Mail, MessageCircle, SlidersVertical, TextAlignStart } from 'lucide-react';
 import { useContext, type ComponentType } from 'react';
 import { createPortal } from 'react-dom';
-import { Link, useLocation } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
@@ -12,8 +11,8 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { isPageBuilt, type PageName } from '#src/shell/boot/pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { railHostElement, RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
@@ -44,10 +43,10 @@ const ITEMS: readonly RailItem[] = [
     name: 'feed',
     page: 'FeedPane',
     target: HOME_ROUTE,
-    icon: Newspaper,
+    icon: TextAlignStart,
     isCurrent: (path) => path.startsWith('/c/') && !path.endsWith('/topics') && !isChat(path),
   },
-  { name: 'chat', page: 'TavrinePage', target: MAIN_CHAT_ROUTE, icon: MessageSquare, isCurrent: isChat },
+  { name: 'chat', page: 'TavrinePage', target: MAIN_CHAT_ROUTE, icon: MessageCircle, isCurrent: isChat },
   {
     name: 'topics',
     page: 'TopicsPane',
@@ -124,7 +123,7 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
 function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const settings = useContext(SettingsOverlayContext);
   const label = formatMessage(COMMON_MESSAGES.settings);
   const onClick = () => {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { returnFocus } from '#src/shell/ui/focus-return.ts';
 
 const ABOVE = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
@@ -19,10 +20,7 @@ export function SettingsOverlayFrame({ onClose, children }: SettingsOverlayFrame
   useEffect(() => {
     const before = document.activeElement;
     frame.current?.focus({ preventScroll: true });
-    return () => {
-      if (!(before instanceof HTMLElement) || before === document.body) return;
-      if (before.isConnected && !before.closest('[inert]')) before.focus({ preventScroll: true });
-    };
+    return () => returnFocus(before);
   }, []);
 
   useEffect(() => {

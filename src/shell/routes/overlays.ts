@@ -1,8 +1,8 @@
 // A profile and the settings open over the page that was there: their entry in the history remembers that page as its
 // background, which stays mounted. The route table fills these contexts, the layout draws the overlays.
 import { createContext, useContext } from 'react';
-import type { Location } from 'react-router';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Location } from './router.tsx';
 
 /** What the entries of the history carry. */
 export interface RouteState {

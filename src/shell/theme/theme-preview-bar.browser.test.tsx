@@ -1,7 +1,8 @@
-import { MemoryRouter, useNavigate } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import type { AppConfig, CustomTheme } from '#src/core/config/app-config.ts';
 import ToasterView from '../ui/toaster-view.tsx';
 import { AppProvider } from './app-provider.tsx';

@@ -1,6 +1,6 @@
 import { Palette } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -25,7 +25,7 @@ const MESSAGES = {
   copyFailed: { id: 'themePreviewBar.copyFailed.title', defaultMessage: "Couldn't copy the background" },
   stillLinked: {
     id: 'themePreviewBar.copyFailed.description',
-    defaultMessage: 'The theme still links to its creator’s copy.',
+    defaultMessage: "The theme still links to its creator's copy.",
   },
   applied: { id: 'themePreviewBar.applied', defaultMessage: 'Theme applied' },
   undo: { id: 'themePreviewBar.undo', defaultMessage: 'Undo' },

@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { buttonClass, type ButtonVariant } from './button.tsx';
 import { cn } from './cn.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 /** Asks before something that can't be taken back. Back closes it. */
@@ -27,14 +28,16 @@ export function AlertDialogContent({
   return (
     <AlertDialogPrimitive.Portal container={container}>
       <AlertDialogPrimitive.Overlay className="overlay cursor-default" />
-      <AlertDialogPrimitive.Content
-        className={cn('dialog dialog-small dialog-panel cut-lg frame', className)}
-        {...props}
-      >
+      <OpenContent className={cn('dialog dialog-small dialog-panel cut-lg frame', className)} {...props}>
         <InsideDialogContext value>{children}</InsideDialogContext>
-      </AlertDialogPrimitive.Content>
+      </OpenContent>
     </AlertDialogPrimitive.Portal>
   );
+}
+
+/** Mounted while the dialog is open. */
+function OpenContent({ onCloseAutoFocus, ...props }: ComponentProps<typeof AlertDialogPrimitive.Content>) {
+  return <AlertDialogPrimitive.Content onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)} {...props} />;
 }
 
 export function AlertDialogHeader({ className, ...props }: ComponentProps<'div'>) {

@@ -34,7 +34,7 @@ export interface ButtonProps extends ButtonLook, ComponentProps<'button'> {
 /** Stands in the margin before the text, so that the button keeps its width. */
 const SpinnerBeside = () => (
   <span className="relative -me-2 h-2.5 w-0">
-    <Spinner className="absolute end-1 size-2.5 stroke-3" />
+    <Spinner className="absolute end-0.5 size-2.5 stroke-3 in-[.btn-small]:end-0 in-[.btn-small]:size-2" />
   </span>
 );
 

@@ -59,8 +59,8 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
       >
         <header
           className={cn(
-            'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-line px-3 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
-            Boolean(banner) && 'max-sidebar:items-end max-sidebar:pt-16 max-sidebar:pb-2 sidebar:border-b-0',
+            'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 ps-3 pe-2 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
+            Boolean(banner) && 'max-sidebar:items-end max-sidebar:pt-16 max-sidebar:pb-2',
           )}
         >
           {banner && <BannerGround>{banner}</BannerGround>}

@@ -5,6 +5,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { cn } from './cn.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { IconButton } from './icon-button.tsx';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
@@ -79,11 +80,16 @@ function DialogFrame({
   return (
     <DialogPrimitive.Portal container={portalContainer ?? container}>
       <DialogOverlay />
-      <DialogPrimitive.Content className={cn('dialog', className)} onInteractOutside={interactOutside} {...props}>
+      <OpenContent className={cn('dialog', className)} onInteractOutside={interactOutside} {...props}>
         <InsideDialogContext value>{children}</InsideDialogContext>
-      </DialogPrimitive.Content>
+      </OpenContent>
     </DialogPrimitive.Portal>
   );
+}
+
+/** Mounted while the dialog is open. */
+function OpenContent({ onCloseAutoFocus, ...props }: ComponentProps<typeof DialogPrimitive.Content>) {
+  return <DialogPrimitive.Content onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)} {...props} />;
 }
 
 function DialogCloseButton() {

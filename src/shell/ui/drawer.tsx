@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react';
 import { Drawer as DrawerPrimitive } from 'vaul';
 import { useBackClosableState } from '../gestures/back-stack.ts';
 import { cn } from './cn.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 interface DrawerProps {
@@ -30,7 +31,7 @@ export function DrawerContent({ title, className, children, onClick, ...props }:
   return (
     <DrawerPrimitive.Portal container={container}>
       <DrawerPrimitive.Overlay className="overlay" />
-      <DrawerPrimitive.Content
+      <OpenContent
         aria-describedby={undefined}
         className={cn('drawer', className)}
         onClick={(event) => {
@@ -45,7 +46,12 @@ export function DrawerContent({ title, className, children, onClick, ...props }:
         <div className="min-h-0 overflow-y-auto overscroll-contain px-2 pb-2">
           <InsideDialogContext value>{children}</InsideDialogContext>
         </div>
-      </DrawerPrimitive.Content>
+      </OpenContent>
     </DrawerPrimitive.Portal>
   );
+}
+
+/** Mounted while the drawer is open. */
+function OpenContent({ onCloseAutoFocus, ...props }: ComponentProps<typeof DrawerPrimitive.Content>) {
+  return <DrawerPrimitive.Content onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)} {...props} />;
 }

@@ -12,7 +12,7 @@ export interface EmptyStateProps {
 
 export function EmptyState({ icon, children, action, className }: EmptyStateProps) {
   return (
-    <div className={cn('m-auto grid max-w-80 justify-items-center gap-3 p-6 text-center', className)}>
+    <div className={cn('m-auto grid max-w-80 justify-items-center gap-3 px-3 py-6 text-center', className)}>
       <span aria-hidden className="text-muted-foreground [&>.lucide]:size-6">
         {icon}
       </span>

@@ -19,7 +19,9 @@ import {
 import { useEffect, useState, type CSSProperties, type ReactNode } from 'react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { usePressDrag } from '../gestures/use-press-drag.ts';
+import { setReduceEffects, useReducedEffects } from '../gestures/reduced-effects.ts';
 import { THEME_PRESETS } from '../theme/presets.ts';
+import { startThemePreview } from '../theme/theme-preview.ts';
 import { useTheme } from '../theme/use-theme.ts';
 import {
   AlertDialog,
@@ -38,9 +40,9 @@ import { BrandAnimationStyles } from './brand/brand-animation-styles.tsx';
 import { BrandMark } from './brand/brand-mark.tsx';
 import { SarvikCrest, SecretKeyCrest } from './brand/crest.tsx';
 import { StaticNoise } from './brand/static-noise.tsx';
-import { Button } from './button.tsx';
+import { Button, buttonClass } from './button.tsx';
 import { ChannelSidebarView } from './channel-sidebar-view.tsx';
-import { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card.tsx';
+import { Card, CardContent, CardDescription, CardFooter, CardHeader, CardTitle } from './card.tsx';
 import { Checkbox } from './checkbox.tsx';
 import { cn } from './cn.ts';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from './collapsible.ts';
@@ -51,6 +53,9 @@ import {
   ContextMenuCheckboxItem,
   ContextMenuContent,
   ContextMenuItem,
+  ContextMenuLabel,
+  ContextMenuRadioGroup,
+  ContextMenuRadioItem,
   ContextMenuSeparator,
   ContextMenuSub,
   ContextMenuSubContent,
@@ -79,24 +84,39 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx';
 import { EmptyState } from './empty-state.tsx';
+import { getFullscreenHintElement } from './fullscreen-hint.ts';
 import { IconButton } from './icon-button.tsx';
 import { Input, Textarea } from './input.tsx';
 import { Label } from './label.tsx';
 import { AvatarInitial } from './people/avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from './people/avatar.tsx';
-import { UserName } from './people/user-name.tsx';
+import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './people/profile-preview-card.tsx';
+import { NamePlaceholder, UserName } from './people/user-name.tsx';
 import { PillTabs } from './pill-tabs.tsx';
 import { Pill } from './pill.tsx';
 import { PointMenu, useContextMenuState } from './point-menu.tsx';
+import { PopoverButton } from './popover-on-demand.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 import { Presence } from './presence.tsx';
 import { QRCode } from './qr-code.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 import { SearchField } from './search-field.tsx';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx';
+import {
+  Select,
+  SelectContent,
+  SelectGroup,
+  SelectItem,
+  SelectLabel,
+  SelectSeparator,
+  SelectTrigger,
+  SelectValue,
+} from './select.tsx';
 import { Skeleton } from './skeleton.tsx';
 import { Slider } from './slider.tsx';
 import { Spinner } from './spinner.tsx';
@@ -112,7 +132,7 @@ const FACE_URL = 'https://faces.example/ada.svg';
 const FACE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="#d95d39" d="M0 0h40v40H0z"/>
   <path fill="#f1a208" d="M0 40 40 0v40z"/><path fill="#202c59" d="M8 40a14 14 0 0 1 28 0z"/></svg>`;
 
-export default function KitPage() {
+export default function KitPage({ children }: { readonly children?: ReactNode }) {
   // The picture is none that a server has; it stands in the device's cache like a file uploaded a moment ago.
   const [faceReady, setFaceReady] = useState(false);
   useEffect(() => {
@@ -141,12 +161,13 @@ export default function KitPage() {
         <Lists />
         <Columns />
         <Thresholds />
+        {children}
       </div>
     </main>
   );
 }
 
-function Section({ title, children }: { readonly title: string; readonly children: ReactNode }) {
+export function KitSection({ title, children }: { readonly title: string; readonly children: ReactNode }) {
   return (
     <section className="grid gap-3">
       <h2 className="caps">{title}</h2>
@@ -157,8 +178,14 @@ function Section({ title, children }: { readonly title: string; readonly childre
 
 function Themes() {
   const { theme, customTheme, setTheme, applyCustomTheme } = useTheme();
+  const { enabled } = useReducedEffects();
+  const [textSize, setTextSize] = useState(100);
+  const resizeText = (percent: number) => {
+    setTextSize(percent);
+    document.documentElement.style.setProperty('--font-scale', String(percent / 100));
+  };
   return (
-    <Section title="Theme">
+    <KitSection title="Theme">
       {(['light', 'dark', 'system'] as const).map((mode) => (
         <Button key={mode} size="small" aria-pressed={theme === mode} onClick={() => setTheme(mode)}>
           {mode}
@@ -175,7 +202,17 @@ function Themes() {
           {emoji} {label}
         </Button>
       ))}
-    </Section>
+      <Button
+        size="small"
+        onClick={() => startThemePreview({ title: 'Lantern', colors: THEME_PRESETS.lantern!.colors })}
+      >
+        Try Lantern on
+      </Button>
+      <Button size="small" aria-pressed={enabled} onClick={() => setReduceEffects(!enabled)}>
+        Fewer effects
+      </Button>
+      <Slider aria-label="Size of all text" min={80} max={200} step={10} value={textSize} onValueChange={resizeText} />
+    </KitSection>
   );
 }
 
@@ -193,7 +230,7 @@ const INKS = [
 /** Every ink has to be readable on every surface, whatever the theme. */
 function Inks() {
   return (
-    <Section title="Inks">
+    <KitSection title="Inks">
       {SURFACES.map((surface) => (
         <div key={surface} className={cn('grid gap-1 border border-line p-3 text-sm', surface)}>
           {INKS.map((ink) => (
@@ -204,13 +241,13 @@ function Inks() {
         </div>
       ))}
       <span className="bg-primary p-3 text-primary-foreground">current</span>
-    </Section>
+    </KitSection>
   );
 }
 
 function Buttons() {
   return (
-    <Section title="Buttons">
+    <KitSection title="Buttons">
       <Button variant="primary">Create</Button>
       <Button icon={<Plus className="size-4" />}>Add channel</Button>
       <Button variant="outline">Details</Button>
@@ -233,14 +270,14 @@ function Buttons() {
       <IconButton label="Voice message" disabled>
         <Mic />
       </IconButton>
-    </Section>
+    </KitSection>
   );
 }
 
 function Fields() {
   const [query, setQuery] = useState('antenna');
   return (
-    <Section title="Fields">
+    <KitSection title="Fields">
       <div className="grid w-full gap-4 sm:grid-cols-2">
         <Labelled id="kit-name" label="Name">
           <Input id="kit-name" placeholder="weather-pictures" />
@@ -260,7 +297,7 @@ function Fields() {
           <Input disabled aria-label="Disabled" placeholder="Disabled" />
         </div>
       </div>
-    </Section>
+    </KitSection>
   );
 }
 
@@ -291,7 +328,7 @@ function Choices() {
   const [size, setSize] = useState(100);
   const [tab, setTab] = useState<(typeof TABS)[number]['id']>('people');
   return (
-    <Section title="Choices">
+    <KitSection title="Choices">
       <Switch defaultChecked aria-label="Reduce effects" />
       <Switch aria-label="Pause animations" />
       <Switch disabled aria-label="Unavailable" />
@@ -305,20 +342,25 @@ function Choices() {
         </SelectTrigger>
         <SelectContent>
           <SelectItem value="system">System default</SelectItem>
-          <SelectItem value="en">English</SelectItem>
-          <SelectItem value="de">Deutsch</SelectItem>
-          <SelectItem value="es">Español</SelectItem>
+          <SelectSeparator />
+          <SelectGroup>
+            <SelectLabel>Languages</SelectLabel>
+            <SelectItem value="en">English</SelectItem>
+            <SelectItem value="de">Deutsch</SelectItem>
+            <SelectItem value="es">Español</SelectItem>
+          </SelectGroup>
         </SelectContent>
       </Select>
       <PillTabs tabs={TABS} value={tab} onChange={setTab} className="max-w-full max-sm:w-full" />
-    </Section>
+    </KitSection>
   );
 }
 
 function Menus() {
   const menu = useContextMenuState();
+  const [isDeleting, setDeleting] = useState(false);
   return (
-    <Section title="Menus">
+    <KitSection title="Menus">
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton label="More options">
@@ -340,19 +382,36 @@ function Menus() {
             <DropdownMenuRadioItem value="mentions">Only @mentions</DropdownMenuRadioItem>
           </DropdownMenuRadioGroup>
           <DropdownMenuSeparator />
+          <DropdownMenuSub>
+            <DropdownMenuSubTrigger>Move to</DropdownMenuSubTrigger>
+            <DropdownMenuSubContent>
+              <DropdownMenuItem>Rooftop</DropdownMenuItem>
+              <DropdownMenuItem>Workshop</DropdownMenuItem>
+            </DropdownMenuSubContent>
+          </DropdownMenuSub>
           <DropdownMenuItem disabled>Archive</DropdownMenuItem>
-          <DropdownMenuItem destructive>
+          <DropdownMenuItem destructive onSelect={() => setDeleting(true)}>
             <Trash2 />
             Delete channel
           </DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
+      {isDeleting && (
+        <ConfirmDialog
+          title="Delete weather-pictures?"
+          confirmLabel="Delete"
+          tone="destructive"
+          onCancel={() => setDeleting(false)}
+          onConfirm={() => setDeleting(false)}
+        />
+      )}
 
       <ContextMenu>
         <ContextMenuTrigger className="rounded-lg border border-dashed border-line px-4 py-3">
           Right click or hold
         </ContextMenuTrigger>
         <ContextMenuContent className="min-w-52">
+          <ContextMenuLabel>Bruno’s message</ContextMenuLabel>
           <ContextMenuItem>
             <Reply />
             Reply
@@ -368,6 +427,11 @@ function Menus() {
               <ContextMenuItem>🌊 Wave</ContextMenuItem>
             </ContextMenuSubContent>
           </ContextMenuSub>
+          <ContextMenuSeparator />
+          <ContextMenuRadioGroup value="day">
+            <ContextMenuRadioItem value="hour">Remind me in an hour</ContextMenuRadioItem>
+            <ContextMenuRadioItem value="day">Remind me tomorrow</ContextMenuRadioItem>
+          </ContextMenuRadioGroup>
           <ContextMenuSeparator />
           <ContextMenuItem destructive>Delete</ContextMenuItem>
         </ContextMenuContent>
@@ -390,13 +454,20 @@ function Menus() {
         </PopoverContent>
       </Popover>
 
+      <PopoverButton
+        className={buttonClass()}
+        card={{ 'aria-label': 'Last pass', className: 'p-4', children: 'It was cloudy.' }}
+      >
+        Popover on demand
+      </PopoverButton>
+
       <Tooltip>
         <TooltipTrigger asChild>
           <Button variant="ghost">Tooltip</Button>
         </TooltipTrigger>
         <TooltipContent>The last message was 9 hours ago.</TooltipContent>
       </Tooltip>
-    </Section>
+    </KitSection>
   );
 }
 
@@ -404,7 +475,7 @@ function Dialogs() {
   const [confirming, setConfirming] = useState<'asked' | 'busy' | 'failed'>();
   const [searching, setSearching] = useState(false);
   return (
-    <Section title="Dialogs">
+    <KitSection title="Dialogs">
       <Dialog>
         <DialogTrigger asChild>
           <Button>Dialog</Button>
@@ -486,7 +557,7 @@ function Dialogs() {
           </CommandGroup>
         </CommandList>
       </CommandDialog>
-    </Section>
+    </KitSection>
   );
 }
 
@@ -522,20 +593,26 @@ function Toasts() {
     const progress = toast({ title: 'Uploading', description: 'pass-2140.png', duration: Infinity });
     setTimeout(() => progress.update({ variant: 'success', title: 'Uploaded', duration: 3_000 }), 1_500);
   };
+  const hint = () => {
+    const notice = getFullscreenHintElement();
+    notice.textContent = 'Press Esc to exit full screen';
+    notice.togglePopover();
+  };
   return (
-    <Section title="Toasts">
+    <KitSection title="Toasts">
       <Button onClick={() => toast({ title: 'Theme saved', description: 'It follows you to your other devices.' })}>
         Toast
       </Button>
       <Button onClick={fail}>Failure</Button>
       <Button onClick={upload}>Changing toast</Button>
-    </Section>
+      <Button onClick={hint}>Notice over a film</Button>
+    </KitSection>
   );
 }
 
 function People() {
   return (
-    <Section title="People">
+    <KitSection title="People">
       <Avatar>
         <AvatarImage src={FACE_URL} alt="Ada" />
         <AvatarFallback>
@@ -560,21 +637,36 @@ function People() {
         </Avatar>
         <Presence state="online" label="Online" />
       </span>
-      <span>
-        <UserName pubkey={NOOR} />
+      <span className="relative flex">
+        <Avatar className="size-9">
+          <AvatarFallback>
+            <AvatarInitial name="Noor" />
+          </AvatarFallback>
+        </Avatar>
+        <Presence state="away" label="Away" />
       </span>
+      <ProfileCardContext value={() => <p className="p-4">Watches the sky over the ridge.</p>}>
+        <ProfileCardProvider>
+          <ProfilePreviewCard pubkey={NOOR}>
+            <button type="button" className="underline underline-offset-3">
+              <UserName pubkey={NOOR} />
+            </button>
+          </ProfilePreviewCard>
+        </ProfileCardProvider>
+      </ProfileCardContext>
+      <NamePlaceholder />
       <b className="tinted" style={{ '--tint': '#f0a35e' } as CSSProperties}>
         <UserName name="Mira" />
       </b>
       <Pill>Mod</Pill>
       <UnreadDot label="Unread messages" />
-    </Section>
+    </KitSection>
   );
 }
 
 function Notices() {
   return (
-    <Section title="Notices">
+    <KitSection title="Notices">
       <div className="grid w-full gap-3 sm:grid-cols-2">
         <Alert>
           <Bell />
@@ -596,6 +688,9 @@ function Notices() {
               <CollapsibleContent className="pt-2 font-mono text-sm">media-1.ostrel.example</CollapsibleContent>
             </Collapsible>
           </CardContent>
+          <CardFooter>
+            <Button size="small">Add a server</Button>
+          </CardFooter>
         </Card>
         <EmptyState icon={<Inbox />} action={<Button size="small">Write a message</Button>}>
           Nobody has written to you yet.
@@ -607,7 +702,7 @@ function Notices() {
           <SyncStatusIndicator activities={SYNCING} />
         </div>
       </div>
-    </Section>
+    </KitSection>
   );
 }
 
@@ -629,7 +724,7 @@ function Lists() {
     onAbort: () => setTarget(undefined),
   });
   return (
-    <Section title="A list to drag">
+    <KitSection title="A list to drag">
       <ScrollArea ref={drag.attachContainer} aria-label="Channels" className="h-48 w-60 bg-chrome p-2">
         {rows.map((row) => (
           <button
@@ -645,7 +740,7 @@ function Lists() {
         ))}
       </ScrollArea>
       <Palette aria-hidden className="text-muted-foreground" />
-    </Section>
+    </KitSection>
   );
 }
 
@@ -664,7 +759,7 @@ function Columns() {
     </button>
   ));
   return (
-    <Section title="Columns">
+    <KitSection title="Columns">
       <div className="flex flex-wrap gap-8 [&>aside]:h-80">
         <ChannelSidebarView
           title="Rooftop"
@@ -682,13 +777,13 @@ function Columns() {
         </ChannelSidebarView>
       </div>
       <QRCode value="https://ostrel.example" size={160} />
-    </Section>
+    </KitSection>
   );
 }
 
 function Thresholds() {
   return (
-    <Section title="Thresholds">
+    <KitSection title="Thresholds">
       <div className="relative isolate grid w-full justify-items-center gap-8 overflow-hidden p-8">
         <StaticNoise level={0.4} seed="kit" signal="2" />
         <SecretKeyCrest size={96} />
@@ -703,6 +798,6 @@ function Thresholds() {
           />
         </div>
       </div>
-    </Section>
+    </KitSection>
   );
 }

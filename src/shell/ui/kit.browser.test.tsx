@@ -3,7 +3,9 @@ import { run as runAxe } from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { KitWithPages } from '#src/shell/boot/kit-with-pages.tsx';
 import { runBackHandlers } from '../gestures/back-stack.ts';
+import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { AppProvider } from '../theme/app-provider.tsx';
 import { THEME_PRESETS } from '../theme/presets.ts';
 import KitPage from './kit-page.tsx';
@@ -11,11 +13,11 @@ import { TooltipProvider } from './shared-tooltip.tsx';
 import { toast } from './toast.ts';
 import ToasterView from './toaster-view.tsx';
 
-const showKit = () =>
+const showKit = (kit = <KitPage />) =>
   render(
     <AppProvider storageKey="kit-test">
       <TooltipProvider delayDuration={0}>
-        <KitPage />
+        {kit}
         <ToasterView />
       </TooltipProvider>
     </AppProvider>,
@@ -48,6 +50,30 @@ test.each([
   await close();
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   expect(runBackHandlers()).toBe(false);
+});
+
+test('a dialog gives the focus back to the button, or to the menu, that has led to it', async () => {
+  const screen = await showKit();
+  for (const name of ['Confirm', 'More options']) {
+    const opener = screen.getByRole('button', { name });
+    opener.element().focus();
+    await userEvent.keyboard('{Enter}');
+    if (name === 'More options') await screen.getByRole('menuitem', { name: 'Delete channel' }).click();
+    await screen.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+    await expect.element(opener).toHaveFocus();
+  }
+});
+
+test('one press of Escape closes a dialog, also while a tooltip names its button', async () => {
+  const screen = await showKit();
+  screen.getByRole('button', { name: 'Dialog', exact: true }).element().focus();
+  await userEvent.keyboard('{Enter}');
+  const dialog = screen.getByRole('dialog', { name: 'Invite members' });
+  await expect.element(dialog).toBeVisible();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Close');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(dialog).not.toBeInTheDocument();
 });
 
 test('Escape empties a search field before it closes anything', async () => {
@@ -110,7 +136,11 @@ const THEMES: readonly [string, object][] = [
 
 test.each(THEMES)('nothing on the kit page is hard to use in the theme %s', async (_, config) => {
   localStorage.setItem('kit-test', JSON.stringify(config));
-  await showKit();
+  await showKit(
+    <MemoryRouter>
+      <KitWithPages />
+    </MemoryRouter>,
+  );
   document.documentElement.setAttribute('data-reduce-motion', '');
   const { violations } = await runAxe(document.body, { resultTypes: ['violations'] });
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');

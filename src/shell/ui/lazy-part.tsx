@@ -1,23 +1,53 @@
 import { lazy, useState, type ComponentType } from 'react';
-import { withStaleChunkReload } from './stale-build.ts';
+import { sleep } from '#src/core/clock.ts';
+import { nextOnline } from '../routes/online.ts';
+import { isServerThere, withStaleChunkReload } from './stale-build.ts';
 
 export interface LazyPart<Props> {
   (props: Props): React.ReactNode;
   /** Loads it before it is needed; it then draws without a moment of waiting. A failure is met again at its use. */
   preload(): void;
+  /** Also preloads it, and says when it is there or has failed. */
+  whenLoaded(): Promise<void>;
 }
+
+/** React asks at once again for what has failed; only what is used later is a new try. */
+const RETRY_AFTER_MS = 1_000;
+/** While the server can't be reached. */
+const NEXT_TRY_MS = 5_000;
 
 /** A component whose code is loaded at its first use. It stands inside a `Suspense`. */
 export function lazyPart<Props extends object>(load: () => Promise<ComponentType<Props>>): LazyPart<Props> {
   let loaded: ComponentType<Props> | undefined;
   const keep = async () => (loaded ??= await load());
-  const Waiting = lazy(withStaleChunkReload(async () => ({ default: await keep() })));
+  const loadOnce = withStaleChunkReload(keep);
+  const wait = () =>
+    lazy(async () => {
+      while (true) {
+        try {
+          return { default: await loadOnce() };
+        } catch (error) {
+          // A page that has lost its network goes on with what it has. The rest comes when it can.
+          if (await isServerThere()) {
+            void sleep(RETRY_AFTER_MS).then(() => (Waiting = wait()));
+            throw error;
+          }
+          await Promise.race([nextOnline(), sleep(NEXT_TRY_MS)]);
+        }
+      }
+    });
+  let Waiting = wait();
 
   function Part(props: Props) {
     // What it has begun with stays, or everything inside would start anew.
     const [Component] = useState<ComponentType<Props>>(() => loaded ?? (Waiting as unknown as ComponentType<Props>));
     return <Component {...props} />;
   }
-  Part.preload = () => void keep().catch(() => {});
+  Part.whenLoaded = () =>
+    keep().then(
+      () => {},
+      () => {},
+    );
+  Part.preload = () => void Part.whenLoaded();
   return Part;
 }

@@ -3,6 +3,9 @@ import { isStaleChunkError, reloadOnceForStaleChunk } from './stale-build.ts';
 
 interface OptionalPartProps {
   readonly children: ReactNode;
+  /** Stands there when it has failed. */
+  readonly place?: ReactNode;
+  readonly onFailure?: () => void;
 }
 
 /** Around what the program can do without: should it fail, it is missing, and everything else goes on. */
@@ -13,9 +16,10 @@ export class OptionalPart extends Component<OptionalPartProps, { readonly hasFai
   override componentDidCatch(error: unknown) {
     console.error('A part of the program has stopped:', error);
     if (isStaleChunkError(error)) reloadOnceForStaleChunk();
+    this.props.onFailure?.();
   }
 
   override render() {
-    return this.state.hasFailed ? null : this.props.children;
+    return this.state.hasFailed ? this.props.place : this.props.children;
   }
 }

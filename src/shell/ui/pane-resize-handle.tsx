@@ -101,7 +101,13 @@ export function PaneResizeHandle({ pane, className }: PaneResizeHandleProps) {
         className,
       )}
     >
-      <div className="mx-auto h-full w-1.5 bg-primary opacity-0 transition-opacity group-hover:opacity-30 group-focus-visible:opacity-40" />
+      {/* It waits for a pointer that stays, so that crossing the edge doesn't flash. */}
+      <div
+        className={cn(
+          'h-full w-1.5 bg-primary opacity-0 transition-opacity duration-120 group-hover:opacity-30 group-hover:delay-150 group-focus-visible:opacity-40',
+          pane !== 'channel' && 'mx-auto',
+        )}
+      />
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import { useLayoutEffect, useRef, useState, type ComponentProps } from 'react';
 import { DropdownMenu } from './dropdown-menu.tsx';
+import { noteLender, returnFocus } from './focus-return.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
 import type { PointMenuState } from './point-menu.tsx';
 
@@ -22,14 +23,14 @@ export function PointMenuView({
 
   const focusedBefore = useRef<Element | null>(null);
   useLayoutEffect(() => {
-    if (open) focusedBefore.current = document.activeElement;
+    if (!open) return;
+    focusedBefore.current = document.activeElement;
+    noteLender(document.activeElement);
   }, [open]);
   const giveFocusBack = (event: Event) => {
     onCloseAutoFocus?.(event);
-    const before = focusedBefore.current;
-    // Whatever was chosen may have taken the focus. A finger never had it, and a text field would bring up the keyboard.
-    const free = document.activeElement === document.body && matchMedia('(pointer: fine)').matches;
-    if (!event.defaultPrevented && free && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    noteLender(null);
+    if (!event.defaultPrevented) returnFocus(focusedBefore.current);
     event.preventDefault();
   };
 

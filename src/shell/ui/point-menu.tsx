@@ -1,8 +1,10 @@
-import { Suspense, useState, type MouseEvent } from 'react';
+import { useState, type MouseEvent } from 'react';
+import { AskedPart } from './asked-part.tsx';
 import { lazyPart } from './lazy-part.tsx';
 import type { PointMenuProps } from './point-menu-view.tsx';
 
 const PointMenuView = lazyPart(async () => (await import('./point-menu-view.tsx')).PointMenuView);
+export const preloadPointMenu = (): void => PointMenuView.preload();
 
 export interface MenuPoint {
   readonly x: number;
@@ -30,9 +32,17 @@ export function useContextMenuState(): PointMenuState {
 }
 
 /** One menu for a whole list: it opens at a point of the screen and holds dropdown items. Loaded when it first opens. */
-export const PointMenu = (props: PointMenuProps) =>
-  props.menu.point && (
-    <Suspense>
+export function PointMenu(props: PointMenuProps) {
+  const { point, setOpen } = props.menu;
+  const [failed, setFailed] = useState<MenuPoint>();
+  if (!point || point === failed) return null;
+  const giveUp = () => {
+    setFailed(point);
+    setOpen(false);
+  };
+  return (
+    <AskedPart onFailure={giveUp}>
       <PointMenuView {...props} />
-    </Suspense>
+    </AskedPart>
   );
+}

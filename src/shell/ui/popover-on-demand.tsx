@@ -1,14 +1,15 @@
-import { Suspense, useRef, useState, type ComponentProps, type ReactNode } from 'react';
+import { useRef, useState, type ComponentProps, type ReactNode } from 'react';
 import type { AnchoredPopoverProps } from './anchored-popover.tsx';
+import { AskedPart } from './asked-part.tsx';
 import { lazyPart } from './lazy-part.tsx';
 
 const AnchoredPopover = lazyPart(async () => (await import('./anchored-popover.tsx')).AnchoredPopover);
 
 /** An `AnchoredPopover` whose code is loaded with the first one that opens. Mount it then, or keep it mounted later. */
 export const PopoverOnDemand = (props: AnchoredPopoverProps) => (
-  <Suspense>
+  <AskedPart onFailure={() => props.onOpenChange(false)}>
     <AnchoredPopover {...props} />
-  </Suspense>
+  </AskedPart>
 );
 
 export interface PopoverButtonProps extends ComponentProps<'button'> {

@@ -1,5 +1,6 @@
 import * as TooltipPrimitive from 'radix-ui/tooltip';
 import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { InsideDialogContext } from './portal-container.ts';
 import { HasTooltipProviderContext, Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
 
@@ -83,7 +84,11 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   on('focusout', hide);
   on('pointerdown', hide);
   on('scroll', hide);
-  on('keydown', (event) => (event as KeyboardEvent).key === 'Escape' && hide());
+  // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
+  window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
+    capture: true,
+    signal: stop.signal,
+  });
   // The pointer may have come to rest before this was listening.
   if (hover.matches) aim([...document.querySelectorAll(':hover')].at(-1) ?? null, SHOW_DELAY_MS);
   return () => {

@@ -14,6 +14,7 @@ beforeEach(() => {
   sessionStorage.clear();
   reload = vi.spyOn(window.location, 'reload').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.stubGlobal('fetch', async () => new Response());
   vi.resetModules();
   host = document.createElement('div');
   root = createRoot(host);
@@ -102,4 +103,14 @@ test('a part draws at once when it was loaded before, and with its code otherwis
   act(() => root.render(<Suspense fallback="loading">{<Next />}</Suspense>));
   expect(host.textContent).toBe('the page');
   expect(load).toHaveBeenCalledTimes(2);
+});
+
+test('a part that can’t be loaded without a network comes with the network', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  const Page = lazyPart(vi.fn<() => Promise<() => string>>(async () => () => 'the page').mockRejectedValueOnce(GONE));
+  await act(async () => root.render(<Suspense fallback="loading">{<Page />}</Suspense>));
+  expect(host.textContent).toBe('loading');
+  expect(reload).not.toHaveBeenCalled();
+  await act(async () => window.dispatchEvent(new Event('online')));
+  expect(host.textContent).toBe('the page');
 });

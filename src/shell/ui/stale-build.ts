@@ -54,6 +54,13 @@ export function clearChunkReloadFlag(): void {
   }
 }
 
+/** A device can be without a network and not know it. */
+export const isServerThere = (): Promise<boolean> =>
+  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
+    () => true,
+    () => false,
+  );
+
 /** For the loader of each part that is loaded when it is needed. */
 export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Promise<Part> {
   return async () => {
@@ -61,7 +68,8 @@ export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Pro
       const part = await load();
       if (!isReloading) return part;
     } catch (error) {
-      if (!isReloading && !(isStaleChunkError(error) && reloadOnceForStaleChunk())) throw error;
+      const mayReload = !isReloading && isStaleChunkError(error) && (await isServerThere());
+      if (!isReloading && !(mayReload && reloadOnceForStaleChunk())) throw error;
     }
     return new Promise<Part>(() => {}); // The page goes away, so nobody waits for long.
   };

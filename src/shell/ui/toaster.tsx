@@ -1,5 +1,6 @@
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { lazyPart } from './lazy-part.tsx';
+import { SeldomPart } from './seldom-part.tsx';
 import { watchWaitingToasts } from './toast.ts';
 
 /** Most visits see no toast. Preload it while there is a network: the first one may say that there is none. */
@@ -11,9 +12,10 @@ export function Toaster() {
   useEffect(() => watchWaitingToasts(() => setIsWanted(true)), []);
   return (
     isWanted && (
-      <Suspense>
+      // The next toast tries again, and brings those that wait.
+      <SeldomPart onFailure={() => setIsWanted(false)}>
         <ToasterView />
-      </Suspense>
+      </SeldomPart>
     )
   );
 }

@@ -1,38 +1,50 @@
 // Opening messages is the price of everything encrypted: decrypt, check the signature, decrypt, check the id.
 import { readFileSync } from 'node:fs';
 import { decrypt } from 'nostr-tools/nip44';
-import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey, verifyEvent } from 'nostr-tools/pure';
+import { generateSecretKey, getEventHash, getPublicKey, verifyEvent } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
-import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { openStreamWrap, type StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
-import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 
-const MESSAGES = 200;
+const MESSAGES = 10_000;
 const AUTHORS = 20;
+/** What the peer opens of them; its time is scaled up, or a run would take minutes. */
+const SAMPLE = 500;
 
 const engine = await openSecp256k1(readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm'));
 const stream = deriveChannelStreamKey(randomKey32(), randomKey32(), 1);
-const authors = Array.from({ length: AUTHORS }, () => generateSecretKey());
-const wraps = await Promise.all(Array.from({ length: MESSAGES }, (_, index) => wrapMessage(index)));
+const authors = Array.from({ length: AUTHORS }, () => {
+  const sk = generateSecretKey();
+  return { sk, pubkey: getPublicKey(sk) as Pubkey };
+});
+const wraps: StreamWrap[] = [];
+for (let index = 0; index < MESSAGES; index++) wraps.push(await wrapMessage(index));
 
-async function wrapMessage(index: number): Promise<NostrEvent> {
-  const sk = authors[index % AUTHORS] ?? generateSecretKey();
+async function wrapMessage(index: number): Promise<StreamWrap> {
+  const { sk, pubkey } = authors[index % AUTHORS]!;
   const rumor = buildStreamRumor({
     kind: CHAT_MESSAGE_KIND,
     content: `message ${index}: ${'some words of a chat '.repeat(index % 10)}`,
     tags: channelBindingTags('4d'.repeat(32) as ChannelId, 1n),
-    pubkey: getPublicKey(sk) as Pubkey,
+    pubkey,
     ms: 1_700_000_000_000 + index,
   });
-  const signEvent = async (template: EventTemplate) => finalizeEvent(template, sk);
-  return wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, { signEvent }), stream);
+  const signEvent = async (template: EventTemplate): Promise<NostrEvent> => {
+    const id = getEventHash({ ...template, pubkey });
+    return { ...template, pubkey, id, sig: engine.sign({ hash: id, sk }) ?? '' };
+  };
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, { signEvent });
+  // In a channel's stream nobody asks for the signature of the wrap.
+  const wrap = { kind: STREAM_WRAP_KIND, pubkey: stream.pk, tags: [], created_at: 1_700_000_000 };
+  return { ...wrap, content: encryptForStream(stream.convKey, JSON.stringify(seal)), id: rumor.id };
 }
 
 function demand(valid: boolean): void {
@@ -55,12 +67,14 @@ export default {
     }
   },
 
-  theirs(): void {
-    for (const wrap of wraps) {
+  theirs(): number {
+    const startMs = performance.now();
+    for (const wrap of wraps.slice(0, SAMPLE)) {
       const seal = JSON.parse(decrypt(wrap.content, stream.convKey)) as NostrEvent;
       demand(verifyEvent(seal));
       const rumor = JSON.parse(decrypt(seal.content, stream.convKey)) as Rumor;
       demand(rumor.pubkey === seal.pubkey && getEventHash(rumor) === rumor.id);
     }
+    return ((performance.now() - startMs) * MESSAGES) / SAMPLE;
   },
 };

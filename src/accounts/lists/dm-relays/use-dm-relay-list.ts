@@ -2,7 +2,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmRelayListKey } from '#src/core/names/query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
-import { loadDmRelayList, publishDmRelayList } from './dm-relay-list.ts';
+import { loadDmRelayList } from './dm-relay-list.ts';
 
 const NOT_LOGGED_IN = { id: 'useDmRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
@@ -21,6 +21,7 @@ export function useDmRelayList() {
     refetch,
     publish: async (urls: readonly string[]): Promise<readonly RelayUrl[]> => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      const { publishDmRelayList } = await import('./publish-dm-relay-list.ts');
       return publishDmRelayList(access, cache, urls);
     },
   };

@@ -4,7 +4,6 @@ import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import { GROUP_LISTS_KEY, groupListKey } from '#src/core/names/query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
-import { changeGroupList } from './change-group-list.ts';
 import { serverKey, type GroupListAction } from './group-list.ts';
 import { bootGroupList, loadGroupList, type GroupListData } from './load-group-list.ts';
 
@@ -39,6 +38,7 @@ export function useUserGroupListMutation() {
     networkMode: 'always',
     mutationFn: async (action: GroupListAction) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      const { changeGroupList } = await import('./change-group-list.ts');
       return changeGroupList(access, action);
     },
     onSettled: (_event, error, action) => {

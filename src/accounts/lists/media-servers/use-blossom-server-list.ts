@@ -1,7 +1,7 @@
 import { mediaServerListKey } from '#src/core/names/query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
-import { loadMediaServerList, publishMediaServerList } from './media-server-list.ts';
+import { loadMediaServerList } from './media-server-list.ts';
 
 const NOT_LOGGED_IN = { id: 'useBlossomServerList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_SERVERS: readonly string[] = [];
@@ -16,6 +16,7 @@ export function useBlossomServerList() {
     refetch,
     publish: async (urls: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      const { publishMediaServerList } = await import('./publish-media-server-list.ts');
       return publishMediaServerList(access, cache, urls);
     },
   };

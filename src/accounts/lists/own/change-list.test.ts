@@ -3,13 +3,13 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
-import { publishDmRelayList } from '../dm-relays/dm-relay-list.ts';
+import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
-import { publishMediaServerList } from '../media-servers/media-server-list.ts';
+import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
 import { withBlocked } from '../mutes/mute-list.ts';
 import { updateMuteList } from '../mutes/update-mute-list.ts';
 import { publishPaymentTargets } from '../payments/payment-targets.ts';
-import { publishSearchRelayList } from '../search-relays/search-relay-list.ts';
+import { publishSearchRelayList } from '../search-relays/publish-search-relay-list.ts';
 import {
   edition,
   loseRelay,

@@ -1,6 +1,6 @@
 // Silent payment addresses (BIP-352): each payment to one goes to a fresh address that only its owner can find.
-import { secp256k1 } from '@noble/curves/secp256k1.js';
-import { bech32m } from '@scure/base';
+import { BECH32M, readBech32, wordsToBytes } from '#src/core/nostr/bech32.ts';
+import { isCompressedPoint } from '#src/core/nostr/curve.ts';
 
 export interface SilentPaymentAddress {
   readonly hrp: 'sp' | 'tsp';
@@ -46,7 +46,7 @@ export function decodeSilentPaymentAddress(text: string): SilentPaymentAddress {
   return { hrp, network: hrp === 'sp' ? 'mainnet' : 'testnet', version, scanPubKey, spendPubKey };
 }
 
-function readWords(text: string): { readonly hrp: 'sp' | 'tsp'; readonly words: readonly number[] } {
+function readWords(text: string): { readonly hrp: 'sp' | 'tsp'; readonly words: Uint8Array } {
   check(text !== '', 'address: empty string.');
   check(text.length <= MAX_LENGTH, 'address: too long.');
   const address = text.toLowerCase();
@@ -58,11 +58,9 @@ function readWords(text: string): { readonly hrp: 'sp' | 'tsp'; readonly words: 
   const hrp = address.slice(0, separator);
   if (hrp !== 'sp' && hrp !== 'tsp') throw fault(`address: unknown HRP "${hrp}".`);
   check(ALPHABET.test(data), 'address: invalid character in data part.');
-  try {
-    return { hrp, words: bech32m.decode(address as `${string}1${string}`, MAX_LENGTH).words };
-  } catch {
-    throw fault('address: invalid checksum.');
-  }
+  const { words } = readBech32(address, BECH32M) ?? {};
+  if (!words) throw fault('address: invalid checksum.');
+  return { hrp, words };
 }
 
 /** Five bits a word, without padding. */
@@ -70,10 +68,8 @@ function packWords(words: readonly number[]): Uint8Array {
   const spareBits = (words.length * 5) % 8;
   check(spareBits < 5, 'address: non-canonical padding.');
   check(((words.at(-1) ?? 0) & ((1 << spareBits) - 1)) === 0, 'address: non-zero padding bits.');
-  return bech32m.fromWords([...words]);
+  return wordsToBytes(Uint8Array.from(words)) ?? new Uint8Array();
 }
-
-const isCompressedPoint = (bytes: Uint8Array): boolean => secp256k1.utils.isValidPublicKey(bytes, true);
 
 function check(holds: boolean, what: string): asserts holds {
   if (!holds) throw fault(what);

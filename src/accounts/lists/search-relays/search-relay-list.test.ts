@@ -10,7 +10,8 @@ import {
   unseal,
   type AccountNetwork,
 } from '../own/account-device.fixture.ts';
-import { loadSearchRelayList, publishSearchRelayList, type SearchRelayListData } from './search-relay-list.ts';
+import { publishSearchRelayList } from './publish-search-relay-list.ts';
+import { loadSearchRelayList, type SearchRelayListData } from './search-relay-list.ts';
 
 const kind = 10_007;
 const [one, two, three] = ['wss://one.example', 'wss://two.example', 'wss://three.example'] as const;

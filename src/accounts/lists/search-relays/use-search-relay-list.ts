@@ -2,7 +2,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { searchRelayListKey } from '#src/core/names/query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
-import { loadSearchRelayList, publishSearchRelayList } from './search-relay-list.ts';
+import { loadSearchRelayList } from './search-relay-list.ts';
 
 const NOT_LOGGED_IN = { id: 'useSearchRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
@@ -18,6 +18,7 @@ export function useSearchRelayList() {
     refetch,
     publish: async (urls: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      const { publishSearchRelayList } = await import('./publish-search-relay-list.ts');
       return publishSearchRelayList(access, cache, urls);
     },
   };

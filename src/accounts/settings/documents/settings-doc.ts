@@ -1,9 +1,9 @@
 // What the synced settings documents hold. A document is a JSON object; it may have fields that only a newer build
 // knows, and they stay in it.
-import * as z from 'zod/mini';
 import { deviceMs } from '#src/core/clock.ts';
 import type { AppConfig, RailItem } from '#src/core/config/app-config.ts';
-import { APP_CONFIG_SCHEMAS } from '#src/core/config/stored-app-config.ts';
+import { APP_CONFIG_SHAPES } from '#src/core/config/stored-app-config.ts';
+import { list, number, object, optional, record, type Shape, text, WRONG } from '#src/core/shapes.ts';
 import type { SettingsDocName } from '../keys/settings-keyring.ts';
 import type { ReadStateMap } from '../read-state-context.ts';
 
@@ -34,21 +34,21 @@ export interface Ancestry {
   readonly ids: readonly string[];
 }
 
-const SCHEMAS: Readonly<Record<string, z.ZodMiniType>> = {
-  ...APP_CONFIG_SCHEMAS,
-  readState: z.record(z.string(), z.number()),
-  frequentReactions: z.array(
-    z.object({
-      key: z.string(),
-      url: z.optional(z.string()),
-      pickerId: z.optional(z.string()),
-      count: z.number(),
-      usedAt: z.number(),
+const SHAPES: Readonly<Record<string, Shape<unknown>>> = {
+  ...APP_CONFIG_SHAPES,
+  readState: record(number),
+  frequentReactions: list(
+    object({
+      key: text,
+      url: optional(text),
+      pickerId: optional(text),
+      count: number,
+      usedAt: number,
     }),
   ),
-  railOrder: z.array(z.string()),
-  lastSync: z.number(),
-  builtOn: z.object({ at: z.number(), ids: z.array(z.string()) }),
+  railOrder: list(text),
+  lastSync: number,
+  builtOn: object({ at: number, ids: list(text) }),
 };
 
 /** The first document held everything once. These fields may still be found there. */
@@ -68,10 +68,9 @@ export function validateSettingsDoc(value: Readonly<Record<string, unknown>>): {
 } {
   const dropped: string[] = [];
   const fields = Object.entries(value).flatMap(([field, content]) => {
-    const schema = Object.hasOwn(SCHEMAS, field) ? SCHEMAS[field] : undefined;
-    if (!schema) return [[field, content]];
-    const result = z.safeParse(schema, content);
-    if (result.success) return [[field, result.data]];
+    const shape = Object.hasOwn(SHAPES, field) ? SHAPES[field] : undefined;
+    const read = shape ? shape(content) : content;
+    if (read !== WRONG) return [[field, read]];
     dropped.push(field);
     return [];
   });

@@ -12,7 +12,7 @@ import { NO_SETTINGS_KEYS, type SettingsDocName, type SettingsKeys } from '../ke
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
 import type { SettingsDoc } from './settings-doc.ts';
-import { type SettingsDocChange, type SettingsDocWriteOptions, writeSettingsDoc } from './write-settings-doc.ts';
+import type { SettingsDocChange, SettingsDocWriteOptions } from './write-settings-doc.ts';
 
 const MESSAGES = messageDescriptorMap({
   noNip44: { id: 'useSettingsDoc.noNip44', defaultMessage: 'NIP-44 encryption not supported by signer' },
@@ -71,6 +71,7 @@ export function useSettingsDoc(name: SettingsDocName) {
       if (!user || !hasNip44Support) throw new Error(translate(MESSAGES.noNip44));
       const relays = selfStateRelays(config, user.pubkey);
       if (relays.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
+      const { writeSettingsDoc } = await import('./write-settings-doc.ts');
       const access = { pool, store: await eventStore, user, keys: await ensure(), relays };
       const toPatch = change instanceof Function ? change : () => change;
       const onSigned = async (version: SettingsDocVersion) => {

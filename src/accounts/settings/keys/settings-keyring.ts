@@ -1,15 +1,15 @@
 // Synced settings are not signed by the account. Each document has a key of its own, derived from one secret of the
 // account, the settings root: relays can't tell whose documents they keep, and no signer has to be asked for them.
-import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { getConversationKey } from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { isSecretKey } from '#src/core/nostr/curve.ts';
+import { getConversationKey } from '#src/core/nostr/nip44.ts';
 import { PowSecretKeySigner } from '../../signers/secret-key-signer.ts';
 
 export const SETTINGS_DOC_NAMES = [
@@ -136,7 +136,7 @@ function deriveSecretKey(root: Uint8Array, label: Uint8Array): Uint8Array {
   for (let attempt = 0; attempt < MAX_DERIVATIONS; attempt++) {
     const info = attempt === 0 ? label : concatBytes(label, Uint8Array.of(0, attempt - 1));
     const secretKey = hkdf(sha256, root, DERIVATION_SALT, info, 32);
-    if (secp256k1.utils.isValidSecretKey(secretKey)) return secretKey;
+    if (isSecretKey(secretKey)) return secretKey;
   }
   throw new Error('Could not derive a settings key');
 }

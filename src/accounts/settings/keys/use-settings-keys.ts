@@ -7,8 +7,6 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { translate } from '#src/i18n/translate.ts';
-import { copyLegacySettingsDocs } from '../documents/copy-legacy-settings-docs.ts';
-import { ensureSettingsRoot } from './ensure-settings-root.ts';
 import { readSettingsRoot } from './read-settings-root.ts';
 import { NO_SETTINGS_KEYS, type SettingsKeys } from './settings-keyring.ts';
 
@@ -38,9 +36,11 @@ export function useSettingsKeys() {
     ensure: async (isExplicit = false): Promise<SettingsKeys> => {
       if (!user) throw new Error(translate(NOT_LOGGED_IN));
       const access = { pool, store: await eventStore, user, relays: selfStateRelays(config, user.pubkey) };
-      const ensured = await ensureSettingsRoot(access, isExplicit, (created) =>
-        copyLegacySettingsDocs({ ...access, keys: created }),
-      );
+      const { ensureSettingsRoot } = await import('./ensure-settings-root.ts');
+      const ensured = await ensureSettingsRoot(access, isExplicit, async (created) => {
+        const { copyLegacySettingsDocs } = await import('../documents/copy-legacy-settings-docs.ts');
+        await copyLegacySettingsDocs({ ...access, keys: created });
+      });
       queryClient.setQueryData(settingsRootQueryKey(pubkey), ensured);
       return ensured;
     },

@@ -60,7 +60,8 @@ export function CompletionList({ textareaRef, state, label, completions, marker,
     event.preventDefault();
     event.stopImmediatePropagation();
   });
-  useEffect(() => {
+  // From the moment when it is drawn: an Enter for the list must not send the message.
+  useLayoutEffect(() => {
     if (!isShown) return undefined;
     // Ahead of everybody: a dialog around the composer listens for Escape on the way down.
     const listen = (event: KeyboardEvent) => event.target === textareaRef.current && press(event);

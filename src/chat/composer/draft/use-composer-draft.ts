@@ -11,6 +11,8 @@ import {
 
 const SAVE_DELAY_MS = 300;
 
+export type ComposerDraft = ReturnType<typeof useComposerDraft>;
+
 /** The text of a composer, kept as a draft while it is there. `key` stays the same as long as the composer. */
 export function useComposerDraft(key: string) {
   const [text, setText] = useState(() => readComposerDraft(key).content);
@@ -18,6 +20,8 @@ export function useComposerDraft(key: string) {
   /** While an account is being left, its composers are still there for a moment. */
   const [writer] = useState(getActivePubkey);
   const isUnsaved = useRef(false);
+  /** It stays stored until the message is: the page may close at any moment. */
+  const textOnItsWay = useRef('');
 
   const save = useEffectEvent(() => {
     if (!isUnsaved.current) return;
@@ -40,7 +44,9 @@ export function useComposerDraft(key: string) {
   }, [key]);
   useEffect(() => {
     if (!isLoaded) return undefined;
-    isUnsaved.current = readComposerDraft(key).content !== text;
+    const stored = readComposerDraft(key).content;
+    isUnsaved.current = stored !== text;
+    if (text === '' && stored === textOnItsWay.current) return undefined;
     const timer = setTimeout(() => save(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [isLoaded, key, text]);
@@ -49,14 +55,20 @@ export function useComposerDraft(key: string) {
   return {
     text,
     setText,
-    /** After sending. */
+    /** For sending. `forget` or `giveBack` follows. */
     clear() {
-      isUnsaved.current = false;
-      composerDrafts.delete(key);
+      if (readComposerDraft(key).content !== text) saveComposerDraft(key, text);
+      textOnItsWay.current = text;
       setText('');
+    },
+    /** The message is stored. */
+    forget(sent: string) {
+      if (textOnItsWay.current === sent) textOnItsWay.current = '';
+      if (readComposerDraft(key).content === sent) composerDrafts.delete(key);
     },
     /** What was sent and refused. It comes back unless something else has been written since. */
     giveBack(sent: string) {
+      textOnItsWay.current = '';
       if (getActivePubkey() === writer) returnText(key, sent);
     },
   };

@@ -6,7 +6,8 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
-import { formatPollEndsIn, isPollEnded, parsePollTags } from '#src/chat/timeline/fold/events/polls.ts';
+import { formatPollEndsIn, isPollEnded } from '#src/chat/timeline/fold/events/poll-end.ts';
+import { parsePollTags } from '#src/chat/timeline/fold/events/polls.ts';
 import type { PollOption, PollTally, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
 

@@ -1,6 +1,5 @@
 import '#src/styles/styles.css';
 import type { ReactNode } from 'react';
-import { MemoryRouter } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { encryptAttachmentFile, encryptAttachmentWith } from '#src/core/media/attachment-crypto.ts';
@@ -9,6 +8,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { clearRevealedMedia } from '#src/media/hold/revealed-media.ts';
 import { watchBack } from '#src/shell/boot/watch-back.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../timeline/message/message.fixture.tsx';
 import { ChatContent } from './chat-content.tsx';
 

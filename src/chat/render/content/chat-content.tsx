@@ -1,7 +1,6 @@
 // The one view of what a message says.
 import {
   memo,
-  Suspense,
   useContext,
   useDeferredValue,
   useState,
@@ -16,6 +15,7 @@ import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/me
 import { revealMedia } from '#src/media/hold/revealed-media.ts';
 import { emojiTagMap, useCustomEmojis, type EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
@@ -181,7 +181,7 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
   const index = images.includes(opened) ? images.indexOf(opened) : images.findIndex(({ url }) => url === opened.url);
   const step = (by: number) => () => setOpened(images[(index + by + images.length) % images.length]);
   const lightbox = index >= 0 && (
-    <Suspense>
+    <AskedPart onFailure={() => setOpened(undefined)}>
       <Lightbox
         media={images}
         currentIndex={index}
@@ -189,7 +189,7 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
         onNext={step(1)}
         onPrev={step(-1)}
       />
-    </Suspense>
+    </AskedPart>
   );
   return { media, lightbox };
 }

@@ -47,7 +47,7 @@ export function CollapsibleContent({ draw, isCut }: CollapsibleContentProps) {
         <button
           type="button"
           aria-expanded={isExpanded}
-          className="py-0.5 text-sm font-semibold text-primary hover:underline"
+          className="py-0.5 text-sm font-semibold touch:min-h-8 text-primary hover:underline"
           onClick={(event) => {
             event.stopPropagation();
             setIsExpanded(!isExpanded);

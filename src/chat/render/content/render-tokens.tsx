@@ -1,10 +1,12 @@
 // Draws the tokens of a message. Cards that the program doesn't have yet are links.
 import { Fragment, type ReactNode } from 'react';
-import { Link } from 'react-router';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { isInlineToken } from '#src/chat/render/text/is-inline-token.ts';
 import { groupRoutePath } from '#src/chat/render/text/links/group-address.ts';
 import { parseInlineMarkdown } from '#src/chat/render/text/markdown/parse-inline-markdown.ts';
@@ -28,12 +30,17 @@ import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
 import { shownAddress } from './links/shown-address.ts';
 import { ShortEventLink } from './links/short-event-link.tsx';
 import { MathRender } from './math/math-render.tsx';
-import { CashuToken } from './money/cashu-token.tsx';
-import { LightningInvoiceChip } from './money/lightning-invoice-chip.tsx';
 import { ContentImage } from './pictures/content-image.tsx';
-import { HeldMediaPlaceholder } from './pictures/held-media-placeholder.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import type { TokenView } from './token-view.ts';
+
+const CashuToken = lazyPart(async () => (await import('./money/cashu-token.tsx')).CashuToken);
+const LightningInvoiceChip = lazyPart(
+  async () => (await import('./money/lightning-invoice-chip.tsx')).LightningInvoiceChip,
+);
+const HeldMediaPlaceholder = lazyPart(
+  async () => (await import('./pictures/held-media-placeholder.tsx')).HeldMediaPlaceholder,
+);
 
 /** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
 export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
@@ -111,7 +118,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       return <CodeBlock code={token.code} lang={token.lang} />;
     case 'quote':
       return (
-        <blockquote className="my-0.5 border-s-3 border-input/50 ps-3">
+        <blockquote className="my-1 border-s-3 border-input/50 ps-3">
           {renderTokenRun(token.tokens, view, true)}
         </blockquote>
       );
@@ -148,9 +155,17 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'naddr-embed':
       return <ShortEventLink id={safeNaddrEncode(token.addr)} url={token.url} />;
     case 'lightning-invoice':
-      return <LightningInvoiceChip invoice={token.invoice} />;
+      return (
+        <SeldomPart place={<MoneyPlace text={token.invoice} className="my-0.5 h-6.5" />}>
+          <LightningInvoiceChip invoice={token.invoice} />
+        </SeldomPart>
+      );
     case 'cashu-token':
-      return <CashuToken raw={token.raw} />;
+      return (
+        <SeldomPart place={<MoneyPlace text={token.raw} className="my-1 h-14" />}>
+          <CashuToken raw={token.raw} />
+        </SeldomPart>
+      );
     case 'media-embed':
     case 'file-embed':
     case 'link-embed':
@@ -163,6 +178,10 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
   }
 }
 
+const MoneyPlace = ({ text, className }: { readonly text: string; readonly className: string }) => (
+  <span className={cn('block truncate', className)}>{text}</span>
+);
+
 const HEADINGS: Readonly<Record<number, string>> = { 1: 'text-lg', 2: 'text-[1rem]/6' };
 
 function renderImages(images: readonly ContentImageRef[], { media }: TokenView): ReactNode {
@@ -172,13 +191,15 @@ function renderImages(images: readonly ContentImageRef[], { media }: TokenView):
     .find((each) => each !== undefined);
   if (reason !== undefined) {
     return (
-      <HeldMediaPlaceholder
-        kind="image"
-        count={images.length}
-        host={reason}
-        blocked={isAuthorBlocked}
-        onLoad={reveal}
-      />
+      <SeldomPart place={<span className="my-1 block h-12" />}>
+        <HeldMediaPlaceholder
+          kind="image"
+          count={images.length}
+          host={reason}
+          blocked={isAuthorBlocked}
+          onLoad={reveal}
+        />
+      </SeldomPart>
     );
   }
   // What the sender names as further places of the picture may lie anywhere.
@@ -205,6 +226,7 @@ function renderListToken(list: ListToken, view: TokenView, depth = 0): ReactNode
       start={ordered ? start : undefined}
       className={cn(
         'ps-6 whitespace-normal',
+        depth === 0 && 'my-1',
         ordered ? 'list-decimal' : depth % 2 === 0 ? 'list-disc' : 'list-[circle]',
       )}
     >

@@ -4,7 +4,7 @@ import { isMagnetLink } from '#src/core/urls/magnet-link.ts';
 import { parseCashuToken } from './cashu/cashu-token.ts';
 import { inlinePieceFinder, type InlinePiece } from './find-inline-pieces.ts';
 import { decodeSegment } from './links/decode-segment.ts';
-import { parseNostrId } from './links/nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { isNsiteLink } from './links/nsite-link.ts';
 import { readAddress } from './read-address.ts';
 import type { Reading, Surroundings, Tokenization } from './tokenization.ts';

@@ -16,13 +16,14 @@ import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
 import { useHiddenMessages } from './hidden/use-hidden-messages.tsx';
 import { BeforeDrawing } from './scroll/before-drawing.tsx';
-import { JumpToPresent, JumpToUnread } from './jump-buttons.tsx';
 import { RowMenuProvider } from './row-menu.tsx';
 import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
 import { TimelineScroller, type Jumps } from './timeline-scroller.ts';
@@ -34,6 +35,9 @@ import { buildRenderItems } from './window/build-render-items.ts';
 import { ChatEntries } from './window/chat-entries.ts';
 import { filterEntries } from './window/filter-entries.ts';
 import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
+
+const JumpToUnread = lazyPart(async () => (await import('./jump-buttons.tsx')).JumpToUnread);
+const JumpToPresent = lazyPart(async () => (await import('./jump-buttons.tsx')).JumpToPresent);
 
 const MESSAGES = {
   messages: { id: 'messageTimeline.messages', defaultMessage: 'Messages' },
@@ -172,8 +176,10 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
               </BeforeDrawing>
             </div>
           </ScrollArea>
-          {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}
-          {jumps.toPresent && <JumpToPresent onClick={scroller.pinToBottom} />}
+          <SeldomPart>
+            {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}
+            {jumps.toPresent && <JumpToPresent onClick={scroller.pinToBottom} />}
+          </SeldomPart>
         </RowMenuProvider>
       )}
     </div>

@@ -1,8 +1,12 @@
 import { memo, type ReactNode } from 'react';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { SCROLL_ANCHOR } from '../dom-attributes.ts';
 import type { GitEntry, TimelineMessage, TimelineRenderItem, TimerEntry } from '#src/chat/timeline/fold/types.ts';
-import { DateDivider, KeyRotatedDivider, NewDayDivider, NewMessagesDivider } from './dividers/dividers.tsx';
-import { FloodNotice } from './dividers/flood-notice.tsx';
+import { DateDivider, Line, NewDayDivider, NewMessagesDivider } from './dividers/dividers.tsx';
+
+const KeyRotatedDivider = lazyPart(async () => (await import('./dividers/key-rotated-divider.tsx')).KeyRotatedDivider);
+const FloodNotice = lazyPart(async () => (await import('./dividers/flood-notice.tsx')).FloodNotice);
 
 /** The element must carry the message's id as `data-event-id`. A continuation needs no name and no picture. */
 export type RenderMessage = (message: TimelineMessage, continuation: boolean) => ReactNode;
@@ -44,19 +48,25 @@ function drawItem(item: TimelineRenderItem, { renderMessage, renderEntry, openFl
     case 'unread':
       return <NewMessagesDivider />;
     case 'rotation':
-      return <KeyRotatedDivider />;
+      return (
+        <SeldomPart place={<Line className="h-4" />}>
+          <KeyRotatedDivider />
+        </SeldomPart>
+      );
     case 'flood': {
       const { key, msgs, authors, reason } = item;
       const expanded = openFloods.has(key);
       return (
         <>
-          <FloodNotice
-            count={msgs.length}
-            authors={authors}
-            reason={reason}
-            expanded={expanded}
-            onToggle={() => onToggleFlood(key)}
-          />
+          <SeldomPart place={<Line className="h-6 touch:h-11" />}>
+            <FloodNotice
+              count={msgs.length}
+              authors={authors}
+              reason={reason}
+              expanded={expanded}
+              onToggle={() => onToggleFlood(key)}
+            />
+          </SeldomPart>
           {expanded &&
             msgs.map((msg) => (
               <Message key={msg.renderKey ?? msg.id} message={msg} continuation={false} render={renderMessage} />

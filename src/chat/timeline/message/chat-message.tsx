@@ -1,12 +1,15 @@
 import { Pin } from 'lucide-react';
-import { memo, Suspense, useContext, useState } from 'react';
+import { memo, useContext, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { ChatImageMenuContext } from '#src/media/menu/chat-image-menu.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { preloadPointMenu } from '#src/shell/ui/point-menu.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { EVENT_ID, SELECTABLE_MESSAGE } from '../dom-attributes.ts';
@@ -22,14 +25,20 @@ import { MessageBody } from './message-body.tsx';
 import { hasFooter, MessageFooter } from './message-footer.tsx';
 import { QuoteContext } from './reply-line.tsx';
 import { MessageRow } from './row/message-row.tsx';
-import { SelectionCheckbox } from './selection-checkbox.tsx';
 import type { ChatMessageProps } from './types.ts';
 
 // What only shows when it is asked for, loaded then.
 const HoverBar = lazyPart(async () => (await import('./menu/hover-bar.tsx')).HoverBar);
 const MessageMenus = lazyPart(async () => (await import('./menu/message-menus.tsx')).MessageMenus);
 const DeleteDialog = lazyPart(async () => (await import('./menu/delete-dialog.tsx')).DeleteDialog);
+const SelectionCheckbox = lazyPart(async () => (await import('./selection-checkbox.tsx')).SelectionCheckbox);
 const MessageEditBox = lazyPart(async () => (await import('./edit/message-edit-box.tsx')).MessageEditBox);
+
+/** For the first sign of somebody who acts. */
+export function preloadMessageTools(): void {
+  for (const part of [HoverBar, MessageMenus, DeleteDialog, MessageEditBox]) part.preload();
+  preloadPointMenu();
+}
 
 /** Chat messages, comments and polls. */
 const SELECTABLE_KINDS = [9, 1111, 1068];
@@ -61,7 +70,7 @@ function VisibleMessage(props: ChatMessageProps) {
   const isTouch = useIsCoarsePointer();
   const selection = useContext(MessageSelectionContext);
   const selectText = useSelectTextMode();
-  const { opened, openSheet, show, stage, mouseHandlers } = useMessageMenus(props);
+  const { opened, openSheet, show, stage, forget, mouseHandlers } = useMessageMenus(props);
   const [isDeleting, setIsDeleting] = useState(false);
 
   const isSelecting = selection.active && SELECTABLE_KINDS.includes(event.kind);
@@ -103,7 +112,13 @@ function VisibleMessage(props: ChatMessageProps) {
         continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
         {...gestures}
         actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
-        leading={isSelecting && <SelectionCheckbox label={selection.label} isSelected={isSelected} />}
+        leading={
+          isSelecting && (
+            <SeldomPart place={<span className="me-3 size-5 flex-none" />}>
+              <SelectionCheckbox label={selection.label} isSelected={isSelected} />
+            </SeldomPart>
+          )
+        }
         beforeBody={quote ? <QuoteContext value={quote}>{replyContext}</QuoteContext> : replyContext}
         containerProps={{
           ...(!isTouch && mouseHandlers),
@@ -129,7 +144,7 @@ function VisibleMessage(props: ChatMessageProps) {
           bodyRef={selectText.bodyRef}
         >
           {isEditing ? (
-            <Suspense fallback={<MessageBody {...props} />}>
+            <AskedPart place={<MessageBody {...props} />} onFailure={props.onEditCancel}>
               <MessageEditBox
                 content={event.content}
                 initialText={props.editText}
@@ -138,15 +153,19 @@ function VisibleMessage(props: ChatMessageProps) {
                 onSubmit={(text) => props.onEditSubmit?.(event, text)}
                 onCancel={() => props.onEditCancel?.()}
               />
-            </Suspense>
+            </AskedPart>
           ) : (
             <MessageBody {...props} />
           )}
         </QuoteSelectionArea>
       </MessageRow>
-      <Suspense>
-        {opened && <MessageMenus message={props} tools={tools} opened={opened} onShow={show} />}
-        {isDeleting && (
+      {opened && (
+        <AskedPart onFailure={forget}>
+          <MessageMenus message={props} tools={tools} opened={opened} onShow={show} />
+        </AskedPart>
+      )}
+      {isDeleting && (
+        <AskedPart onFailure={() => setIsDeleting(false)}>
           <DeleteDialog
             onCancel={() => setIsDeleting(false)}
             onConfirm={() => {
@@ -154,16 +173,16 @@ function VisibleMessage(props: ChatMessageProps) {
               onDelete?.(event);
             }}
           />
-        )}
-      </Suspense>
+        </AskedPart>
+      )}
     </ChatImageMenuContext>
   );
 }
 
 /** A row can be several things at once; the strongest shows. */
 function groundOf(isChosen: boolean, mentionsMe: boolean, isMarked: boolean): string | false {
-  if (isChosen) return 'bg-primary/14';
-  return mentionsMe ? 'bg-primary/7' : isMarked && 'bg-wash';
+  if (isChosen) return 'bg-primary/14 hover:bg-primary/14!';
+  return mentionsMe ? 'bg-primary/7 hover:bg-primary/10!' : isMarked && 'bg-wash';
 }
 
 function mentionsUser(

@@ -1,7 +1,8 @@
-import { Suspense, type MouseEvent, type ReactNode } from 'react';
+import { type MouseEvent, type ReactNode } from 'react';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
 import { announceCommandClick } from './command-clicks.ts';
 import { parseCommandRun, type CommandRun } from './command-run.ts';
@@ -51,9 +52,9 @@ const Poll = ({ canWrite = false, children, event, poll }: ChatMessageProps & { 
   <>
     {children}
     {poll && (
-      <Suspense>
+      <SeldomPart>
         <PollView event={event} tally={poll.tally} canVote={canWrite} onVote={(optionIds) => poll.vote(optionIds)} />
-      </Suspense>
+      </SeldomPart>
     )}
   </>
 );

@@ -79,7 +79,7 @@ interface LineProps {
 function Line({ onClick, tip, children }: LineProps) {
   const quote = useContext(QuoteContext);
   const look = cn(
-    'flex min-h-6 w-fit max-w-full items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
+    'flex min-h-6 w-fit max-w-[min(100%,47rem)] items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
     // The connector: from the middle of the face below to the line.
     'before:mr-0.5 before:h-2 before:w-6 before:flex-none before:self-end before:rounded-tl-sm before:border-t-[1.5px] before:border-l-[1.5px] before:border-input',
   );

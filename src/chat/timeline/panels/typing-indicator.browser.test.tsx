@@ -16,13 +16,15 @@ test.each([
       <TypingIndicator pubkeys={pubkeys} />
     </MuteListContext>,
   );
-  const faces = screen
-    .getByRole('img')
-    .elements()
-    .map((face) => face.getAttribute('aria-label'));
-  const others = screen
-    .getByText(/^\+\d/)
-    .elements()
-    .map((disc) => disc.textContent);
-  expect([...faces, ...others].join(' ')).toBe(shown);
+  const faces = () =>
+    screen
+      .getByRole('img')
+      .elements()
+      .map((face) => face.getAttribute('aria-label'));
+  const others = () =>
+    screen
+      .getByText(/^\+\d/)
+      .elements()
+      .map((disc) => disc.textContent);
+  await expect.poll(() => [...faces(), ...others()].join(' ')).toBe(shown);
 });

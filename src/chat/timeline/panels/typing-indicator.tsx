@@ -1,44 +1,17 @@
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { TYPING_AVATARS_MAX } from '../../composer/typing/typing-rules.ts';
-import { PersonFace } from '../message/person-face.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 
-const SOMEONE = { id: 'typingIndicator.someoneTyping', defaultMessage: 'Someone is typing' };
+const Typers = lazyPart(async () => (await import('./typers.tsx')).Typers);
 
 /** Who is typing. It keeps its height when nobody is, so that the conversation above never moves for it. */
 export function TypingIndicator({ pubkeys }: { readonly pubkeys: readonly string[] }) {
   const { mutedPubkeys } = useContext(MuteListContext);
   const typers = pubkeys.filter((pubkey) => !mutedPubkeys.has(pubkey));
   return (
-    <div className="h-6 flex-none px-4 max-sidebar:touch:px-3">{typers.length > 0 && <Typers pubkeys={typers} />}</div>
-  );
-}
-
-function Typers({ pubkeys }: { readonly pubkeys: readonly string[] }) {
-  const { formatMessage } = useAppIntl();
-  const others = pubkeys.length - TYPING_AVATARS_MAX;
-  return (
-    <div role="status" aria-label={formatMessage(SOMEONE)} className="flex h-full items-center gap-2">
-      <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
-        {pubkeys.slice(0, TYPING_AVATARS_MAX).map((pubkey) => (
-          <PersonFace key={pubkey} pubkey={pubkey} withName className="size-5" />
-        ))}
-        {others > 0 && (
-          <span className="num grid h-5 min-w-5 place-items-center rounded-full bg-muted px-1 text-2xs font-semibold">
-            +{others}
-          </span>
-        )}
-      </span>
-      <span aria-hidden className="flex gap-0.75">
-        {[0, 160, 320].map((delayMs) => (
-          <i
-            key={delayMs}
-            className="size-1.25 animate-[ostrel-pulse_1s_infinite] rounded-full bg-muted-foreground"
-            style={{ animationDelay: `${delayMs}ms` }}
-          />
-        ))}
-      </span>
+    <div className="h-6 flex-none px-4 max-sidebar:touch:px-3">
+      <SeldomPart>{typers.length > 0 && <Typers pubkeys={typers} />}</SeldomPart>
     </div>
   );
 }

@@ -1,7 +1,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { MemoryRouter, useLocation } from 'react-router';
 import { expect, test, vi } from 'vitest';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import type { TimelineHandle } from '#src/chat/timeline/fold/types.ts';
 import { useTimelineControls } from './use-timeline-controls.ts';
 

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useLocation } from 'react-router';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessageFocus } from '../list/page/use-message-focus.ts';
 
@@ -17,7 +16,7 @@ export interface TimelineControlsOptions extends Pick<
 /** Leads a chat view's timeline to messages: to those that are there by scrolling, to all others by their address. */
 export function useTimelineControls({ enabled = true, resetKey, ...list }: TimelineControlsOptions) {
   const { hash, pathname, search } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const timelineRef = useRef<TimelineHandle>(null);
   const scrollTo = (id: string) => timelineRef.current?.scrollToMessage(id, true) ?? false;
   const clearMessageFocus = useMessageFocus({ ...list, enabled, scrollTo });

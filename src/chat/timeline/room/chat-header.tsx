@@ -17,7 +17,8 @@ export interface ChannelAvatarProps {
 /** The picture of a place; without one the first letter of its name. */
 export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
   const look = 'size-8 flex-none rounded-sm ring-1 ring-line';
-  if (src) return <img src={src} alt="" className={cn(look, 'object-cover')} />;
+  // What the page showed a moment ago stays without a gap.
+  if (src) return <img src={src} alt="" decoding="sync" className={cn(look, 'object-cover')} />;
   const [letter = '#'] = name.trim();
   return (
     <span aria-hidden className={cn(look, 'grid place-items-center bg-wash font-semibold')}>

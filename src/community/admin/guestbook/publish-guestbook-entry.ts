@@ -41,7 +41,8 @@ const LEAVE_RETRY_MS = 604_800_000;
 
 export type GuestbookPublishRequest =
   | { readonly type: 'join'; readonly attribution?: InviteAttribution }
-  | { readonly type: 'leave' }
+  /** `onQueued` hears when the entry is signed and kept: from then on it goes out even if the page closes. */
+  | { readonly type: 'leave'; readonly onQueued?: () => void }
   /** `ms`: when it is said to be written; now when absent. An empty nickname clears the one before. */
   | {
       readonly type: 'nickname';
@@ -81,7 +82,10 @@ export async function publishGuestbookEntry(
   const streamKey = currentGuestbookStreamKey(community);
   const wrap = await wrapGuestbookRumor(rumorOf(request, pubkey), streamKey, signer);
   const isLeave = request.type === 'leave';
-  if (isLeave) await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
+  if (isLeave) {
+    await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
+    request.onQueued?.();
+  }
   const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
   if (isLeave) await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
   if (accepted.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));

@@ -7,7 +7,6 @@ import {
   isGuestbookJoinInFlight,
   subscribePendingGuestbookJoins,
 } from './pending-guestbook-joins.ts';
-import { publishGuestbookJoin } from './publish-guestbook-join.ts';
 
 /** Absent once the guestbook has the join. "failed" waits for the next attempt. */
 export type GuestbookJoinState = 'signing' | 'sending' | 'failed';
@@ -23,8 +22,10 @@ export function usePendingGuestbookJoin(community: Community | undefined) {
     return join.wrap ? 'sending' : 'signing';
   };
   const state = useSyncExternalStore(subscribePendingGuestbookJoins, readState);
-  const retry = () => {
-    if (user && community) void publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
+  const publish = async () => {
+    const { publishGuestbookJoin } = await import('./publish-guestbook-join.ts');
+    if (user && community) await publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
   };
+  const retry = () => void publish().catch(() => {}); // It goes on showing as failed.
   return { state, retry };
 }

@@ -1,7 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { nowMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
+import { COMMUNITY_LISTS_KEY, communityListKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
@@ -9,7 +10,12 @@ import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/inv
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { holdsCommunity } from '#src/community/sync/list/live-entries.ts';
 import { getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
-import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
+import type {
+  CommunityList,
+  CommunityListAction,
+  CommunityListEntry,
+  CommunityListQueryData,
+} from '#src/community/sync/list/types.ts';
 import { savePendingGuestbookJoin } from '../guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookJoin } from '../guestbook/publish-guestbook-join.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
@@ -62,6 +68,21 @@ export function requireUsableRelays({ relays }: InviteBundle): void {
   if (problem !== null) throw new UnusableRelaysError(problem);
 }
 
+/**
+ * Of a join and a leaving in the list the later one counts. The device that has left may be ahead of this one, so whoever
+ * comes back does so after that.
+ */
+export function entryOfNewcomer(
+  { queryClient, user }: JoinAccess,
+  bundle: InviteBundle,
+  invite: ParsedInviteLink,
+): CommunityListEntry {
+  const entry = entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) });
+  const known = user && queryClient.getQueryData<CommunityListQueryData>(communityListKey(user.pubkey));
+  const left = known?.list.tombstones.find(({ community_id }) => community_id === entry.community_id);
+  return left ? { ...entry, added_at: Math.max(entry.added_at, left.removed_at + 1) } : entry;
+}
+
 /** The whole way: from the link to the published list, and on to the guestbook, which is not waited for. */
 export async function joinFromInvite(
   access: JoinAccess,
@@ -77,7 +98,7 @@ export async function joinFromInvite(
   await checkNotBlocked(pool, communityId);
   requireUsableRelays(bundle);
   await checkNotDissolved(pool, bundle);
-  const entry = entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) });
+  const entry = entryOfNewcomer(access, bundle, invite);
   const community = communityFromEntry(entry);
   // In the list it would be a community that never opens.
   if (!community) throw new InviteError('bad-bundle', "bundle's keys are no keys");
@@ -100,7 +121,7 @@ export async function joinFromInvite(
   savePendingGuestbookJoin({
     viewer: user.pubkey,
     communityIdHex: community.idHex,
-    ms: addedAt,
+    ms: Math.min(addedAt, nowMs()),
     ...(creator && { attribution: { creator, ...(label && { label }) } }),
   });
   void publishGuestbookJoin(pool, community, user.signer, user.pubkey);

@@ -19,7 +19,7 @@ import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bund
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND, INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
-import { sendDissolveMarker } from '#src/community/sync/control/dissolution.ts';
+import { sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
@@ -93,6 +93,15 @@ test('whoever follows a link stands in the guestbook, and has the community on e
   await vi.waitFor(() => expect(guestbook()).toHaveLength(1));
   expect(guestbook()[0]).toMatchObject({ author: newcomer.pubkey, content: 'join', ms: entry?.added_at });
   expect(guestbook()[0]?.tags).toContainEqual(['invite', town.owner.pubkey, 'Quay']);
+});
+
+test('whoever has left on a device with a faster clock can come back', async () => {
+  await joinFromInvite(access, { invite: invite() });
+  const { idHex: communityId } = town.community;
+  await access.changeList({ type: 'remove', communityId, removedAt: nowMs() + 3_600_000 });
+  expect(liveCommunityEntries(list!)).toEqual([]);
+  await joinFromInvite(access, { invite: invite() });
+  expect(liveCommunityEntries(list!)).toHaveLength(1);
 });
 
 const replaceBundle = async (change: Partial<InviteBundle>) => {

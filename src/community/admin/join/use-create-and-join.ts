@@ -6,10 +6,10 @@ import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { addPendingJoin } from '#src/community/sync/list/pending-joins.ts';
-import { useCommunityListActions } from '#src/community/sync/list/use-community-list.ts';
-import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { BlockedCommunityError } from './join-errors.ts';
 import {
+  entryOfNewcomer,
   joinFromInvite,
   type JoinAccess,
   type JoinResult,
@@ -86,7 +86,7 @@ async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinRe
   const { community_id: communityId, name } = bundle;
   if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
   requireUsableRelays(bundle);
-  await addPendingJoin(pubkey, entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) }));
+  await addPendingJoin(pubkey, entryOfNewcomer(access, bundle, invite));
   void settleJoin(access, { invite, communityId, name });
   return { communityId, name };
 }

@@ -1,8 +1,8 @@
-import { Navigate } from 'react-router';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
+import { Navigate } from '#src/shell/routes/router.tsx';
 import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 import { OstrelJoin, type OstrelJoinProps } from './ostrel-join.tsx';
 import { OtherAccountButton } from './other-account-button.tsx';

@@ -13,7 +13,7 @@ import { outgoingTags } from './outgoing-tags.ts';
 
 /** People read first. Its place is kept meanwhile. */
 export const ChatComposer = lazyPart(async () => (await import('#src/chat/composer/chat-composer.tsx')).ChatComposer);
-const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
+export const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
 const MESSAGES = messageDescriptorMap({
   chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
@@ -47,12 +47,14 @@ export interface ChannelComposerProps extends Pick<
   | 'replyTo'
 > {
   readonly channel: CommunityChannel;
+  /** The message is about to stand in the conversation. */
+  readonly onSend: () => void;
   /** The message is on its way. */
   readonly onSent: () => void;
 }
 
 /** The composer of the chat, as an encrypted channel needs it. */
-export function ChannelComposer({ channel, onSent, ...props }: ChannelComposerProps) {
+export function ChannelComposer({ channel, onSend, onSent, ...props }: ChannelComposerProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { mutateAsync } = useSendChannelMessage(page.community, channel);
@@ -72,6 +74,7 @@ export function ChannelComposer({ channel, onSent, ...props }: ChannelComposerPr
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
         autoFocus={!isTouch}
         sendOverride={async (content, tags) => {
+          onSend();
           await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
           onSent();
         }}

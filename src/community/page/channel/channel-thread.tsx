@@ -1,15 +1,15 @@
-import { Suspense } from 'react';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { ThreadPanelColumn } from '#src/chat/timeline/panels/thread/thread-panel-column.tsx';
 import type { ThreadPanelState } from '#src/chat/timeline/panels/thread/use-thread-panel.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 
-const ThreadPanel = lazyPart(
+export const ThreadPanel = lazyPart(
   async () => (await import('#src/chat/timeline/panels/thread/thread-panel.tsx')).ThreadPanel,
 );
 
@@ -35,7 +35,7 @@ export function ChannelThread({ thread, room, transport, canWrite }: ChannelThre
   return (
     <ThreadPanelColumn open={isOpen} expanded={expanded}>
       {root && (
-        <Suspense>
+        <AskedPart onFailure={closeThread}>
           <ThreadPanel
             root={root}
             transport={transport}
@@ -52,7 +52,7 @@ export function ChannelThread({ thread, room, transport, canWrite }: ChannelThre
             onExpandChange={setExpanded}
             onReadMessages={noteRead}
           />
-        </Suspense>
+        </AskedPart>
       )}
     </ThreadPanelColumn>
   );

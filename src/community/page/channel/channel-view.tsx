@@ -9,6 +9,8 @@ import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/rows/message-references.ts';
 import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -19,6 +21,7 @@ import { ComposerAnchorProvider } from '#src/chat/timeline/message/menu/composer
 import { useThreadPanel } from '#src/chat/timeline/panels/thread/use-thread-panel.ts';
 import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
 import { useTimelineControls } from '#src/chat/timeline/panels/use-timeline-controls.ts';
+import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
@@ -26,13 +29,15 @@ import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
-import { ChannelComposer } from './channel-composer.tsx';
+import { ChannelComposer, ComposerPlace } from './channel-composer.tsx';
 import { ChannelMessage } from './channel-message.tsx';
 import { ChannelThread } from './channel-thread.tsx';
-import { PendingJoinNotice } from './pending-join-notice.tsx';
-import { PostingNotice, postingNoticeKind } from './posting-notice.tsx';
-import { DisappearingTimerNotice } from './timer-notice.tsx';
+import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useReadMarks } from './use-read-marks.ts';
+
+const DisappearingTimerNotice = lazyPart(async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice);
+const PendingJoinNotice = lazyPart(async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
+const PostingNotice = lazyPart(async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const MESSAGES = messageDescriptorMap({
   empty: {
@@ -112,6 +117,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const [replyTarget, setReplyTarget] = useState<ReplyTarget>();
   const answered = (replyTarget && known.get(replyTarget.id)?.content) ?? '';
   const notice = postingNoticeKind(page);
+  const { state: pendingJoin } = usePendingGuestbookJoin(community);
   const typers = useChannelTypers(community, channel, allMessages);
   const signalTyping = useChannelTypingSender(community, channel, allMessages);
 
@@ -174,7 +180,9 @@ export function ChannelView({ header, route }: ChannelViewProps) {
               renderMessage={renderMessage}
               renderEntry={(entry) =>
                 entry.type === 'dm-timer' && (
-                  <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+                  <SeldomPart place={<p className="h-8" />}>
+                    <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+                  </SeldomPart>
                 )
               }
               emptyState={
@@ -186,9 +194,15 @@ export function ChannelView({ header, route }: ChannelViewProps) {
               }
             />
             <TypingIndicator pubkeys={typers} />
-            {!notice && <PendingJoinNotice />}
+            {!notice && pendingJoin && (
+              <SeldomPart>
+                <PendingJoinNotice />
+              </SeldomPart>
+            )}
             {notice ? (
-              <PostingNotice kind={notice} />
+              <SeldomPart place={<ComposerPlace />}>
+                <PostingNotice kind={notice} />
+              </SeldomPart>
             ) : (
               channel && (
                 <ChannelComposer
@@ -201,6 +215,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
                   mentionRoles={transport.mentionRoles}
                   onTyping={signalTyping}
                   onEditLast={transport.canWrite ? editing.editLast : undefined}
+                  // Whoever answers from far above wants to see the answer.
+                  onSend={() => timelineRef.current?.pinToBottom()}
                   onSent={clearMessageFocus}
                 />
               )

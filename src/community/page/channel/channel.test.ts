@@ -4,7 +4,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { outgoingTags } from './outgoing-tags.ts';
-import { postingNoticeKind } from './posting-notice.tsx';
+import { postingNoticeKind } from './posting-notice-kind.ts';
 
 const quote = ['q', 'answered', '', 'author'];
 const mention = ['p', 'author'];

@@ -6,9 +6,9 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
-import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
-import { useCommunityListActions } from '#src/community/sync/list/use-community-list.ts';
-import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { PostingNoticeKind } from './posting-notice-kind.ts';
 
 const MESSAGES = messageDescriptorMap({
   dissolvedTitle: {
@@ -37,24 +37,6 @@ const MESSAGES = messageDescriptorMap({
   keyPending: { id: 'tavrinePage.composer.keyPending', defaultMessage: 'Your key to post here is on its way.' },
   leaveFailed: { id: 'tavrinePage.leaveFailed', defaultMessage: "Couldn't leave the community" },
 });
-
-export type PostingNoticeKind = 'dissolved' | 'excluded' | 'timed-out' | 'cannot-send' | 'key-pending';
-
-type Standing = Pick<
-  CommunityPage,
-  'can' | 'channel' | 'control' | 'isDissolved' | 'isExcluded' | 'me' | 'timedOutUntil'
->;
-
-/** Nothing for those who can write, and for visitors, whom the composer itself asks to sign in. */
-export function postingNoticeKind(standing: Standing): PostingNoticeKind | undefined {
-  const { can, channel, control, me, timedOutUntil } = standing;
-  if (standing.isDissolved) return 'dissolved';
-  if (standing.isExcluded) return 'excluded';
-  if (!me || !channel) return undefined;
-  if (timedOutUntil !== undefined) return 'timed-out';
-  if (can.post) return undefined;
-  return maySendInChannel(control, channel.idHex, me) ? 'key-pending' : 'cannot-send';
-}
 
 export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
   const { formatMessage } = useAppIntl();

@@ -1,11 +1,14 @@
 import { ChevronDown } from 'lucide-react';
 import { useState, type MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
@@ -13,13 +16,17 @@ import { ChannelRow } from './channel-row.tsx';
 import { planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
-const ChannelMenuItems = lazyPart(async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems);
+export const ChannelMenuItems = lazyPart(async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems);
+
+const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
 
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
 export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
+  const { formatMessage } = useAppIntl();
   const { channel: current, channels, communityId, view } = useCommunityPage();
   const { byChannel } = useCommunityUnread();
   const { folded, toggle } = useFoldedCategories(communityId);
+  const { isTavrineChannelMuted } = useMutes();
   const menu = useContextMenuState();
   const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
   const isWaiting = useDelayedFlag(channels.length === 0);
@@ -28,9 +35,16 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
     menu.onContextMenu(event);
   };
   const isCurrent = ({ idHex }: CommunityChannel) => view === 'channel' && idHex === current?.idHex;
+  const isMuted = ({ idHex }: CommunityChannel) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, idHex);
   const groups = planChannelGroups(
     channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
-    { folded, isCurrent, isUnread: ({ idHex }) => byChannel.has(idHex) },
+    {
+      folded,
+      isCurrent,
+      isUnread: ({ idHex }) => byChannel.has(idHex),
+      isMuted,
+      mutedTitle: (count) => formatMessage(MUTED, { count }),
+    },
   );
   if (isWaiting) return <ChannelListSkeleton />;
   return (
@@ -46,6 +60,7 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
               communityId={communityId}
               channel={channel}
               active={isCurrent(channel)}
+              muted={isMuted(channel)}
               unread={byChannel.get(channel.idHex)}
               onSelect={onSelect}
               onContextMenu={openMenu}

@@ -15,13 +15,14 @@ export interface ChannelRowProps {
   readonly communityId: string;
   readonly channel: CommunityChannel;
   readonly active: boolean;
+  readonly muted: boolean;
   readonly unread: ChannelUnread | undefined;
   readonly onSelect: () => void;
   readonly onContextMenu: (event: MouseEvent, channel: CommunityChannel) => void;
 }
 
 export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
-  const { active, channel, communityId, onContextMenu, onSelect, unread } = props;
+  const { active, channel, communityId, muted, onContextMenu, onSelect, unread } = props;
   const { idHex, isPrivate, name, view } = channel;
   return (
     <ColumnRow
@@ -29,7 +30,8 @@ export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
       icon={<ChannelGlyph isPrivate={isPrivate} view={view} />}
       name={name}
       isCurrent={active}
-      isUnread={unread !== undefined}
+      isUnread={unread !== undefined && !muted}
+      isMuted={muted}
       mark={unread?.mention && <MentionBadge />}
       onSelect={onSelect}
       onContextMenu={(event) => onContextMenu(event, channel)}

@@ -1,13 +1,12 @@
-import { MessageSquare } from 'lucide-react';
+import { MessageCircle } from 'lucide-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { FEED_PANES, PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '../panes/page-parts.ts';
+import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { ColumnRow } from './column-row.tsx';
 
@@ -21,7 +20,7 @@ const MESSAGES = messageDescriptorMap({
 export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
   const place = { onSelect };
   return (
-    <div className="sidebar:pt-2">
+    <div>
       <PaneRow pane="profile" {...place} />
       <PaneRow pane="all" {...place} />
       <MainChatRow {...place} />
@@ -32,7 +31,7 @@ export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
 }
 
 interface PaneRowProps {
-  readonly pane: TavrinePane;
+  readonly pane: keyof typeof PLACE_HEADINGS;
   readonly onSelect: () => void;
 }
 
@@ -41,13 +40,13 @@ function PaneRow({ onSelect, pane }: PaneRowProps) {
   const { communityId, view } = useCommunityPage();
   const { panes } = usePageParts();
   if (!panes[pane]) return null;
-  const { icon: Icon } = PANE_HEADINGS[pane];
+  const { icon: Icon } = PLACE_HEADINGS[pane];
   const isFeed = pane === 'all';
   return (
     <ColumnRow
       to={buildRoutePath({ kind: 'tavrine', communityId, pane })}
       icon={<Icon aria-hidden />}
-      name={formatMessage(isFeed ? MESSAGES.feed : PANE_HEADINGS[pane])}
+      name={formatMessage(isFeed ? MESSAGES.feed : PLACE_HEADINGS[pane])}
       isCurrent={isFeed ? FEED_PANES.has(view) : view === pane}
       onSelect={onSelect}
     />
@@ -64,7 +63,7 @@ function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
   return (
     <ColumnRow
       to={buildRoutePath({ kind: 'tavrine', communityId, channelId: MAIN_CHANNEL_ID })}
-      icon={<MessageSquare aria-hidden />}
+      icon={<MessageCircle aria-hidden />}
       name={formatMessage(MESSAGES.chat)}
       isCurrent={isCurrent}
       isUnread={isUnread}

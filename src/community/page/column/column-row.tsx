@@ -1,6 +1,6 @@
 import { useContext, type MouseEvent, type ReactNode } from 'react';
-import { Link } from 'react-router';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 
@@ -12,6 +12,7 @@ export interface ColumnRowProps {
   readonly name: string;
   readonly isCurrent: boolean;
   readonly isUnread?: boolean;
+  readonly isMuted?: boolean;
   /** At the end of the row. */
   readonly mark?: ReactNode;
   readonly onSelect: () => void;
@@ -19,7 +20,8 @@ export interface ColumnRowProps {
 }
 
 /** A place in the channel column. While the column is folded only its icon is left. */
-export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSelect, ...link }: ColumnRowProps) {
+export function ColumnRow(props: ColumnRowProps) {
+  const { icon, isCurrent, isMuted = false, isUnread = false, mark, name, onSelect, ...link } = props;
   const { formatMessage } = useAppIntl();
   const isIcon = useContext(OnlyIconsContext);
   return (
@@ -36,6 +38,7 @@ export function ColumnRow({ icon, isCurrent, isUnread = false, mark, name, onSel
           : isUnread
             ? 'font-semibold text-foreground hover:bg-wash-2'
             : 'text-muted-foreground hover:bg-wash-2 hover:text-foreground',
+        isMuted && !isCurrent && 'opacity-60',
       )}
     >
       {icon}

@@ -1,93 +1,82 @@
-import { CheckCheck, ChevronDown, SlidersVertical, type LucideIcon } from 'lucide-react';
+import { Bell, BellOff, CheckCheck, LogOut, SlidersVertical, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { cn } from '#src/shell/ui/cn.ts';
+import { menuRowClass } from '#src/shell/ui/menu-look.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '../panes/page-parts.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { LeaveCommunityDialog } from './leave-community-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  label: { id: 'tavrinePage.communityMenu.label', defaultMessage: 'Community menu' },
   markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
+  mute: { id: 'tavrinePage.communityMenu.mute', defaultMessage: 'Mute community' },
+  unmute: { id: 'tavrinePage.communityMenu.unmute', defaultMessage: 'Unmute community' },
+  leave: { id: 'tavrinePage.communityMenu.leave', defaultMessage: 'Leave community' },
+  remove: { id: 'tavrinePage.communityMenu.remove', defaultMessage: 'Remove community' },
 });
 
-export interface CommunityMenuItem {
-  readonly icon: LucideIcon;
-  readonly text: string;
-  readonly run: () => void;
-}
-
-/** What the member can do with the community as a whole, now. */
-export function useCommunityMenuItems(): readonly CommunityMenuItem[] {
+/** What the member can do with the community as a whole, now. It unfolds below the name. */
+export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { openPane } = useCommunityPage();
+  const { communityId, isDissolved, openPane } = useCommunityPage();
   const { panes } = usePageParts();
   const { byChannel, markAllRead } = useCommunityUnread();
-  const items: CommunityMenuItem[] = [];
-  if (byChannel.size > 0) {
-    items.push({ icon: CheckCheck, text: formatMessage(MESSAGES.markAllRead), run: markAllRead });
-  }
-  if (panes.settings) {
-    items.push({
-      icon: SlidersVertical,
-      text: formatMessage(PANE_HEADINGS.settings),
-      run: () => openPane('settings'),
-    });
-  }
-  return items;
-}
+  const { isCommunityMuted, toggleCommunityMute } = useMutes();
+  const [isLeaving, setLeaving] = useState(false);
+  if (isLeaving) return <LeaveCommunityDialog onClose={onClose} />;
 
-export interface CommunityTitleProps {
-  readonly hasMenu: boolean;
-  readonly isOpen: boolean;
-  readonly onToggle: () => void;
-}
-
-export function CommunityTitle({ hasMenu, isOpen, onToggle }: CommunityTitleProps) {
-  const { formatMessage } = useAppIntl();
-  const name = useCommunityPage().name || '…';
-  if (!hasMenu) return name;
+  const room = tavrineChannelReadKey(communityId);
+  const isMuted = isCommunityMuted(room);
+  const closeAfter = (run: () => void) => () => {
+    run();
+    onClose();
+  };
   return (
-    <button
-      type="button"
-      aria-expanded={isOpen}
-      onClick={onToggle}
-      className="flex h-12 w-full items-center gap-1 text-start"
-    >
-      <span className="truncate">{name}</span>
-      <span className="sr-only">{formatMessage(MESSAGES.label)}</span>
-      <ChevronDown
-        className={cn(
-          'size-3.5 stroke-2 text-muted-foreground transition-transform duration-200',
-          isOpen && 'rotate-180',
-        )}
+    <div className="column-wide mb-2 border-b border-line px-2 pb-2">
+      {byChannel.size > 0 && (
+        <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
+      )}
+      {panes.settings && (
+        <MenuRow
+          icon={SlidersVertical}
+          text={formatMessage(PANE_HEADINGS.settings)}
+          onClick={closeAfter(() => openPane('settings'))}
+        />
+      )}
+      <MenuRow
+        icon={isMuted ? Bell : BellOff}
+        text={formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
+        onClick={closeAfter(() => toggleCommunityMute(room))}
       />
-    </button>
+      <hr className="menu-line border-0" />
+      <MenuRow
+        destructive
+        icon={LogOut}
+        text={formatMessage(isDissolved ? MESSAGES.remove : MESSAGES.leave)}
+        onClick={() => setLeaving(true)}
+      />
+    </div>
   );
 }
 
-export interface CommunityMenuProps {
-  readonly items: readonly CommunityMenuItem[];
-  readonly onClose: () => void;
+interface MenuRowProps {
+  readonly icon: LucideIcon;
+  readonly text: string;
+  readonly destructive?: boolean;
+  readonly onClick: () => void;
 }
 
-/** Unfolds below the name. */
-export const CommunityMenu = ({ items, onClose }: CommunityMenuProps) => (
-  <div className="column-wide border-b border-line px-2 py-1">
-    {items.map(({ icon: Icon, run, text }) => (
-      <button
-        key={text}
-        type="button"
-        className="menu-row cut hover:bg-wash-2 touch:min-h-11"
-        onClick={() => {
-          run();
-          onClose();
-        }}
-      >
-        <Icon aria-hidden />
-        {text}
-      </button>
-    ))}
-  </div>
+const MenuRow = ({ destructive, icon: Icon, onClick, text }: MenuRowProps) => (
+  <button
+    type="button"
+    className={menuRowClass({ destructive }, 'hover:bg-wash-2 touch:min-h-11 touch:text-base [&>.lucide]:size-4.5')}
+    onClick={onClick}
+  >
+    <Icon aria-hidden />
+    {text}
+  </button>
 );

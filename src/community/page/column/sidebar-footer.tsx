@@ -1,10 +1,10 @@
 import { Bell, Mail, SlidersVertical } from 'lucide-react';
 import { useContext } from 'react';
-import { Link } from 'react-router';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { Link } from '#src/shell/routes/router.tsx';
 import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { usePageParts } from '../panes/page-parts.ts';

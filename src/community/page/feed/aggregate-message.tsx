@@ -1,4 +1,4 @@
-import { MessageSquare } from 'lucide-react';
+import { MessageCircle } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -52,7 +52,7 @@ export function ChannelHeading({ channel }: { readonly channel: CommunityChannel
   return (
     <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground">
       {isMain ? (
-        <MessageSquare aria-hidden className="size-4" />
+        <MessageCircle aria-hidden className="size-4" />
       ) : (
         <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
       )}

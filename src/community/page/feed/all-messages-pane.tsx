@@ -1,4 +1,4 @@
-import { CheckCheck, Newspaper } from 'lucide-react';
+import { CheckCheck, TextAlignStart } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -36,7 +36,7 @@ export function AllMessagesPane() {
         </Button>
       )}
       {messages.length === 0 && (
-        <EmptyState icon={isLoading ? <Spinner /> : <Newspaper />}>
+        <EmptyState icon={isLoading ? <Spinner /> : <TextAlignStart />}>
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}

@@ -2,7 +2,7 @@ import { MessageSquareReply } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -34,7 +34,7 @@ export function ThreadsPane() {
 
 function Threads({ community }: { readonly community: Community }) {
   const { formatMessage } = useAppIntl();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const { channels, communityId } = useCommunityPage();
   const { hasNew, isLoading, markAllRead, threads } = useParticipatedThreads(community, channels);
   // Looking at them is reading them, but what was new stays marked until the member leaves.

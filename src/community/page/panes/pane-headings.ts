@@ -5,32 +5,21 @@ import {
   Flag,
   FolderGit2,
   KeyRound,
-  Layers,
   Link,
   MessageSquareReply,
-  MessagesSquare,
-  Newspaper,
   ScrollText,
   ShieldAlert,
   SlidersVertical,
-  User,
+  TextAlignStart,
   Users,
-  type LucideIcon,
 } from 'lucide-react';
-import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import { PLACE_HEADINGS, type PaneHeading } from './place-headings.ts';
 
-export interface PaneHeading extends MessageDescriptor {
-  readonly icon: LucideIcon;
-}
-
-/** What each pane is called, in the header and wherever something leads to it. */
+/** What each pane is called, in the header and wherever something leads to it. Most are for staff. */
 export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
-  profile: { icon: User, id: 'areas.profile', defaultMessage: 'Profile' },
-  all: { icon: Newspaper, id: 'tavrinePage.pane.allMessages', defaultMessage: 'All messages' },
-  pulse: { icon: Newspaper, id: 'ostrel.feed', defaultMessage: 'Feed' },
-  topics: { icon: Layers, id: 'topics.title', defaultMessage: 'Topics' },
-  dialogs: { icon: MessagesSquare, id: 'dialogs.title', defaultMessage: 'Dialogs' },
+  ...PLACE_HEADINGS,
+  pulse: { icon: TextAlignStart, id: 'ostrel.feed', defaultMessage: 'Feed' },
   mentions: { icon: AtSign, id: 'tavrinePage.pane.mentions', defaultMessage: 'Mentions' },
   threads: { icon: MessageSquareReply, id: 'tavrinePage.pane.threads', defaultMessage: 'Threads' },
   projects: { icon: FolderGit2, id: 'tavrinePage.pane.projects', defaultMessage: 'Projects' },
@@ -52,6 +41,3 @@ export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
   reports: { icon: Flag, id: 'moderationPanes.reports', defaultMessage: 'Reports' },
   audit: { icon: ScrollText, id: 'moderationPanes.audit', defaultMessage: 'Audit log' },
 };
-
-/** The views of the feed: one place in the column, and tabs above each of them. */
-export const FEED_PANES: ReadonlySet<string> = new Set(['all', 'pulse', 'mentions', 'threads']);

@@ -3,13 +3,11 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { markWireFocused } from '#src/core/wire/wire-focus.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/rows/message-references.ts';
 import { canSendInChannel } from '#src/community/protocol/writers/writer-binding.ts';
-import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
-import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
 import { useStreamAuthFor } from '#src/community/admin/stream-auth/use-stream-auth.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
@@ -51,8 +49,6 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   useRememberChannel(communityId, channel?.idHex);
   useMemberProfiles(members);
   useStreamAuthFor(communityId);
-  useCarryOwnNickname(community);
-  useRestoreOwnJoin(community);
   const wireKey = community && wireKeyForCommunity(community.idHex);
   useEffect(() => {
     if (wireKey) markWireFocused(wireKey);
@@ -90,7 +86,7 @@ function activeTimeoutEnd({ timeouts, validUntil = 0 }: GuestbookQuery, member: 
 }
 
 function usePageNavigation(communityId: string): Pick<CommunityPage, 'openChannel' | 'openPane' | 'openMessage'> {
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const open = (place: Omit<TavrineRoute, 'kind' | 'communityId'>) => {
     const path = buildRoutePath({ kind: 'tavrine', communityId, ...place });
     void navigate(path, { replace: path === window.location.pathname });

@@ -3,7 +3,6 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
-import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { StableResults } from '#src/community/sync/view/stable-results.ts';
 import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
 
@@ -20,12 +19,7 @@ export function useMembers(
   { coalesced = new Map(), refound }: Pick<GuestbookQuery, 'coalesced' | 'refound'>,
   me: Pubkey | undefined,
 ): readonly Pubkey[] {
-  const { byChannel } = useCommunityRecentRumors(
-    community?.idHex,
-    channels.map(({ idHex }) => idHex),
-  );
-  const activityMs = latestActivityByAuthor(byChannel);
-  useOwnerBanKickSweep(community, activityMs);
+  const activityMs = useLatestActivity(community, channels);
   const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
   const banned = control?.banned ?? new Set();
   const members = currentMembers(coalesced, activityMs, banned, control?.bannedAt, refound);
@@ -37,6 +31,17 @@ export function useMembers(
 }
 
 /** When each person last wrote something, in milliseconds. */
+export function useLatestActivity(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+): ReadonlyMap<Pubkey, number> {
+  const { byChannel } = useCommunityRecentRumors(
+    community?.idHex,
+    channels.map(({ idHex }) => idHex),
+  );
+  return latestActivityByAuthor(byChannel);
+}
+
 function latestActivityByAuthor(byChannel: ReadonlyMap<ChannelId, readonly Post[]>): Map<Pubkey, number> {
   const latest = new Map<Pubkey, number>();
   for (const posts of byChannel.values()) {

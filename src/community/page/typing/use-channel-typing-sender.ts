@@ -5,8 +5,8 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { useTypingThrottle } from '#src/chat/composer/typing/use-typing-throttle.ts';
-import { sendTypingSignal } from './send-typing-signal.ts';
 
 /** To be called while the member types; it signals only as often as it has to. */
 export function useChannelTypingSender(
@@ -20,8 +20,12 @@ export function useChannelTypingSender(
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const maySignal = useTypingThrottle(messages, user?.pubkey);
+  const signal = async (typing: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>) => {
+    const { sendTypingSignal } = await import('./send-typing-signal.ts');
+    await sendTypingSignal(nostr, typing, history);
+  };
   return () => {
     if (!isOn || !user || !community || !channel || !maySignal()) return;
-    void sendTypingSignal(nostr, { channel, community, state, user }, history).catch(() => {}); // The next one may get through.
+    signal({ channel, community, state, user }).catch(() => {}); // The next one may get through.
   };
 }

@@ -37,12 +37,3 @@ export const rumorWithId = (rumor: Omit<StreamRumor, 'id'>): StreamRumor => ({
   ...rumor,
   id: getEventHash(rumor) as EventId,
 });
-
-/** When a rumor was sent, in milliseconds, by its own account. */
-export function rumorSendMs(createdAt: number, tags: readonly (readonly string[])[]): number {
-  const tag = tags.find(([name]) => name === 'ms');
-  if (!tag) return createdAt * 1000;
-  const ms = tag[1] ?? '';
-  if (!/^(?:0|[1-9]\d{0,2})$/.test(ms)) throw new StreamError('bad-ms', `malformed ms tag: ${ms}`);
-  return createdAt * 1000 + Number(ms);
-}

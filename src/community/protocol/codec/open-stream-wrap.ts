@@ -4,7 +4,7 @@ import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { ENCRYPTED_SEAL_KIND, EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
 import type { OpenedRumorRow, SealKind, StreamKey } from '../types.ts';
-import { rumorSendMs } from './build-stream-rumor.ts';
+import { rumorSendMs } from './rumor-send-ms.ts';
 import { parseEventJson } from './event-json.ts';
 import { decryptFromStream } from './stream-cipher.ts';
 import { StreamError, type StreamErrorCode } from './stream-error.ts';

@@ -1,6 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
-import vectors from './nip44-vectors.json' with { type: 'json' };
+import vectors from '#src/core/nostr/nip44-vectors.json' with { type: 'json' };
 import { decryptFromStream, encryptForStream } from './stream-cipher.ts';
 
 const key = hexToBytes('7a'.repeat(32));

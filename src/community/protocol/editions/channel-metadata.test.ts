@@ -2,15 +2,11 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { ChannelMetadata, FoldedChannel } from '../types.ts';
 import { parseCategory } from './category-content.ts';
-import { parseChannelMetadata } from './channel-metadata.ts';
+import { parseChannelMetadata } from './parse-channel-metadata.ts';
 import { idOf, keyOf } from './community.fixture.ts';
 import { parseCommunityMetadata } from './community-metadata.ts';
-import {
-  clearPrivateChannelSealCache,
-  openPrivateChannelSeal,
-  resealPrivateChannel,
-  sealPrivateChannelMetadata,
-} from './private-channel-seal.ts';
+import { clearPrivateChannelSealCache, openPrivateChannelSeal } from './private-channel-seal.ts';
+import { resealPrivateChannel, sealPrivateChannelMetadata } from './seal-private-channel.ts';
 
 const text = (content: unknown): string => JSON.stringify(content);
 

@@ -1,6 +1,5 @@
-import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { parseJsonObject } from '#src/core/local-storage.ts';
-import { isRecord } from '../roster/content-values.ts';
+import { isAtMostBytes, isRecord } from '../roster/content-values.ts';
 import type { CommunityMetadata } from '../types.ts';
 import { firstDistinct } from './first-distinct.ts';
 
@@ -18,8 +17,6 @@ export interface EncryptedImageRef {
 
 export const isEncryptedImageRef = (value: unknown): value is EncryptedImageRef =>
   isRecord(value) && ['url', 'key', 'nonce', 'hash'].every((name) => typeof value[name] === 'string');
-
-export const isAtMostBytes = (text: string, max: number): boolean => utf8ToBytes(text).length <= max;
 
 /** A community's name and look. Members that this version doesn't know stay. */
 export function parseCommunityMetadata(text: string): CommunityMetadata | undefined {

@@ -9,12 +9,8 @@ import answers from '../known-answers.json' with { type: 'json' };
 import type { Community } from '../types.ts';
 import { addEditionBinding, buildControlEditionRumor } from './build-control-edition.ts';
 import { openedOf } from './community.fixture.ts';
-import {
-  controlWriteKey,
-  currentControlStreamKey,
-  heldControlStreamKeys,
-  wrapControlEdition,
-} from './control-stream-keys.ts';
+import { currentControlStreamKey, heldControlStreamKeys } from './control-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { boundEditionHash, editionHash } from './edition-hash.ts';
 import { buildBanListEdition, buildChannelEdition, buildMetadataEdition, buildRoleV1Edition } from './kind-editions.ts';

@@ -8,7 +8,7 @@ import { parseTenure } from '../roster/tenure-content.ts';
 import type { Hex64 } from '../types.ts';
 import { parseWriterLog } from '../writers/writer-log-content.ts';
 import { parseCategory } from './category-content.ts';
-import { parseChannelMetadata } from './channel-metadata.ts';
+import { parseChannelMetadata } from './parse-channel-metadata.ts';
 import { parseCommunityMetadata } from './community-metadata.ts';
 import { type EditionLink } from './edition-link.ts';
 import { perEdition } from './per-object.ts';

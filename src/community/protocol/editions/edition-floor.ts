@@ -1,20 +1,9 @@
 // The head of an entity that this device has accepted last. A fold that misses editions holds on to it.
 import { bytesToHex, equalBytes } from '@noble/curves/utils.js';
-import { EDITION } from '../kinds.ts';
+import { RANKED_EDITION_KINDS } from '../kinds.ts';
 import type { ControlEdition, EditionFloor, Hex64 } from '../types.ts';
 import { type EditionLink, newestFirst } from './edition-link.ts';
 import { perEdition } from './per-object.ts';
-
-/** Who may do what: these kinds share their floors, and none of another kind takes their place. */
-export const RANKED_EDITION_KINDS: ReadonlySet<string> = new Set([
-  EDITION.legacyRole,
-  EDITION.grant,
-  EDITION.banList,
-  EDITION.role,
-  EDITION.overwrite,
-  EDITION.tenure,
-  EDITION.channelSync,
-]);
 
 const isRanked = ({ vsk }: EditionFloor): boolean => vsk !== undefined && RANKED_EDITION_KINDS.has(vsk);
 

@@ -14,7 +14,7 @@ import {
   writersEntityId,
 } from '../keys/entity-ids.ts';
 import { parseHex32 } from '../keys/key-info.ts';
-import { overwriteEntityId } from '../roster/overwrite-content.ts';
+import { overwriteEntityId } from '../keys/entity-ids.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
 
 const MAX_COMMUNITIES = 64;

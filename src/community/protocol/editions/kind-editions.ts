@@ -8,7 +8,8 @@ import { serializeGrant } from '../roster/grant-content.ts';
 import { serializeRoleV1 } from '../roster/role-content.ts';
 import type { ChannelMetadata, CommunityMetadata, Grant, Hex64, Role, StreamRumor } from '../types.ts';
 import { buildControlEditionRumor, type EditionFields } from './build-control-edition.ts';
-import { isAtMostBytes, MAX_DESCRIPTION_BYTES, MAX_NAME_BYTES } from './community-metadata.ts';
+import { MAX_DESCRIPTION_BYTES, MAX_NAME_BYTES } from './community-metadata.ts';
+import { isAtMostBytes } from '../roster/content-values.ts';
 
 export const MAX_BANNED = 500;
 

@@ -3,9 +3,9 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { parseJsonObject } from '#src/core/local-storage.ts';
-import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
+import { decryptFromStream } from '../codec/stream-cipher.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
-import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel, Hex64 } from '../types.ts';
+import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel } from '../types.ts';
 import { normalizeChannelMetadata } from './channel-metadata.ts';
 
 const MEMO_LIMIT = 2_048;
@@ -65,44 +65,6 @@ function decryptOrNothing(convKey: Uint8Array, payload: string): string | undefi
   } catch {
     return undefined; // sealed with another key, or no seal at all
   }
-}
-
-/** The content of a private channel's edition; `prevHex` is the hash of the edition that it follows. */
-export function sealPrivateChannelMetadata(
-  metadata: ChannelMetadata,
-  key: Uint8Array,
-  channelId: Uint8Array,
-  epoch: Epoch,
-  prevHex?: Hex64,
-  { creator, publicUntil }: PrivateChannelExtras = {},
-): string {
-  const { deleted, private: _, ...fields } = metadata;
-  const text = JSON.stringify({
-    ...fields,
-    ...(creator && { creator }),
-    ...(publicUntil !== undefined && { public_until: publicUntil }),
-    prev: prevHex ?? null,
-  });
-  const { convKey } = deriveChannelStreamKey(key, channelId, epoch);
-  const sealed = encryptForStream(convKey, text);
-  return JSON.stringify({ private: true, epoch: epoch.toString(), sealed, ...(deleted && { deleted }) });
-}
-
-/** The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known. */
-export function resealPrivateChannel(
-  { deleted, isPrivate, metadata, sealed }: FoldedChannel,
-  keys: ChannelKeys,
-  prevHex: Hex64 | undefined,
-): string | undefined {
-  if (!isPrivate || deleted) return undefined;
-  const seal = (content: ChannelMetadata, extras?: PrivateChannelExtras): string | undefined =>
-    content.name ? sealPrivateChannelMetadata(content, keys.key, keys.id, keys.epoch, prevHex, extras) : undefined;
-  if (!sealed) return seal(metadata);
-  if (sealed.epoch > keys.epoch) return undefined;
-  const current = openPrivateChannelSeal(sealed, keys);
-  if (current) return sealed.epoch === keys.epoch ? undefined : seal(current.metadata, current);
-  // Whoever wrote it left a seal that its own key doesn't open; the name, at least, is known.
-  return channelKeyForEpoch(keys, sealed.epoch) && seal({ name: keys.name ?? '', private: true });
 }
 
 export const clearPrivateChannelSealCache = (): void => opened.clear();

@@ -42,8 +42,8 @@ export function foldDeletable<Content, Entry>(
     if (link && content !== undefined) entries.set(entity, entryOf(content, link, deletions.length > 0));
   }
   for (const [entity, entry] of hinted) {
-    const isKept = !entries.has(entity) && pass.source.floors.has(entity) && !isClaimed(pass, entity, kind);
-    if (isKept) entries.set(entity, entry);
+    if (entries.has(entity) || !pass.lacksFloor(kind, entity) || isClaimed(pass, entity, kind)) continue;
+    entries.set(entity, entry);
   }
   return entries;
 }

@@ -26,10 +26,8 @@ export interface CandidateQuery {
 }
 
 /** The head of the chain comes first, then all others that could stand in for it. */
-export function editionCandidates(
-  editions: readonly EditionLink[],
-  { floor, isCarriedOver, onGap, options, owner }: CandidateQuery,
-): readonly EditionLink[] {
+export function editionCandidates(editions: readonly EditionLink[], query: CandidateQuery): readonly EditionLink[] {
+  const { floor, isCarriedOver, onGap, options, owner } = query;
   const [only] = editions;
   if (only && editions.length === 1 && !floor) {
     return options?.mode === 'filter' && !options.admit(only) ? [] : editions;
@@ -37,13 +35,13 @@ export function editionCandidates(
   let working = options?.mode === 'filter' ? admitWithAncestors(editions, options.admit) : editions;
   const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
   const minVersion = floor?.version ?? 0;
-  const reaches = (links: readonly EditionLink[]) => links.some(({ version }) => version >= minVersion);
-  // The floor's edition is here and its author has lost the right to it, so nothing is missing.
-  const isFloorRefused = isHeld && working.length < editions.length && !reaches(working);
+  // Nothing is missing: the floor's edition is here, and its author has lost the right to it. What was before it counts.
+  const isFloorRefused = isHeld && working.every(({ version }) => version < minVersion);
+  if (isFloorRefused) return editionCandidates(editions, { ...query, floor: undefined });
 
   if (isCarriedOver) {
     const head = working[latestEditionIndex(working, minVersion) ?? -1];
-    if (!head && floor && !isFloorRefused) onGap();
+    if (!head && floor) onGap();
     return ordered(head, working, minVersion);
   }
 
@@ -52,7 +50,7 @@ export function editionCandidates(
       mayReplaceFloor(link, floor, isHeld, owner, options?.rankOf),
     );
   let chain = walk(working);
-  const hasGap = ({ gap, head }: ChainWalk) => floor !== undefined && (gap || (!head && !isFloorRefused));
+  const hasGap = ({ gap, head }: ChainWalk) => floor !== undefined && (gap || !head);
   if (hasGap(chain) && options?.mode === 'retry') {
     const admitted = admitWithAncestors(editions, options.admit);
     const retried = admitted === editions ? chain : walk(admitted);

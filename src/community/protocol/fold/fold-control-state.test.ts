@@ -8,10 +8,11 @@ import { controlSnapshotHints } from '../editions/snapshot-hints.ts';
 import { EDITION } from '../kinds.ts';
 import { serializeGrant } from '../roster/grant-content.ts';
 import { PERMISSIONS as P, STAFF_PERMISSIONS } from '../roster/permissions.ts';
-import { serializeEveryone, serializeRoleV1, serializeRoleV2 } from '../roster/role-content.ts';
+import { serializeEveryone, serializeRoleDeletion, serializeRoleV1, serializeRoleV2 } from '../roster/role-content.ts';
 import { serializeTenure } from '../roster/tenure-content.ts';
 import type { ControlEdition, ControlState, Hex64 } from '../types.ts';
-import { appendWriterEntry, emptyWriterLog } from '../writers/writer-log.ts';
+import { emptyWriterLog } from '../writers/writer-log.ts';
+import { appendWriterEntry } from '../writers/change-writer-log.ts';
 import { serializeWriterLog } from '../writers/writer-log-content.ts';
 import { foldControlState } from './fold-control-state.ts';
 import type { FoldHints } from './fold-pass.ts';
@@ -130,6 +131,27 @@ describe('ranked rosters', () => {
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n));
     const { roster } = foldControlState(town.editions, town.communityId, owner);
     expect(roster.legacyChannels).toEqual([CHANNEL]);
+  });
+
+  // Vouched for, the deletion takes away the role with which it was vouched for. Members stop after as many rounds as
+  // there are entities, and so they agree; a thousand more mustn't keep their devices busy for minutes.
+  test.each([
+    ['gone', 0],
+    ['there', 1],
+    ['gone', 1_000],
+  ])('a role whose deletion refutes itself is %s with %i roles more', (outcome, more) => {
+    const town = new Town();
+    const forged = { entityId: new Uint8Array(32), version: 1, editionHash: new Uint8Array(32) };
+    const deletion = town.write(admin, EDITION.role, idOf('b'), serializeRoleDeletion(idOf('b')), {
+      fields: { authority: forged },
+    });
+    const heads = [bytesToHex(deletion.selfHash)];
+    town.role(owner, idOf('b'), 2, STAFF_PERMISSIONS);
+    const sealed = [{ rank: '3', permissions: STAFF_PERMISSIONS, heads }];
+    town.write(moderator, EDITION.tenure, town.ids.tenure(admin, moderator), serializeTenure(admin, sealed));
+    for (let index = 0; index < more; index++) town.role(moderator, String(index).padStart(64, '0'), 5, 0n);
+    const hasRole = town.fold().roster.roles.some(({ roleId }) => roleId === idOf('b'));
+    expect(hasRole ? 'there' : 'gone').toBe(outcome);
   });
 
   test('what an admin did stays after a ban if somebody vouches for it, and nobody vouches for themselves', () => {
@@ -334,6 +356,54 @@ describe('when editions are missing', () => {
     expect([...town.fold().incomplete]).toEqual([town.ids.inviteLinks(member)]);
     town.ban(owner, member);
     expect(town.fold().incomplete.size).toBe(0);
+  });
+
+  test.each([
+    ['demoted', (town: Town) => town.grant(owner, admin)],
+    ['banned', (town: Town) => town.ban(owner, admin)],
+  ])('what a member wrote who is %s now gives way to what was before', (_, remove) => {
+    const town = new Town();
+    const missing = [town.rename(owner, 'a'), town.ban(owner, member)];
+    town.rename(owner, 'b');
+    town.ban(owner, member, other);
+    town.rename(admin, 'my town');
+    const held = () => town.editions.filter((edition) => !missing.includes(edition));
+    const before = town.fold(held());
+    remove(town);
+    expect([before.metadata?.name, town.fold(held(), before).metadata?.name]).toEqual(['my town', 'b']);
+  });
+
+  test('a moderator can’t escape a ban by a list that comes before it and names what never was', () => {
+    const town = new Town();
+    const fields = { version: 9, prevHash: new Uint8Array(32).fill(1) };
+    const forged = town.write(moderator, EDITION.banList, town.ids.banList, '[]', { fields });
+    const before = town.fold();
+    town.write(admin, EDITION.banList, town.ids.banList, JSON.stringify([moderator]), { after: null });
+    expect([before.headEditions.get(town.ids.banList), [...town.fold(undefined, before).banned]]).toEqual([
+      forged,
+      [moderator],
+    ]);
+  });
+
+  test('a list that came before the role of a member it names leaves no mark on that member', () => {
+    const town = new Town();
+    const first = town.ban(owner, other);
+    const list = town.ban(moderator, admin, other);
+    const held = town.editions.filter((edition) => edition !== first);
+    const before = town.fold(held.filter(({ entityId }) => bytesToHex(entityId) !== town.ids.grant(admin)));
+    const after = town.fold(held, before);
+    expect([[...before.bannedAt.keys()], [...after.bannedAt]]).toEqual([[admin, other], [[other, list.createdAt]]]);
+    expect([...after.banned]).toEqual([other]);
+  });
+
+  test('a channel whose only edition is by a banned admin goes, whatever a device remembers', () => {
+    const town = new Town();
+    const missing = town.channel(owner, 'square');
+    town.channel(admin, 'my square');
+    const held = () => town.editions.filter((edition) => edition !== missing);
+    const before = town.fold(held());
+    town.ban(owner, admin);
+    expect([channelName(before), channelName(town.fold(held(), before))]).toEqual(['my square', undefined]);
   });
 
   test('what a new root has taken along needs no ancestors', () => {

@@ -2,7 +2,7 @@
 // each asks what those before it have settled: who holds which role, and who is banned.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isKnownVersion } from '../authority.ts';
-import { floorFor, type FoldedHeads, RankedFloorMap } from '../editions/edition-floor.ts';
+import { floorFor, type FoldedHeads, isAtFloor, RankedFloorMap, storeHead } from '../editions/edition-floor.ts';
 import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
 import { perObject } from '../editions/per-object.ts';
@@ -113,10 +113,20 @@ export class FoldPass implements FoldedHeads {
     return editionCandidates(links, this.queryFor(kind, entity, links, { mode: 'filter', admit, rankOf: this.rankOf }));
   }
 
+  /** Whether there is a floor whose edition has gone missing. */
+  lacksFloor(kind: string, entity: Hex64): boolean {
+    const floor = floorFor(this.source.floors, entity, kind);
+    const links = editionsOf(this.source.groups, kind).get(entity) ?? [];
+    return floor !== undefined && !links.some((link) => isAtFloor(link, floor));
+  }
+
   queryFor(kind: string, entity: Hex64, links: readonly EditionLink[], options?: CandidateOptions): CandidateQuery {
     const { admittedIds, floors, owner } = this.source;
+    const floor = floorFor(floors, entity, kind);
+    // An edition that went with its banned author is not missing, and what was before it counts.
+    const isLeftOut = floor && !links.some((link) => isAtFloor(link, floor)) && !this.lacksFloor(kind, entity);
     return {
-      floor: floorFor(floors, entity, kind),
+      floor: isLeftOut ? undefined : floor,
       owner,
       isCarriedOver: admittedIds !== undefined && links.some(({ id }) => admittedIds.has(id)),
       options,
@@ -125,7 +135,10 @@ export class FoldPass implements FoldedHeads {
   }
 
   pickHead(candidates: readonly EditionLink[], accept: (link: EditionLink) => boolean): EditionLink | undefined {
-    return pickEntityHead(candidates, this, accept, this.rankOf);
+    const head = pickEntityHead(candidates, this, accept, this.rankOf);
+    const floor = head && floorFor(this.source.floors, head.entity, head.edition.vsk);
+    if (head && floor && head.version < floor.version) storeHead(this, head, true);
+    return head;
   }
 
   /** The head of an entity among the editions that count in this run; `accept` asks for more than `admit`. */

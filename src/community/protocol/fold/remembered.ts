@@ -2,6 +2,7 @@
 // and so members who received them in different orders agree.
 import { equalBytes } from '@noble/curves/utils.js';
 import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
+import { isAtFloor } from '../editions/edition-floor.ts';
 import { type EditionLink, groupByHash } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import { EDITION } from '../kinds.ts';
@@ -41,9 +42,13 @@ export function hintsInNeed(hints: FoldHints, floors: Floors, groups: EditionGro
     const isFounded = ({ prev }: EditionLink) => prev === undefined || hashes.has(prev);
     return links.length > 0 && !floors.has(entity) && links.every(isFounded);
   };
+  const banFloor = floors.get(ids.banList);
+  const banLists = editionsOf(groups, EDITION.banList).get(ids.banList) ?? [];
   return {
     ...hints,
     ...(isWhole(EDITION.role, ids.everyone) && { everyone: undefined, legacyChannels: undefined }),
     ...(isWhole(EDITION.banList, ids.banList) && { banned: undefined, banMarks: undefined }),
+    // The list that banned them is here.
+    ...(banFloor && banLists.some((link) => isAtFloor(link, banFloor, true)) && { banned: undefined }),
   };
 }

@@ -2,7 +2,7 @@ import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
-import { rumorSendMs } from '../codec/build-stream-rumor.ts';
+import { rumorSendMs } from '../codec/rumor-send-ms.ts';
 import { GUESTBOOK_TIMEOUT_KIND } from '../kinds.ts';
 import { controlStateWith } from '../rules/control-state.fixture.ts';
 import type { Community, PlainRumor, StreamRumor } from '../types.ts';

@@ -34,7 +34,8 @@ import {
   wrapDirectInvite,
 } from './direct-invite.ts';
 import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts';
-import { buildInviteLink, isInviteLink, parseInviteLink, rebaseInviteUrl } from './invite-link.ts';
+import { buildInviteLink, parseInviteLink, rebaseInviteUrl } from './invite-link.ts';
+import { isInviteLink } from './invite-address.ts';
 import { newLinkKeyPair } from './invite-secrets.ts';
 import type { InviteBundle, InviteLinkEntry } from './types.ts';
 import { validateInviteBundle } from './validate-invite-bundle.ts';

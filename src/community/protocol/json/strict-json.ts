@@ -1,21 +1,10 @@
 // Reads JSON of untrusted members. It sees what JSON.parse lets pass (a key given twice, half a character, endless
 // nesting), and keeps integers of 64 bits exact.
 
+import { DecimalNumber } from './decimal-number.ts';
+
 /** Stands where a number should have been an integer and is none. */
 export const NOT_AN_INTEGER: unique symbol = Symbol('not an integer');
-
-/** A number that was not written as an integer. It writes itself back as the same number. */
-export class DecimalNumber {
-  readonly value: number;
-
-  constructor(value: number) {
-    this.value = value;
-  }
-
-  toJSON(): number {
-    return this.value;
-  }
-}
 
 const MAX_DEPTH = 127;
 const NO_KEYS: ReadonlySet<string> = new Set();

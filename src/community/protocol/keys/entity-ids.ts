@@ -12,6 +12,7 @@ import {
   type StreamKeyLabel,
   ZERO_ID,
 } from './key-info.ts';
+import type { PermissionOverwrite } from '../types.ts';
 
 const idOf = (label: StreamKeyLabel, communityId: Uint8Array, id: Uint8Array): Uint8Array =>
   hkdf32(communityId, keyInfo(label, id));
@@ -103,6 +104,15 @@ export function overwriteTargetBytes(
   if (!target) throw new Error(`overwrite target ${targetKind} needs an id`);
   require32({ target });
   return combineIds(targetKind, target);
+}
+
+/** Scope and target have one overwrite between them: all its editions share this entity. */
+export function overwriteEntityId(
+  communityId: Uint8Array,
+  { scope, target }: Pick<PermissionOverwrite, 'scope' | 'target'>,
+): Uint8Array {
+  const targetId = target.kind === 'everyone' ? undefined : parseHex32(target.id);
+  return aclEntityId(communityId, parseHex32(scope), overwriteTargetBytes(communityId, target.kind, targetId));
 }
 
 function scopeOf(name: 'writer' | 'certifier' | 'history', channelId: Uint8Array): Uint8Array {

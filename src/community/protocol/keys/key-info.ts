@@ -1,9 +1,9 @@
 // How every member computes the same keys and ids from the same secrets: one labelled HKDF for all of them.
-import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { concatBytes, hexToBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
+import { isSecretKey } from '#src/core/nostr/curve.ts';
 import type { Epoch } from '../types.ts';
 
 /** An epoch as callers have it: counted, read from JSON or from a tag. */
@@ -82,7 +82,7 @@ export const hkdf32 = (ikm: Uint8Array, info: Uint8Array): Uint8Array => hkdf(sh
 /** A secret key of secp256k1; the few outputs that are none are drawn again with a counter behind the info. */
 export function deriveScalar(ikm: Uint8Array, info: Uint8Array): Uint8Array {
   let scalar = hkdf32(ikm, info);
-  for (let counter = 0; !secp256k1.utils.isValidSecretKey(scalar); counter++) {
+  for (let counter = 0; !isSecretKey(scalar); counter++) {
     if (counter > 255) throw new Error('scalar rejection 257 times running is impossible');
     scalar = hkdf32(ikm, concatBytes(info, Uint8Array.of(counter)));
   }

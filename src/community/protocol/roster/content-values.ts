@@ -1,5 +1,6 @@
 // Values that several roster contents share. The strict JSON reader gives exact integers as bigint under the keys that
 // a format names, so a number that comes as anything else is refused.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { Hex64 } from '../types.ts';
 
@@ -32,3 +33,5 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null;
+
+export const isAtMostBytes = (text: string, max: number): boolean => utf8ToBytes(text).length <= max;

@@ -90,16 +90,30 @@ function settleRoster(source: RosterSource, excluded: ReadonlySet<Pubkey>): Rank
   const isOfAuthor = ({ candidates: [first] }: RankedCandidates['grants'][number]) =>
     first !== undefined && table.authors.has(first.grant.member);
   const core = { ...table, grants: table.grants.filter(isOfAuthor) };
-  const maxPasses = 2 * (core.roles.length + core.grants.length + core.tenures.length) + 8;
   const fold = (candidates: RankedCandidates, previous: RankedRoster) =>
     new RankedPass(candidates, ids, owner, excluded, previous).run();
-  let settled = fold(core, { ...NOTHING, isComplete: table.isComplete });
-  for (let pass = 1, isSettled = false; pass < maxPasses && !isSettled; pass++) {
-    const next = fold(core, settled);
-    isSettled = isSameRoster(settled, next);
-    settled = next;
+  // Editions can refute each other for ever. All members' devices stop after as many passes, and so they still agree.
+  const passes = 2 * (table.roles.length + table.grants.length + table.tenures.length) + 8;
+  const start = { ...NOTHING, isComplete: table.isComplete };
+  return fold(
+    table,
+    repeat((previous) => fold(core, previous), start, passes - 1),
+  );
+}
+
+/** What so many passes make of a roster. Most settle after a few, and where one comes round again the rest is known. */
+function repeat(fold: (previous: RankedRoster) => RankedRoster, start: RankedRoster, passes: number): RankedRoster {
+  let roster = start;
+  let earlier = { roster, pass: 0 };
+  for (let pass = 1; pass <= passes; pass++) {
+    const next = fold(roster);
+    if (isSameRoster(roster, next)) return next;
+    roster = next;
+    if (isSameRoster(earlier.roster, next)) return repeat(fold, next, (passes - pass) % (pass - earlier.pass));
+    // Looking back twice as far each time finds a round of any length.
+    if (pass >= 2 * earlier.pass) earlier = { roster, pass };
   }
-  return fold(table, settled);
+  return roster;
 }
 
 const NOTHING: RankedRoster = {

@@ -1,7 +1,5 @@
 // Permissions that differ in one channel or category, and channels that follow the permissions of a category.
 import { isTainted, parseStrictObject } from '../json/strict-json.ts';
-import { aclEntityId, overwriteTargetBytes } from '../keys/entity-ids.ts';
-import { parseHex32 } from '../keys/key-info.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
 import { RANKED_INTEGER_KEYS, isAbsent, isRecord, parseHexId, parsePermissionBits } from './content-values.ts';
 import { OVERWRITE_PERMISSIONS } from './permissions.ts';
@@ -31,15 +29,6 @@ export function serializeOverwrite({ scope, target, allow, deny }: PermissionOve
     allow: allow.toString(),
     deny: deny.toString(),
   });
-}
-
-/** Scope and target have one overwrite between them: all its editions share this entity. */
-export function overwriteEntityId(
-  communityId: Uint8Array,
-  { scope, target }: Pick<PermissionOverwrite, 'scope' | 'target'>,
-): Uint8Array {
-  const targetId = target.kind === 'everyone' ? undefined : parseHex32(target.id);
-  return aclEntityId(communityId, parseHex32(scope), overwriteTargetBytes(communityId, target.kind, targetId));
 }
 
 export interface ChannelSync {

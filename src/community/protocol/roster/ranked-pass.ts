@@ -5,6 +5,7 @@ import {
   type Admission,
   chooseRankedHead,
   type RankedEntity,
+  type RankedHead,
   type RankedRules,
 } from '../editions/choose-ranked-head.ts';
 import { floorOf, isAtFloor } from '../editions/edition-floor.ts';
@@ -37,26 +38,32 @@ type Rules<Candidate extends EditionLink> = Pick<RankedRules<Candidate>, 'rankOf
 
 const { MANAGE_ROLES } = PERMISSIONS;
 
-interface JudgedGrant {
-  readonly basis: readonly object[];
-  readonly head?: RosterHead;
-  /** With the roles that there are. */
-  readonly grant?: Grant;
-}
-
-// A community can have thousands of grants, and a new edition seldom changes more than one of them.
-const judgedGrants = new WeakMap<readonly GrantCandidate[], JudgedGrant>();
-const authorsOf = perObject((candidates: readonly GrantCandidate[]) => [
+// A community can have thousands of entities, and what changes from pass to pass, or with a new edition, concerns few.
+const judgedEntities = new WeakMap<
+  readonly EditionLink[],
+  { readonly basis: readonly unknown[]; readonly result: RankedHead<EditionLink> }
+>();
+const authorsOf = perObject((candidates: readonly EditionLink[]) => [
   ...new Set(candidates.map(({ author }) => author)),
 ]);
+const roleIdsOf = perObject((candidates: readonly GrantCandidate[]) => [
+  ...new Set(candidates.flatMap(({ grant }) => grant.roleIds)),
+]);
 
-const knownFacts = boundedMemo<object>(1_024);
-/** One object for equal facts, so that comparing them costs nothing. */
-const sameFacts = (...facts: unknown[]): object =>
-  knownFacts.recall(
-    JSON.stringify(facts, (_, value: unknown) => (typeof value === 'bigint' ? String(value) : value)),
-    () => ({}),
-  );
+/** All that the roster says about an author. */
+interface Standing {
+  readonly facts: readonly unknown[];
+  /** The same object for equal facts, also in another fold. */
+  readonly token: object;
+}
+
+const tokens = boundedMemo<object>(1_024);
+
+const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((value, index) => value === b[index]);
+
+/** Of the pass that made a roster, for the next one. */
+const standingsOf = new WeakMap<RankedRoster, ReadonlyMap<Pubkey, Standing>>();
 
 /** Folds all candidates once, judging each author by the roster that the pass before has left. */
 export class RankedPass {
@@ -69,8 +76,8 @@ export class RankedPass {
   private readonly roleEntities: ReadonlySet<Hex64>;
   private readonly heads = new Map<Hex64, RosterHead>();
   private readonly gapped: Set<Hex64>;
-  private readonly rolesBasis: object;
-  private readonly standings = new Map<Pubkey, object>();
+  private readonly standings = new Map<Pubkey, Standing>();
+  private readonly standingsBefore: ReadonlyMap<Pubkey, Standing>;
 
   constructor(
     table: RankedCandidates,
@@ -87,15 +94,16 @@ export class RankedPass {
     this.roles = new RoleIndex(previous.roster);
     this.roleEntities = new Set(table.roles.map(({ entity }) => entity));
     this.gapped = new Set(table.withheld);
-    const positions = previous.roster.roles.map(({ position, roleId }) => [roleId, position]);
-    this.rolesBasis = sameFacts(positions, [...this.roleEntities]);
+    this.standingsBefore = standingsOf.get(previous) ?? new Map();
   }
 
   run(): RankedRoster {
     const { gapped, heads, table } = this;
     const tenure = this.foldTenures();
-    const roster = { ...this.flegacyRoles(), grants: this.foldGrants() };
-    return { roster, heads, tenure, gapped, isComplete: table.isComplete };
+    const roster = { ...this.foldRoles(), grants: this.foldGrants() };
+    const result = { roster, heads, tenure, gapped, isComplete: table.isComplete };
+    standingsOf.set(result, this.standings);
+    return result;
   }
 
   private foldTenures(): SealedTenure {
@@ -116,7 +124,7 @@ export class RankedPass {
     return tenure;
   }
 
-  private flegacyRoles(): Omit<Roster, 'grants'> {
+  private foldRoles(): Omit<Roster, 'grants'> {
     const roles: Role[] = [];
     let everyone: Pick<Roster, 'everyone' | 'legacyChannels'> = {};
     const rules: Rules<RoleCandidate> = {
@@ -165,60 +173,76 @@ export class RankedPass {
       },
     };
     for (const entity of this.table.grants) {
-      const { candidates, floor } = entity;
+      const { candidates } = entity;
       const member = candidates[0]?.grant.member;
       if (member === undefined || excluded.has(member)) continue;
-      const basis = this.basisOf(candidates);
-      let judged = floor ? undefined : judgedGrants.get(candidates);
-      if (!judged?.basis.every((fact, index) => fact === basis[index])) {
-        const { head } = this.choose(entity, rules);
-        const roleIds = head?.grant.roleIds.filter((roleId) => roleId !== ids.everyone && roles.role(roleId)) ?? [];
-        judged = { basis, head: this.heads.get(entity.entity), grant: head && { ...head.grant, roleIds } };
-        if (!floor) judgedGrants.set(candidates, judged);
-      }
-      if (judged.head) this.heads.set(entity.entity, judged.head);
-      if (judged.grant && judged.grant.roleIds.length > 0) grants.push(judged.grant);
+      const ranks = roleIdsOf(candidates).map((roleId) => roles.role(roleId)?.position ?? roleEntities.has(roleId));
+      const { head } = this.choose(entity, rules, ranks);
+      const roleIds = head?.grant.roleIds.filter((roleId) => roleId !== ids.everyone && roles.role(roleId)) ?? [];
+      if (head && roleIds.length > 0) grants.push({ ...head.grant, roleIds });
     }
     return grants;
   }
 
-  /** All that decides about a grant but its editions and its floor: the roles that there are, and who its authors are. */
-  private basisOf(candidates: readonly GrantCandidate[]): readonly object[] {
-    return [this.rolesBasis, ...authorsOf(candidates).map((author) => this.standingOf(author))];
-  }
-
   private standingOf(author: Pubkey): object {
-    let standing = this.standings.get(author);
-    if (!standing) {
-      const { excluded, ids, previous, roles } = this;
-      standing = sameFacts(
-        author,
-        excluded.has(author),
-        roles.held.get(author)?.map(({ permissions, position }) => [position, permissions]),
-        previous.heads.get(ids.grant(author))?.link.id,
-        previous.tenure.get(author)?.map(({ bits, heads, position }) => [position, bits, [...heads]]),
-      );
-      this.standings.set(author, standing);
-    }
-    return standing;
+    const known = this.standings.get(author);
+    if (known) return known.token;
+    const { excluded, ids, previous, roles, standingsBefore } = this;
+    const held = roles.held.get(author) ?? [];
+    const grant = previous.heads.get(ids.grant(author))?.link.id;
+    const tenure = previous.tenure.get(author) ?? [];
+    const facts = [grant, held.length, ...held, ...tenure];
+    const before = standingsBefore.get(author);
+    const token =
+      before && isSameList(before.facts, facts)
+        ? before.token
+        : tokens.recall(
+            JSON.stringify([
+              author,
+              excluded.has(author),
+              grant,
+              held.map(({ permissions, position }) => [position, String(permissions)]),
+              tenure.map(({ bits, heads, position }) => [position, String(bits), [...heads]]),
+            ]),
+            () => ({}),
+          );
+    this.standings.set(author, { facts, token });
+    return token;
   }
 
-  /** Settles the head of an entity. */
+  /** Settles the head of an entity. `facts`: what the rules ask for beside the candidates and their authors. */
   private choose<Candidate extends EditionLink>(
     entity: RankedEntity<Candidate>,
     rules: Rules<Candidate>,
+    facts: readonly unknown[] = [],
   ): { readonly accepted: ReadonlySet<Candidate>; readonly head?: Candidate } {
-    const { accepted, beyond, choice } = chooseRankedHead(entity, {
-      ...rules,
-      owner: this.owner,
-      roles: this.roles,
-      isRosterComplete: this.table.isComplete,
-      mustRebase: entity.floor !== undefined && this.lostItsAuthor(entity.floor),
-    });
+    const { accepted, beyond, choice } = this.judge(entity, rules, facts);
     if (beyond) this.gapped.add(entity.entity);
     if (!('head' in choice)) return { accepted };
     this.heads.set(entity.entity, { link: choice.head, rebased: choice.kind === 'head' && choice.rebased });
     return { accepted, head: choice.head };
+  }
+
+  private judge<Candidate extends EditionLink>(
+    entity: RankedEntity<Candidate>,
+    rules: Rules<Candidate>,
+    facts: readonly unknown[],
+  ): RankedHead<Candidate> {
+    const { candidates, floor } = entity;
+    const { isComplete } = this.table;
+    const authors = floor?.author ? [floor.author, ...authorsOf(candidates)] : authorsOf(candidates);
+    const basis = [floor, isComplete, ...facts, ...authors.map((author) => this.standingOf(author))];
+    const judged = judgedEntities.get(candidates);
+    if (judged && isSameList(judged.basis, basis)) return judged.result as RankedHead<Candidate>;
+    const result = chooseRankedHead(entity, {
+      ...rules,
+      owner: this.owner,
+      roles: this.roles,
+      isRosterComplete: isComplete,
+      mustRebase: floor !== undefined && this.lostItsAuthor(floor),
+    });
+    judgedEntities.set(candidates, { basis, result });
+    return result;
   }
 
   /** Written by an excluded member, or with a citation that doesn't hold. */

@@ -1,4 +1,4 @@
-import { DecimalNumber } from '../json/strict-json.ts';
+import { DecimalNumber } from '../json/decimal-number.ts';
 
 /** JSON without white space and with the members of every object sorted, so that all members' devices write one text. */
 export function canonicalJson(value: unknown): string {

@@ -1,11 +1,12 @@
 // The secrets and certificates with which this account writes in restricted channels, and lets others write. They are
 // read from memory and kept on the device; every `store` here seals what it keeps.
-import { schnorr, secp256k1 } from '@noble/curves/secp256k1.js';
+import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { type ChannelId, type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { isSecretKey } from '#src/core/nostr/curve.ts';
 import { POSTABLE_SINCE_PREFIX, WRITER_KEYS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { parseHex32 } from '../keys/key-info.ts';
 import { deriveChannelWriterKey } from '../keys/stream-keys.ts';
@@ -130,7 +131,7 @@ export function heldCertifierSecret(
 }
 
 export function isSecretOf(secret: Uint8Array, pk: Pubkey | undefined): boolean {
-  return secp256k1.utils.isValidSecretKey(secret) && bytesToHex(schnorr.getPublicKey(secret)) === pk;
+  return isSecretKey(secret) && bytesToHex(schnorr.getPublicKey(secret)) === pk;
 }
 
 /** This account's certificate for the epoch, if it holds a good one. */

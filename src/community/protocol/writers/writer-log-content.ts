@@ -4,7 +4,8 @@ import { parseLenientJson } from '../json/strict-json.ts';
 import { isRecord, parseHexId } from '../roster/content-values.ts';
 import type { WriterLog, WriterLogEntry, WriterSpell } from '../types.ts';
 import { canonicalJson } from './canonical-json.ts';
-import { isLogInteger, isValidWriterLog, MAX_LEDGER_ENTRIES, MAX_RETIRED_SPANS } from './writer-log.ts';
+import { isLogInteger } from './writer-log.ts';
+import { isValidWriterLog, MAX_LEDGER_ENTRIES, MAX_RETIRED_SPANS } from './change-writer-log.ts';
 import { isXOnlyKey } from './x-only-key.ts';
 
 /**

@@ -11,16 +11,14 @@ import {
 } from './writer-certificate.ts';
 import { parseWriterLog, serializeWriterLog } from './writer-log-content.ts';
 import {
-  appendWriterEntry,
   currentWriter,
   emptyWriterLog,
-  extendsLogByOne,
   isOpenAt,
   isWriterSpanActive,
-  nextWriterEpoch,
   wasWriterStopped,
   writerSpans,
 } from './writer-log.ts';
+import { appendWriterEntry, extendsLogByOne, nextWriterEpoch } from './change-writer-log.ts';
 import { isAllowedByWriterLog, writerTags } from './writer-tags.ts';
 
 const secretOf = (n: number) => new Uint8Array(32).fill(n);

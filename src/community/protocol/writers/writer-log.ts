@@ -3,20 +3,17 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND, REACTION_KIND, VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
 import type { WriterLog, WriterLogEntry, WriterSpan, WriterSpell } from '../types.ts';
-import { canonicalJson } from './canonical-json.ts';
 
-export const MAX_LEDGER_ENTRIES = 64;
-export const MAX_RETIRED_SPANS = 64;
-const RECENT_MS = 600_000;
 /** How far a member's clock may run ahead. */
 export const MAX_AHEAD_MS = 3_600_000;
 const FREE_KINDS = [REACTION_KIND, DELETION_KIND, VOICE_PRESENCE_KIND, VOICE_MODERATION_KIND];
 
 type WriterEntry = WriterLogEntry & { readonly spell: Extract<WriterSpell, { kind: 'writer' }> };
 
-const isWriterEntry = (entry: WriterLogEntry | undefined): entry is WriterEntry => entry?.spell.kind === 'writer';
+export const isWriterEntry = (entry: WriterLogEntry | undefined): entry is WriterEntry =>
+  entry?.spell.kind === 'writer';
 /** Writer and open entries each end the span before them. */
-const isBoundary = ({ spell }: WriterLogEntry): boolean => spell.kind === 'writer' || spell.kind === 'open';
+export const isBoundary = ({ spell }: WriterLogEntry): boolean => spell.kind === 'writer' || spell.kind === 'open';
 const lastWriterEntry = ({ entries }: WriterLog): WriterEntry | undefined => {
   const last = entries.findLast(isBoundary);
   return isWriterEntry(last) ? last : undefined;
@@ -38,7 +35,7 @@ export function writerSpans({ entries, retired }: WriterLog): readonly WriterSpa
   return [...retired, ...inLedger];
 }
 
-function spanOf<End extends number | undefined>({ at, spell }: WriterEntry, to: End) {
+export function spanOf<End extends number | undefined>({ at, spell }: WriterEntry, to: End) {
   return { epoch: spell.epoch, pk: spell.pk, from: at, to, certifier: spell.certifier };
 }
 
@@ -73,12 +70,6 @@ export const writerNamedBy = ({ entries }: WriterLog, epoch: number): Pubkey | u
   entries.filter(isWriterEntry).find(({ spell }) => spell.epoch === epoch)?.spell.by;
 
 export const previousWriterEpoch = (log: WriterLog): number | undefined => writerSpans(log).at(-2)?.epoch;
-
-/** Nothing once the numbers are used up. */
-export function nextWriterEpoch(log: WriterLog): number | undefined {
-  const next = Math.max(0, ...writerSpans(log).map(({ epoch }) => epoch)) + 1;
-  return Number.isSafeInteger(next) ? next : undefined;
-}
 
 export const writerEpochStart = (log: WriterLog, epoch: number): number | undefined => spanOfEpoch(log, epoch)?.from;
 
@@ -116,71 +107,5 @@ function stoppedFrom({ at, extra }: WriterLogEntry): number {
   return isLogInteger(extra.from) && extra.from < at ? extra.from : at;
 }
 
-/** Whether the newest entry was written about when its edition says, and by the one it names. */
-export function isRecentLedgerEntry(log: WriterLog, secs: number, by: Pubkey): boolean {
-  const last = log.entries.at(-1);
-  if (!last || Math.abs(last.at - secs * 1000) > RECENT_MS) return false;
-  return !isWriterEntry(last) || last.spell.by === by;
-}
-
-export function isLedgerNotAhead(log: WriterLog, nowMs: number): boolean {
-  const last = log.entries.at(-1);
-  return last !== undefined && last.at <= nowMs + MAX_AHEAD_MS;
-}
-
 /** Reactions, deletions and signals of calls go out under the channel's own key at any time. */
 export const needsWriterKey = (kind: number): boolean => !FREE_KINDS.includes(kind);
-
-export function isValidWriterLog(log: WriterLog): boolean {
-  const { entries, retired } = log;
-  const epochs = writerSpans(log).map(({ epoch }) => epoch);
-  return (
-    entries.every((entry, index) => entry.at >= (entries[index - 1]?.at ?? 0)) &&
-    entries.every((entry, index) => entry.spell.kind !== 'stop' || !isOpenBefore(entries, index)) &&
-    retired.every(({ from, to }) => from <= to) &&
-    epochs.every((epoch, index) => epoch > (epochs[index - 1] ?? 0))
-  );
-}
-
-const isOpenBefore = (entries: readonly WriterLogEntry[], index: number): boolean =>
-  entries.slice(0, index).findLast(isBoundary)?.spell.kind === 'open';
-
-/** The log with one entry more. Nothing when that entry contradicts it, or when there is no room for it. */
-export function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | undefined {
-  let entries = [...log.entries, entry];
-  let { retired } = log;
-  const [oldest] = entries;
-  if (oldest && entries.length > MAX_LEDGER_ENTRIES) {
-    entries = entries.slice(1);
-    if (isWriterEntry(oldest)) {
-      const end = entries.find(isBoundary)?.at;
-      // The epoch still runs, and only the ledger can say so.
-      if (end === undefined) return undefined;
-      retired = [...retired, spanOf(oldest, end)].slice(-MAX_RETIRED_SPANS);
-    }
-  }
-  const longer = { ...log, entries, retired };
-  return entries.length <= MAX_LEDGER_ENTRIES && isValidWriterLog(longer) ? longer : undefined;
-}
-
-/** `fromMs` lets a stop reach back. An entry is never dated before the one it follows. */
-export function appendWriterEntry(
-  log: WriterLog,
-  atMs: number,
-  spell: WriterSpell,
-  fromMs?: number,
-): WriterLog | undefined {
-  const at = Math.max(atMs, log.entries.at(-1)?.at ?? 0);
-  const reachesBack = spell.kind === 'stop' && fromMs !== undefined && fromMs < at;
-  return appendLogEntry(log, { at, spell, extra: reachesBack ? { from: fromMs } : {} });
-}
-
-/** Whether the new log is the previous one with exactly its own last entry added. */
-export function extendsLogByOne(newLog: WriterLog, previousLog: WriterLog): boolean {
-  const last = newLog.entries.at(-1);
-  const extended = last && appendLogEntry(previousLog, last);
-  return extended !== undefined && comparable(extended) === comparable(newLog);
-}
-
-const comparable = ({ channel, entries, retired }: WriterLog): string =>
-  canonicalJson({ channel, entries: entries.map(({ at, spell, extra }) => [at, spell, extra]), retired });

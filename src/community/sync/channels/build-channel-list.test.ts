@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey, deriveVoiceSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';

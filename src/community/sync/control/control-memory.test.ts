@@ -4,17 +4,19 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';
+import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { EditionFloor } from '#src/community/protocol/types.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import {
   controlFloorsFor,
+  controlHintsOf,
   controlHintsReady,
+  rememberFold,
   resetControlCaches,
-  storedControlHints,
-  updateFloorsAndHints,
 } from './control-memory.ts';
+import { parseHints, writeHints } from './folding/hints-text.ts';
 
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
 
@@ -31,12 +33,12 @@ test('hints come back after a reload as they were, but for what others have made
     channels: new Map([[channelIdHex, channel]]),
   });
   await controlHintsReady();
-  updateFloorsAndHints(community, new Map(), state);
+  rememberFold(community.idHex, new Map(), state.heads, writeHints(controlSnapshotHints(state)!));
   await getLocalDb().kv.get('turn');
   resetControlCaches();
   resetKvPrefixMaps();
   await controlHintsReady();
-  expect(storedControlHints(community.idHex)).toMatchObject({
+  expect(parseHints(controlHintsOf(community.idHex)!)).toMatchObject({
     everyone: 5n,
     banned: new Set([keyOf('b')]),
     channels: [{ ...channel, metadata: { name: 'keys', private: true } }],
@@ -59,11 +61,7 @@ test.each<[string, EditionFloor | undefined, EditionFloor, boolean]>([
   ['anything else in the place of a role', floor(1, '13'), floor(9, '2'), false],
 ])('%s: becomes the floor or not', (_, known, head, replaces) => {
   const floors = new Map(known && [[idOf('e'), known]]);
-  updateFloorsAndHints(
-    community,
-    floors,
-    controlStateWith({ ownerHex: keyOf('0'), heads: new Map([[idOf('e'), head]]) }),
-  );
+  rememberFold(community.idHex, floors, new Map([[idOf('e'), head]]), undefined);
   expect(floors.get(idOf('e'))).toBe(replaces ? head : known);
 });
 

@@ -2,19 +2,10 @@
 // editions have gone missing since.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
 import { CONTROL_HINTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { RANKED_EDITION_KINDS } from '#src/community/protocol/editions/edition-floor.ts';
-import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
-import type {
-  Community,
-  ControlSnapshotHints,
-  ControlState,
-  EditionFloor,
-  Epoch,
-  Hex64,
-} from '#src/community/protocol/types.ts';
+import { RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';
+import type { Community, EditionFloor, Epoch, Hex64 } from '#src/community/protocol/types.ts';
 
 interface CommunityFloors {
   readonly rootEpoch: Epoch;
@@ -24,9 +15,12 @@ interface CommunityFloors {
 /** Each root begins anew: what counts then is what came along. */
 const floorsOf = new Map<CommunityId, CommunityFloors>();
 const hintTexts = new KvPrefixMap<string>({ prefix: CONTROL_HINTS_PREFIX });
-const parsedHints = new Map<CommunityId, { readonly text: string; readonly hints?: ControlSnapshotHints }>();
 
-/** Resolves when `storedControlHints` knows what the device has kept. */
+/** Another one for each account that comes. */
+let visit = Symbol('visit');
+export const controlMemoryVisit = (): symbol => visit;
+
+/** Resolves when `controlHintsOf` knows what the device has kept. */
 export function controlHintsReady(): Promise<void> {
   registerExitReset('control state', resetControlCaches);
   return hintTexts.ready();
@@ -44,32 +38,24 @@ export function controlFloorsFor({
   return floors;
 }
 
-export function storedControlHints(idHex: CommunityId): ControlSnapshotHints | undefined {
-  const text = hintTexts.get(idHex);
-  if (text === undefined) return undefined;
-  const known = parsedHints.get(idHex);
-  if (known?.text === text) return known.hints;
-  const hints = parseHints(text);
-  parsedHints.set(idHex, { text, hints });
-  return hints;
-}
+/** As a fold has written them. */
+export const controlHintsOf = (idHex: CommunityId): string | undefined => hintTexts.get(idHex);
 
 /** Changes `floors`, which are those of the community. */
-export function updateFloorsAndHints(
-  { idHex }: Pick<Community, 'idHex'>,
+export function rememberFold(
+  idHex: CommunityId,
   floors: Map<Hex64, EditionFloor>,
-  state: ControlState,
+  heads: ReadonlyMap<Hex64, EditionFloor>,
+  hints: string | undefined,
 ): void {
-  for (const [entity, head] of state.heads) if (replacesFloor(head, floors.get(entity))) floors.set(entity, head);
-  const hints = controlSnapshotHints(state, storedControlHints(idHex));
-  const text = hints && writeHints(hints);
-  if (text !== undefined && text !== hintTexts.get(idHex)) hintTexts.set(idHex, text);
+  for (const [entity, head] of heads) if (replacesFloor(head, floors.get(entity))) floors.set(entity, head);
+  if (hints !== undefined && hints !== hintTexts.get(idHex)) hintTexts.set(idHex, hints);
 }
 
 export function resetControlCaches(): void {
+  visit = Symbol('visit');
   floorsOf.clear();
   hintTexts.reset();
-  parsedHints.clear();
 }
 
 function replacesFloor(head: EditionFloor, floor: EditionFloor | undefined): boolean {
@@ -79,29 +65,3 @@ function replacesFloor(head: EditionFloor, floor: EditionFloor | undefined): boo
 }
 
 const isRanked = ({ vsk }: EditionFloor): boolean => vsk !== undefined && RANKED_EDITION_KINDS.has(vsk);
-
-/** Stands for a big integer. */
-const BIG = '$big';
-
-const writeHints = ({ banned, ...hints }: ControlSnapshotHints): string =>
-  JSON.stringify({ ...hints, ...(banned && { banned: [...banned] }) }, (_name, value: unknown) => {
-    if (typeof value === 'bigint') return { [BIG]: value.toString() };
-    // In what other people have written it would be read back as a number.
-    return typeof value === 'object' && value !== null && BIG in value ? undefined : value;
-  });
-
-function parseHints(text: string): ControlSnapshotHints | undefined {
-  const revived = parseJsonObject(text);
-  if (!revived) return undefined;
-  const hints = reviveBig(revived) as Omit<ControlSnapshotHints, 'banned'> & { readonly banned?: unknown };
-  const { banned, ...rest } = hints;
-  return { ...rest, ...(Array.isArray(banned) && { banned: new Set(banned) }) };
-}
-
-function reviveBig(value: unknown): unknown {
-  if (typeof value !== 'object' || value === null) return value;
-  if (Array.isArray(value)) return value.map(reviveBig);
-  const digits = (value as Record<string, unknown>)[BIG];
-  if (typeof digits === 'string' && /^\d+$/.test(digits)) return BigInt(digits);
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, reviveBig(member)]));
-}

@@ -11,8 +11,9 @@ const SAVE_DELAY_MS = 2_000;
 interface DeferredFold {
   value?: unknown;
   /** Set while a computation waits for its moment; the latest one counts. */
-  compute?: () => unknown;
+  compute?: () => Promise<unknown>;
   cancel?: Release;
+  isRunning?: boolean;
   saveTimer?: ReturnType<typeof setTimeout>;
   saved?: unknown;
 }
@@ -36,12 +37,13 @@ export async function loadDeferredFold(key: string, isValid: (value: unknown) =>
 }
 
 /** At once when there is nothing to show, else when the page is idle, but soon. A result of undefined changes nothing. */
-export function computeDeferredFold(key: string, compute: () => unknown): void {
+export function computeDeferredFold(key: string, compute: () => Promise<unknown>): void {
   const fold = foldOf(key);
   const isWaiting = fold.compute !== undefined;
   fold.compute = compute;
-  if (fold.value === undefined) run(key, fold);
-  else if (!isWaiting) fold.cancel = whenIdle(() => run(key, fold));
+  if (isWaiting || fold.isRunning) return;
+  if (fold.value === undefined) void run(key, fold);
+  else fold.cancel = whenIdle(() => void run(key, fold));
 }
 
 /** Keeps the value now; the screen that showed it is going away. */
@@ -71,13 +73,19 @@ function foldOf(key: string): DeferredFold {
   return fold;
 }
 
-function run(key: string, fold: DeferredFold): void {
-  fold.cancel?.();
-  const value = fold.compute?.();
-  fold.compute = undefined;
-  if (value === undefined || value === fold.value) return;
-  fold.saveTimer ??= setTimeout(() => saveDeferredFold(key), SAVE_DELAY_MS);
-  show(fold, value);
+async function run(key: string, fold: DeferredFold): Promise<void> {
+  fold.isRunning = true;
+  while (fold.compute) {
+    const { compute } = fold;
+    fold.compute = undefined;
+    const value = await compute().catch((error: unknown) => console.error('Failed to fold:', error));
+    // The account has been left meanwhile.
+    if (folds.get(key) !== fold) return;
+    if (value === undefined || value === fold.value) continue;
+    fold.saveTimer ??= setTimeout(() => saveDeferredFold(key), SAVE_DELAY_MS);
+    show(fold, value);
+  }
+  fold.isRunning = false;
 }
 
 function show(fold: DeferredFold, value: unknown): void {

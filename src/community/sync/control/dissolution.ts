@@ -1,21 +1,12 @@
 // The owner can dissolve a community, and that is for good. The marker that says so stands at an address which everyone
 // finds who has ever known the community.
-import type { QueryClient } from '@tanstack/react-query';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { Signer } from '#src/core/contracts/signer.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { dissolvedAtName } from '#src/core/names/kv-prefixes.ts';
-import { dissolvedQueryKey } from '#src/core/names/query-keys.ts';
 import { readFoldedCached, writeFolded } from '#src/core/store/fold-cache.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
-import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
-import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
-import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { CONTROL_EDITION_KIND, EDITION, PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import type { Community, PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 
 /** In milliseconds; null when the device has been asked and knows of none. */
@@ -37,36 +28,6 @@ export async function writeDissolvedAt(idHex: CommunityId, ms: number): Promise<
   if (known.get(idHex) === ms) return;
   remember(idHex, ms);
   await writeFolded(dissolvedAtName(idHex), ms);
-}
-
-/** Tells all screens of this device too. */
-export async function markCommunityDissolved(queryClient: QueryClient, idHex: CommunityId, ms: number): Promise<void> {
-  queryClient.setQueryData(dissolvedQueryKey(idHex), ms);
-  await writeDissolvedAt(idHex, ms);
-}
-
-/** Nothing in it tells when exactly: it is dated in whole seconds. */
-export const buildDissolveMarker = (owner: Pubkey, communityId: CommunityId, createdAtSecs?: number): StreamRumor =>
-  buildStreamRumor({
-    kind: CONTROL_EDITION_KIND,
-    content: '',
-    tags: [
-      ['vsk', EDITION.dissolved],
-      ['eid', communityId],
-    ],
-    pubkey: owner,
-    createdAtSecs,
-  });
-
-/** The marker on its way; the caller publishes it. */
-export async function sendDissolveMarker(
-  communityId: CommunityId,
-  owner: Pubkey,
-  signer: Pick<Signer, 'signEvent'>,
-): Promise<NostrEvent> {
-  const streamKey = deriveDissolvedStreamKey(parseHex32(communityId));
-  const seal = await sealStreamRumor(buildDissolveMarker(owner, communityId), PLAIN_SEAL_KIND, streamKey, signer);
-  return wrapStreamSeal(seal, streamKey);
 }
 
 export const isDissolveMarker = (

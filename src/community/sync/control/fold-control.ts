@@ -1,5 +1,6 @@
 // A community's state from the control entries that this device holds. Screens read it through `useControlState`; here it
 // is folded for all others.
+import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -7,45 +8,72 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { readFoldedCached } from '#src/core/store/fold-cache.ts';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
-import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
 import { type ActivePause, currentPause } from '#src/community/protocol/fold/pause-signal.ts';
 import type { Community, ControlState, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
-import { controlFloorsFor, controlHintsReady, storedControlHints, updateFloorsAndHints } from './control-memory.ts';
+import {
+  controlFloorsFor,
+  controlHintsOf,
+  controlHintsReady,
+  controlMemoryVisit,
+  rememberFold,
+} from './control-memory.ts';
+import { foldInWorker } from './folding/control-folder.ts';
+import type { ControlFold } from './folding/types.ts';
 import { forgetControlFloors } from './planes/plane-floors.ts';
 import { quorumOf } from './planes/plane-status.ts';
 import { readControlPlane } from './planes/read-planes.ts';
+import { runSerialByKey } from './run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
 /** `snapshotIds`: the rumors at the present control address, for a community that has got a new root. */
-export function foldControlRumors(
+export const foldControlRumors = (
   community: Community,
   rumors: readonly PlainRumor[],
   snapshotIds?: ReadonlySet<EventId>,
-): ControlState {
-  const { id, idHex, owner, privateChannels: heldChannels, rootEpoch } = community;
-  const admittedIds = rootEpoch > 0n ? snapshotIds : undefined;
-  const hints = { ...storedControlHints(idHex), heldChannels };
-  return foldControlState(decodeControlEditions(rumors), id, owner, controlFloorsFor(community), admittedIds, hints);
-}
+): Promise<ControlState> => fold(community, rumors, snapshotIds, () => {});
 
 /** The same, and the next fold builds on it. */
-export function foldAndRemember(
+export const foldAndRemember = (
   community: Community,
   rumors: readonly PlainRumor[],
   snapshotIds?: ReadonlySet<EventId>,
-): ControlState {
-  const state = foldControlRumors(community, rumors, snapshotIds);
-  updateFloorsAndHints(community, controlFloorsFor(community), state);
-  if (state.incomplete.size > 0) void forgetControlFloors(community);
-  const { banned, channels, heads, metadata } = state;
-  const counts = `channels=${channels.size} banned=${banned.size} heads=${heads.size}`;
-  const name = `name=${metadata?.name ?? '∅'} icon=${metadata?.['icon'] ? 'yes' : 'no'}`;
-  const opened = `${rumors.length} opened → ${decodeControlEditions(rumors).length} edition(s)`;
-  syncLog('fold', `${community.idHex.slice(0, 8)}: ${opened}; ${name} ${counts}`);
-  return state;
+): Promise<ControlState> =>
+  fold(community, rumors, snapshotIds, ({ editionCount, hints, state }) => {
+    rememberFold(community.idHex, controlFloorsFor(community), state.heads, hints);
+    if (state.incomplete.size > 0) void forgetControlFloors(community);
+    const { banned, channels, heads, metadata } = state;
+    const counts = `channels=${channels.size} banned=${banned.size} heads=${heads.size}`;
+    const name = `name=${metadata?.name ?? '∅'} icon=${metadata?.['icon'] ? 'yes' : 'no'}`;
+    const opened = `${rumors.length} opened → ${editionCount} edition(s)`;
+    syncLog('fold', `${community.idHex.slice(0, 8)}: ${opened}; ${name} ${counts}`);
+  });
+
+/** One after another, since each may build on the one before. */
+function fold(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  snapshotIds: ReadonlySet<EventId> | undefined,
+  remember: (fold: ControlFold) => void,
+): Promise<ControlState> {
+  const { id: communityId, idHex, owner, privateChannels: heldChannels, rootEpoch } = community;
+  const visit = controlMemoryVisit();
+  return runSerialByKey(`fold ${idHex}`, async () => {
+    const result = await foldInWorker(idHex, {
+      communityId,
+      owner,
+      rumors,
+      floors: controlFloorsFor(community),
+      admittedIds: rootEpoch > 0n ? snapshotIds : undefined,
+      hints: controlHintsOf(idHex),
+      heldChannels,
+      nowMs: nowMs(),
+    });
+    // Nothing more is kept for an account that has been left meanwhile.
+    if (visit === controlMemoryVisit()) remember(result);
+    return result.state;
+  });
 }
 
 /** The newest state that this device can know. Whoever changes a community folds this way first. */
@@ -77,7 +105,8 @@ export async function foldControlPlaneExhaustive(
     if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;
-    const folded = foldAndRemember(community, rumors, snapshotIds);
+    const folded = await foldAndRemember(community, rumors, snapshotIds);
+    const { decodeControlEditions } = await import('#src/community/protocol/editions/opened-editions.ts');
     const found = decodeControlEditions(rumors).map(({ selfHash }) => selfHash);
     const followed = [...folded.headEditions.values()].flatMap(({ prevHash }) => prevHash ?? []);
     return { folded, served: new Set([...found, ...followed].map(bytesToHex)) };
@@ -90,7 +119,7 @@ export async function foldControlPlaneExhaustive(
 export async function loadActivePause(community: Community, nowSecs: number): Promise<ActivePause | undefined> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
   if (community.rootEpoch > 0n && !snapshotIds) return undefined;
-  return currentPause(foldAndRemember(community, rumors, snapshotIds), nowSecs);
+  return currentPause(await foldAndRemember(community, rumors, snapshotIds), nowSecs);
 }
 
 /** The last state that a screen has shown; nothing when there is none, or an older build has written it differently. */

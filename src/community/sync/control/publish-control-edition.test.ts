@@ -16,7 +16,8 @@ import { startTestRelay, type RelayScript, type TestRelay } from '../../../../te
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { checkDissolved } from './check-dissolved.ts';
-import { readDissolvedAt, sendDissolveMarker } from './dissolution.ts';
+import { readDissolvedAt } from './dissolution.ts';
+import { sendDissolveMarker } from './dissolve-community.ts';
 import { foldControlFromStore } from './fold-control.ts';
 import { onRosterEditionPublished, publishControlEdition } from './publish-control-edition.ts';
 

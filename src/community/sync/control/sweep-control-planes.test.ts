@@ -8,11 +8,8 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import {
-  controlWriteKey,
-  currentControlStreamKey,
-  wrapControlEdition,
-} from '#src/community/protocol/editions/control-stream-keys.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community } from '#src/community/protocol/types.ts';

@@ -4,7 +4,7 @@ import { WebSocket } from 'ws';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';

@@ -53,14 +53,19 @@ export function useControlState(community: Community | undefined, enabled = true
 }
 
 /** By the list of rumors: what all screens that show a community have folded together. */
-const folded = new WeakMap<readonly PlainRumor[], { readonly source: FoldSource; readonly state: ControlState }>();
+const folded = new WeakMap<
+  readonly PlainRumor[],
+  { readonly source: FoldSource; readonly state: Promise<ControlState> }
+>();
 
-function foldSource(source: FoldSource): ControlState {
+function foldSource(source: FoldSource): Promise<ControlState> {
   const { community, rumors, snapshotIds } = source;
   const known = folded.get(rumors);
   if (known?.source.community === community && known.source.snapshotIds === snapshotIds) return known.state;
   const state = foldAndRemember(community, rumors, snapshotIds && new Set(snapshotIds));
   folded.set(rumors, { source, state });
+  // It is tried again for the next screen.
+  state.catch(() => folded.delete(rumors));
   return state;
 }
 

@@ -14,7 +14,7 @@ import {
 export function useDeferredFoldedValue<Source, Value>(
   key: string | undefined,
   source: Source | undefined,
-  fold: (source: Source) => Value | undefined,
+  fold: (source: Source) => Promise<Value | undefined>,
   isValid: (value: unknown) => value is Value,
 ): Value | undefined {
   useEffect(() => {

@@ -1,15 +1,8 @@
 import { nowMs } from '#src/core/clock.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
-import {
-  mergeCuts,
-  ownKeyOf,
-  retiredKeysOf,
-  sortedById,
-  withKeysOf,
-  withoutCutChannels,
-  withPriors,
-} from './unite-keys.ts';
+import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
+import { retiredKeysOf } from './retired-keys.ts';
 
 /** Actions on a community that the list doesn't have change nothing, except to add or to remove it. */
 export function applyCommunityListAction(

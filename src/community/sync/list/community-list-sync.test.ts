@@ -17,7 +17,7 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { bootCommunityList } from './boot-community-list.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND } from './fragment-set.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
 import { serializeFragment } from './fragment-text.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from './join-material.ts';
 import { getListData, type ListAccess, setListData } from './list-access.ts';
@@ -27,6 +27,7 @@ import { mutateCommunityList } from './mutate-community-list.ts';
 import { communityListFragments } from './pack-fragments.ts';
 import { removeCommunityLocally } from './remove-community-locally.ts';
 import { RETIRED_COMMUNITY_LIST_KIND } from './retired-list.ts';
+import { readSettledList } from './settled-list.ts';
 import { syncCommunityList } from './sync-community-list.ts';
 import type { CommunityList, CommunityListEntry, CommunityListFragment, RetiredKey } from './types.ts';
 
@@ -135,6 +136,60 @@ test('two devices that each join something end up with everything, and the scree
   expect(idsIn(data.list)).toEqual(sortedIds(first, second, third));
   // All agree, so nobody sends anything more.
   expect(data.repairPending).toBe(false);
+});
+
+describe('a list in which nothing has happened', () => {
+  let entry: CommunityListEntry;
+  beforeEach(async () => {
+    entry = newEntry();
+    await join(entry);
+    await sync();
+    await openDevice(await storedNow());
+    await bootCommunityList(device);
+  });
+
+  test('is not opened again, also while a relay is down', async () => {
+    const decrypt = vi.spyOn(user.signer.nip44, 'decrypt');
+    expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: false });
+    relays[1].script({ closeRequests: 'busy' });
+    expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: true });
+    expect(decrypt).not.toHaveBeenCalled();
+  });
+
+  test.each<[string, () => unknown]>([
+    ['a relay has lost it', () => relays[1].clear()],
+    [
+      'another device has written',
+      async () =>
+        relays[0].add(await fragmentEvent(0, { frags: 1, entries: [newEntry()], tombstones: [] }, nowSeconds() + 5)),
+    ],
+    [
+      'a community was left here',
+      () => removeCommunityLocally(device.queryClient, pubkey, entry.community_id as CommunityId, nowMs()),
+    ],
+  ])('is read in full when %s', async (_, happens) => {
+    await happens();
+    expect(await readSettledList(device)).toBeUndefined();
+  });
+
+  test('is read in full when this device has heard of an edition that none of these relays holds', async () => {
+    const heard = await fragmentEvent(0, { frags: 1, entries: [newEntry()], tombstones: [] }, nowSeconds() + 5);
+    const listening = { ...device, localEvents: [heard] };
+    expect(await readSettledList(listening)).toBeUndefined();
+  });
+
+  test('is not settled by a reading during which a community was left here', async () => {
+    const { kv } = getLocalDb();
+    const write = kv.set.bind(kv);
+    const tombstone = { community_id: entry.community_id, removed_at: nowMs() + 1 };
+    vi.spyOn(kv, 'set').mockImplementation((key, value) => {
+      setListData(device, { list: { entries: [entry], tombstones: [tombstone] } });
+      return write(key, value);
+    });
+    setListData(device, await syncCommunityList(device));
+    expect(idsIn(getListData(device)?.list)).toEqual([]);
+    expect(await readSettledList(device)).toBeUndefined();
+  });
 });
 
 test('a new device shows the list while another relay says nothing', async () => {

@@ -1,68 +1,21 @@
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
-import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
-import {
-  COMMUNITY_LIST_FRAGMENT_KIND,
-  type FragmentRead,
-  type FragmentSet,
-  type ListUser,
-  MAX_FRAGMENTS,
-  readFragmentSet,
-} from './fragment-set.ts';
+import { type FragmentRead, type FragmentSet, readFragmentSet } from './fragment-set.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, type ListUser, wholeListFilter } from './list-access.ts';
+import { type ListPool, queryEachRelay, type RelayAnswers } from './query-each-relay.ts';
+import { type EventIdsByRelay, eventIdsOf } from './settled-list.ts';
 import type { CommunityListFragment } from './types.ts';
 
-export type ListPool = Pick<RelayPool, 'relay'>;
-
-export const LIST_RELAY_TIMEOUT_MS = 8_000;
 const INDEX_BATCH = 64;
-
-export interface RelayAnswers {
-  readonly events: readonly NostrEvent[];
-  /** Only of relays that have sent all they have. */
-  readonly eventsByRelay: ReadonlyMap<RelayUrl, readonly NostrEvent[]>;
-  readonly answered: readonly RelayUrl[];
-  readonly failed: readonly RelayUrl[];
-}
 
 export interface FetchedFragments extends FragmentRead {
   /** What each relay holds. One whose fragments don't open is left out, and nothing may be written there. */
   readonly readFragsByRelay: ReadonlyMap<RelayUrl, ReadonlyMap<number, CommunityListFragment>>;
   readonly answered: readonly RelayUrl[];
   readonly failed: readonly RelayUrl[];
-}
-
-/** Asks all relays at once and tells their answers apart. `onAnswer` hears of each as soon as it is there. */
-export async function queryEachRelay(
-  pool: ListPool,
-  relays: readonly string[],
-  filters: readonly NostrFilter[],
-  signal?: AbortSignal,
-  onAnswer?: (events: readonly NostrEvent[]) => void,
-): Promise<RelayAnswers> {
-  const urls = normalizeRelayList(relays);
-  const stop = AbortSignal.any([AbortSignal.timeout(LIST_RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
-  const answers = await Promise.allSettled(
-    urls.map(async (url) => {
-      const events = await collectUntilEose(pool.relay(url), filters, { signal: stop });
-      onAnswer?.(events);
-      return events;
-    }),
-  );
-  const eventsByRelay = new Map(
-    urls.flatMap((url, index) => {
-      const answer = answers[index];
-      return answer?.status === 'fulfilled' ? [[url, answer.value] as const] : [];
-    }),
-  );
-  return {
-    events: [...eventsByRelay.values()].flat(),
-    eventsByRelay,
-    answered: [...eventsByRelay.keys()],
-    failed: urls.filter((url) => !eventsByRelay.has(url)),
-  };
+  readonly eventIds: EventIdsByRelay;
 }
 
 /** Reads the account's list from the given relays, the community's and the device's own copies of its events. */
@@ -76,8 +29,7 @@ export async function fetchCommunityListFragments(
 ): Promise<FetchedFragments> {
   const targets = normalizeRelayList([...relays, ...DEFAULT_COMMUNITY_RELAYS]);
   const ownFragments = { kinds: [COMMUNITY_LIST_FRAGMENT_KIND], authors: [user.pubkey] };
-  const wholeList = { ...ownFragments, limit: MAX_FRAGMENTS };
-  let answers = await queryEachRelay(pool, targets, [wholeList], signal, onAnswer);
+  let answers = await queryEachRelay(pool, targets, [wholeListFilter(user.pubkey)], signal, onAnswer);
   let reads = await readAll(answers, localEvents, user);
   const missing = missingIndexes(reads);
   for (let start = 0; start < missing.length; start += INDEX_BATCH) {
@@ -101,6 +53,7 @@ export async function fetchCommunityListFragments(
     readFragsByRelay: new Map(readable.map(([url, read]) => [url, read.set?.readFrags ?? new Map()])),
     answered: answers.answered,
     failed: answers.failed,
+    eventIds: eventIdsOf(answers),
   };
 }
 

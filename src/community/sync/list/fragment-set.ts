@@ -1,20 +1,16 @@
 // Opens the fragments that were found and puts the list together again.
-import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, type ListUser, MAX_FRAGMENTS } from './list-access.ts';
 import { EMPTY_LIST } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import { decodeCommunityListFragments, parseCommunityListFragment } from './parse-fragment.ts';
 import type { CommunityList, CommunityListFragment } from './types.ts';
 
-export const COMMUNITY_LIST_FRAGMENT_KIND = 33_302;
-export const MAX_FRAGMENTS = 4_096;
 const MAX_EDITIONS = 32;
 const MAX_OPENED = 1_024;
-
-export type ListUser = Pick<SignedInUser, 'pubkey' | 'signer'>;
 
 /** What the newest editions of all fragments amount to. Maps go by the index of the fragment. */
 export interface FragmentSet {

@@ -7,7 +7,7 @@ import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import type { ChannelKeyEntry, CommunityListEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
-import { retiredKeysOf } from './unite-keys.ts';
+import { retiredKeysOf } from './retired-keys.ts';
 
 const MAX_RELAYS = 5;
 

@@ -1,12 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
-import type { Rumor } from '#src/core/contracts/events.ts';
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { readDeviceCopy } from './device-copy.ts';
-import type { ListUser } from './fragment-set.ts';
 import type { CommunityListQueryData } from './types.ts';
+
+export const COMMUNITY_LIST_FRAGMENT_KIND = 33_302;
+export const MAX_FRAGMENTS = 4_096;
+
+export type ListUser = Pick<SignedInUser, 'pubkey' | 'signer'>;
 
 /** Whose list it is, where it is written, and where the screens read it. */
 export interface ListAccess {
@@ -18,6 +23,12 @@ export interface ListAccess {
   /** Events of the list that the device has stored. */
   readonly localEvents?: readonly Rumor[];
 }
+
+export const wholeListFilter = (pubkey: Pubkey): NostrFilter => ({
+  kinds: [COMMUNITY_LIST_FRAGMENT_KIND],
+  authors: [pubkey],
+  limit: MAX_FRAGMENTS,
+});
 
 /** The relays whose answer counts: what the others hold may be old or nothing. */
 export const listHomeRelays = ({ relays }: Pick<ListAccess, 'relays'>): readonly RelayUrl[] =>

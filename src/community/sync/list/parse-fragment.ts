@@ -1,17 +1,9 @@
 // Reads the text of a fragment. A fragment with anything out of order is refused as a whole: whoever took half of it for
 // the list would write the other half away.
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
-import { expandHex32 } from './compact-hex.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import { EMPTY_LIST } from './live-entries.ts';
-import type {
-  ChannelKeyEntry,
-  CommunityList,
-  CommunityListEntry,
-  CommunityListFragment,
-  CommunityTombstone,
-  JoinMaterial,
-} from './types.ts';
+import { countAt, objectAt, optionalListAt, parseEntry, parseTombstone } from './parse-list.ts';
+import type { CommunityList, CommunityListFragment } from './types.ts';
 
 /** Throws an error that names the first value out of order, and never quotes it: the text is full of keys. */
 export function parseCommunityListFragment(text: string): CommunityListFragment {
@@ -32,77 +24,6 @@ export function decodeCommunityListFragments(fragments: readonly CommunityListFr
   }, EMPTY_LIST);
 }
 
-/** A stored list. Entries out of order are left out, so that they can't get into the way of the others. */
-export function parseCommunityList(value: unknown): CommunityList | undefined {
-  if (!isRecord(value)) return undefined;
-  const { entries, tombstones, ...extra } = value;
-  const readable = <Item>(items: unknown, parse: (item: unknown) => Item): Item[] =>
-    (Array.isArray(items) ? items : []).flatMap((item) => {
-      try {
-        return [parse(item)];
-      } catch {
-        return [];
-      }
-    });
-  return { ...extra, entries: readable(entries, parseEntry), tombstones: readable(tombstones, parseTombstone) };
-}
-
-export function parseEntry(value: unknown): CommunityListEntry {
-  const { added_at, community_id, current, seed, ...extra } = objectAt(value, 'entry');
-  const id = expandHex32(textAt(community_id, 'entry.community_id'));
-  const material = parseMaterial(current, 'entry.current', id);
-  return {
-    ...extra,
-    community_id: id,
-    seed: isAbsent(seed) ? material : parseMaterial(seed, 'entry.seed', id),
-    current: material,
-    added_at: countAt(added_at, 'entry.added_at'),
-  };
-}
-
-function parseMaterial(value: unknown, path: string, communityId: string): JoinMaterial {
-  const { channels, control_pk, control_root, name, relays, rev, ...rest } = objectAt(value, path);
-  const { community_root, owner, owner_salt, root_epoch, ...extra } = rest;
-  const revision = isAbsent(rev) ? 0 : revisionAt(rev, `${path}.rev`);
-  const controlPk = optionalTextAt(control_pk, `${path}.control_pk`);
-  const controlRoot = optionalTextAt(control_root, `${path}.control_root`);
-  return {
-    ...extra,
-    community_id: communityId,
-    owner: expandHex32(textAt(owner, `${path}.owner`)),
-    owner_salt: expandHex32(textAt(owner_salt, `${path}.owner_salt`)),
-    community_root: expandHex32(textAt(community_root, `${path}.community_root`)),
-    root_epoch: countAt(root_epoch, `${path}.root_epoch`),
-    channels: optionalListAt(channels, `${path}.channels`).map(parseChannel),
-    relays: optionalListAt(relays, `${path}.relays`).map((relay) => textAt(relay, `${path}.relays[]`)),
-    name: textAt(name, `${path}.name`),
-    ...(controlPk !== undefined && { control_pk: expandHex32(controlPk) }),
-    ...(controlRoot !== undefined && { control_root: expandHex32(controlRoot) }),
-    ...(revision > 0 && { rev: revision }),
-  };
-}
-
-function parseChannel(value: unknown): ChannelKeyEntry {
-  const { epoch, id, key, name, ...extra } = objectAt(value, 'channel');
-  const keyText = optionalTextAt(key, 'channel.key');
-  return {
-    ...extra,
-    id: expandHex32(textAt(id, 'channel.id')),
-    epoch: countAt(epoch, 'channel.epoch'),
-    name: textAt(name, 'channel.name'),
-    ...(keyText !== undefined && { key: expandHex32(keyText) }),
-  };
-}
-
-function parseTombstone(value: unknown): CommunityTombstone {
-  const { community_id, removed_at, ...extra } = objectAt(value, 'tombstone');
-  return {
-    ...extra,
-    community_id: expandHex32(textAt(community_id, 'tombstone.community_id')),
-    removed_at: countAt(removed_at, 'tombstone.removed_at'),
-  };
-}
-
 /** The engine's own error would quote the text. */
 function parseJson(text: string): unknown {
   try {
@@ -111,35 +32,3 @@ function parseJson(text: string): unknown {
     throw new Error('fragment is not JSON');
   }
 }
-
-const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null;
-
-function objectAt(value: unknown, path: string): Record<string, unknown> {
-  if (!isRecord(value)) throw new Error(`${path} is not an object`);
-  return value;
-}
-
-function textAt(value: unknown, path: string): string {
-  if (typeof value !== 'string') throw new Error(`${path} is not a string`);
-  return value;
-}
-
-const optionalTextAt = (value: unknown, path: string): string | undefined =>
-  isAbsent(value) ? undefined : textAt(value, path);
-
-function optionalListAt(value: unknown, path: string): unknown[] {
-  if (value === undefined) return [];
-  if (!Array.isArray(value)) throw new Error(`${path} is not an array`);
-  return value;
-}
-
-function countAt(value: unknown, path: string): number {
-  if (!Number.isSafeInteger(value) || Object.is(value, -0) || (value as number) < 0) {
-    throw new Error(`${path} is not an unsigned integer`);
-  }
-  return value as number;
-}
-
-/** One that is too large to count with says nothing. */
-const revisionAt = (value: unknown, path: string): number =>
-  Number.isInteger(value) && (value as number) > Number.MAX_SAFE_INTEGER ? 0 : countAt(value, path);

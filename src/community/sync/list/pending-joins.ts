@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { pendingJoinsKey } from '#src/core/names/kv-prefixes.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { parseEntry } from './parse-fragment.ts';
+import { parseEntry } from './parse-list.ts';
 import { readSealed, writeSealed } from './sealed-values.ts';
 import type { CommunityListEntry, PendingJoinEntry } from './types.ts';
 

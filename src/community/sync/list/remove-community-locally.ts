@@ -6,7 +6,8 @@ import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { forgetHistoryViews } from '#src/community/protocol/blobs/history-views.ts';
 import { forgetWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
 import { applyCommunityListAction } from './apply-list-action.ts';
-import { readDeviceCopy, saveDeviceCopy } from './device-copy.ts';
+import { readDeviceCopy } from './device-copy.ts';
+import { saveDeviceCopy } from './save-device-copy.ts';
 import type { CommunityListQueryData } from './types.ts';
 
 /** Takes a community off this device at once. The next sync brings the removal to the relays. */
@@ -19,9 +20,13 @@ export async function removeCommunityLocally(
   const key = communityListKey(pubkey);
   const known = queryClient.getQueryData<CommunityListQueryData>(key) ?? (await readDeviceCopy(pubkey));
   if (known) {
-    const list = applyCommunityListAction(known.list, { type: 'remove', communityId, removedAt });
-    queryClient.setQueryData<CommunityListQueryData>(key, { ...known, list });
-    await saveDeviceCopy(pubkey, { ...known, list });
+    const without = ({ list, ...data }: CommunityListQueryData): CommunityListQueryData => ({
+      ...data,
+      list: applyCommunityListAction(list, { type: 'remove', communityId, removedAt }),
+    });
+    // Once the screens show that it is gone, the page may be closed.
+    await saveDeviceCopy(pubkey, without(known));
+    queryClient.setQueryData<CommunityListQueryData>(key, (current) => without(current ?? known));
   }
   await purgeCommunityKeyStores(communityId);
 }

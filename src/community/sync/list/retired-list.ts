@@ -1,13 +1,14 @@
 // Earlier builds kept the whole list in one event. It is taken over once, and never written again.
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { retiredListRescuedName } from '#src/core/names/kv-prefixes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { parseJsonObject } from '#src/core/local-storage.ts';
-import { type ListPool, queryEachRelay } from './fetch-fragments.ts';
-import type { ListUser } from './fragment-set.ts';
-import { parseCommunityList } from './parse-fragment.ts';
+import { type ListPool, queryEachRelay } from './query-each-relay.ts';
+import type { ListUser } from './list-access.ts';
+import { parseCommunityList } from './parse-list.ts';
 import type { CommunityList } from './types.ts';
 
 export const RETIRED_COMMUNITY_LIST_KIND = 13_302;
@@ -18,6 +19,9 @@ export interface RescuedList {
   readonly settle: () => Promise<void>;
 }
 
+export const isRetiredListRescued = async (pubkey: Pubkey): Promise<boolean> =>
+  Boolean(await readFolded(retiredListRescuedName(pubkey)));
+
 /** Nothing left to rescue gives an empty result. Whatever fails is tried again by a later sync. */
 export async function rescueRetiredList(
   pool: ListPool,
@@ -27,7 +31,7 @@ export async function rescueRetiredList(
 ): Promise<RescuedList> {
   const flag = retiredListRescuedName(user.pubkey);
   const later: RescuedList = { settle: async () => {} };
-  if (await readFolded(flag)) return later;
+  if (await isRetiredListRescued(user.pubkey)) return later;
   try {
     const { complete, list } = await readRetiredCommunityList(pool, user, relays, signal);
     return complete ? { list, settle: () => writeFolded(flag, true) } : { ...later, list };

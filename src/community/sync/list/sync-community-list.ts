@@ -1,41 +1,29 @@
 // Brings the device's list and those of the relays together, and gives each relay what it lacks.
-import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { registerExitReset } from '#src/core/exit-resets.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
 import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/query-keys.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
-import { showFirstList } from './boot-community-list.ts';
 import { bumpRevisions } from './bump-revisions.ts';
-import { saveDeviceCopy } from './device-copy.ts';
 import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
+import { showFirstList, showStoredList } from './first-list.ts';
 import { type FragmentSet, heldFragmentCount } from './fragment-set.ts';
 import { getListData, knownListData, type ListAccess, listHomeRelays } from './list-access.ts';
 import { EMPTY_LIST } from './live-entries.ts';
 import { keepNewerTombstones, mergeCommunityLists } from './merge-community-lists.ts';
 import { communityListFragments } from './pack-fragments.ts';
 import { fragmentsDiffer, knownCopiesOf, publishCommunityListFragments } from './publish-fragments.ts';
-import { rescueRetiredList } from './retired-list.ts';
+import { claimRepair, endRepairs } from './repair-times.ts';
+import { isRetiredListRescued, rescueRetiredList } from './retired-list.ts';
+import { saveDeviceCopy } from './save-device-copy.ts';
 import { seedCommunityList } from './seed-community-list.ts';
+import { markListSettled } from './settled-list.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
 
-const FIRST_BACKOFF_MS = 60_000;
-const MAX_BACKOFF_MS = 3_600_000;
-
-/** Repairs that no relay has confirmed yet. A relay that never takes one must not get it for ever. */
-const repairs = new Map<Pubkey, { readonly atMs: number; readonly streak: number }>();
-
-/** How long the next repair waits after this many in a row. */
-export const repairBackoffMs = (streak: number): number =>
-  Math.min(FIRST_BACKOFF_MS * 2 ** Math.max(0, streak - 1), MAX_BACKOFF_MS);
-
-/** When to look again at a list whose repair is pending. */
-export const nextRepairMs = (pubkey: Pubkey): number => repairBackoffMs(repairs.get(pubkey)?.streak ?? 0);
-
 export async function syncCommunityList(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
-  const { localEvents, pool, relays, user } = access;
+  const { localEvents = [], pool, relays, user } = access;
+  await showStoredList(access);
   const [fetched, rescued] = await Promise.all([
     fetchCommunityListFragments(
       pool,
@@ -75,10 +63,18 @@ export async function syncCommunityList(access: ListAccess, signal?: AbortSignal
   signal?.throwIfAborted();
   if (await saveDeviceCopy(user.pubkey, { event: set.newestEvent, list })) await rescued.settle();
 
-  const repair = mayRepair(access, fetched, set) ? await repairRelays(access, fetched, set, list, signal) : undefined;
+  const isWhole = mayRepair(access, fetched, set);
+  const repair = isWhole ? await repairRelays(access, fetched, set, list, signal) : undefined;
+  const shown = keepNewerTombstones(list, getListData(access)?.list);
+  // A removal that came meanwhile is not on the relays yet.
+  const isSettled = isWhole && !repair && !repairPending && shown === list;
+  if (isSettled && (await isRetiredListRescued(user.pubkey))) {
+    const device = localEvents.map(({ id }) => id).join();
+    await markListSettled(user.pubkey, list, { ...fetched.eventIds, device });
+  }
   return {
     event: repair?.event ?? set.newestEvent,
-    list: keepNewerTombstones(list, getListData(access)?.list),
+    list: shown,
     decryptFailed: false,
     repairPending: repairPending || repair !== undefined,
   };
@@ -110,7 +106,7 @@ async function repairRelays(
     const fragments = communityListFragments(list);
     const copies = [...fetched.readFragsByRelay.values()];
     if (!copies.some((copy) => fragmentsDiffer(fragments, copy))) {
-      repairs.delete(pubkey);
+      endRepairs(pubkey);
       return undefined;
     }
     const aheadSecs = newestEvent.created_at - nowSeconds();
@@ -118,14 +114,11 @@ async function repairRelays(
       syncLog('list2', `reconcile: newest edition is ${aheadSecs}s ahead of the clock — not republishing yet`);
       return {};
     }
-    const { atMs, streak } = repairs.get(pubkey) ?? { atMs: -Infinity, streak: 0 };
-    if (deviceMs() - atMs < repairBackoffMs(streak)) {
+    if (signal?.aborted) return {};
+    if (!claimRepair(pubkey)) {
       syncLog('list2', 'reconcile: published recently — waiting for the next repair poll');
       return {};
     }
-    if (signal?.aborted) return {};
-    registerExitReset('community list repairs', () => repairs.clear());
-    repairs.set(pubkey, { atMs: deviceMs(), streak: streak + 1 });
     syncLog('list2', 'reconcile: the union or a relay-local copy is stale — publishing it');
     const event = await publishCommunityListFragments(pool, user, list, fetched.answered, knownCopiesOf(fetched));
     await writeFolded(communityListSeededName(pubkey), true);

@@ -1,5 +1,6 @@
 // Two devices can each hold keys that the other lacks. Whatever is united here holds them all, in whichever order that
 // happens: which key is the current one is decided by the keys themselves.
+import { retiredKeysOf } from './retired-keys.ts';
 import type { ChannelCut, ChannelKeyEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
 
 /** The material with every key that the other one has beside it. */
@@ -78,13 +79,6 @@ function uniteKeys<Key extends RetiredKey>(keys: readonly Key[]): Key[] {
   }
   return [...united.values()].toSorted((a, b) => b.epoch - a.epoch || compareTexts(a.key, b.key));
 }
-
-/** The keys of a stored list that have the form of one. */
-export const retiredKeysOf = <Key extends RetiredKey>(keys: readonly Key[] | undefined): readonly Key[] =>
-  Array.isArray(keys) ? keys.filter((entry: Partial<Key> | null) => isRetiredKey(entry)) : [];
-
-const isRetiredKey = (entry: Partial<RetiredKey> | null): boolean =>
-  typeof entry?.key === 'string' && typeof entry.epoch === 'number';
 
 /** What an account was cut out of stays out, whichever device still holds the key. */
 export function withoutCutChannels(

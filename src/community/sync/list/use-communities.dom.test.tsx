@@ -19,7 +19,7 @@ import { subscribeCommunityRemovals } from './community-removals.ts';
 import { joinMaterialFromCommunity } from './join-material.ts';
 import { addPendingJoin } from './pending-joins.ts';
 import { useCommunity, useCommunityEntries, useSavedCommunityEntries } from './use-communities.ts';
-import { useCommunityListActions } from './use-community-list.ts';
+import { useCommunityListActions } from './use-community-list-actions.ts';
 
 const sk = generateSecretKey();
 const pubkey = getPublicKey(sk) as Pubkey;

@@ -58,9 +58,9 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test('a message that is signed at once is neither stored unsigned nor shown as pending', async () => {
-  putOutboxEntry(signing, true, { deferPersist: true });
-  expect([shown(), await stored()]).toEqual([undefined, undefined]);
+test('a message that is signed at once is stored before, and never shown as pending', async () => {
+  putOutboxEntry(signing);
+  expect([shown(), await stored()]).toEqual([undefined, expect.objectContaining({ content: 'hello' })]);
   expect(unsentOutboxRows(viewer, channelIdHex)).toMatchObject([{ content: 'hello', epoch: 3n, wrapId: '' }]);
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   vi.advanceTimersByTime(1000);
@@ -73,7 +73,7 @@ test('a message that is signed at once is neither stored unsigned nor shown as p
 test('one that waits for its signer shows as pending, and as failed when the page was closed meanwhile', async () => {
   const states: unknown[] = [];
   subscribeOutbox(() => states.push(shown()));
-  putOutboxEntry(signing, true, { deferPersist: true });
+  putOutboxEntry(signing);
   vi.advanceTimersByTime(300);
   expect(states.at(-1)).toBe('pending');
   expect(await stored()).toMatchObject({ state: 'signing' });

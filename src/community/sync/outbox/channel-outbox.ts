@@ -15,14 +15,9 @@ import type { ChannelOutboxEntry, SendState } from './types.ts';
 const GRACE_MS = 300;
 const MAX_SETTLED_EARLY = 20_000;
 
-interface Grace {
-  readonly entry: ChannelOutboxEntry;
-  readonly persisted: boolean;
-  readonly timer: ReturnType<typeof setTimeout>;
-}
-
 const entries = new KvPrefixMap<ChannelOutboxEntry>({ prefix: CHANNEL_OUTBOX_PREFIX });
-const graces = new Map<EventId, Grace>();
+/** Being signed for less than that. */
+const graces = new Map<EventId, ReturnType<typeof setTimeout>>();
 /** Being signed or sent by this page. */
 const inFlight = new Set<EventId>();
 /** Seen on a relay before the stored entries were read. */
@@ -35,30 +30,21 @@ let loading: Promise<void> | undefined;
 const knownStates = new Map<string, ReadonlyMap<EventId, SendState>>();
 const knownRows = new Map<string, readonly OpenedRumorRow[]>();
 
-/**
- * Adds an entry or replaces it. `deferPersist` keeps one that is being signed out of the store as long as that goes
- * quickly.
- */
-export function putOutboxEntry(
-  entry: Omit<ChannelOutboxEntry, 'updatedAt'>,
-  isInFlight = true,
-  { deferPersist = false }: { readonly deferPersist?: boolean } = {},
-): void {
+/** Adds an entry or replaces it. It is stored before it is signed: the page may close at any moment. */
+export function putOutboxEntry(entry: Omit<ChannelOutboxEntry, 'updatedAt'>, isInFlight = true): void {
   const { rumorId } = entry;
   void outboxReady();
   if (isInFlight) inFlight.add(rumorId);
   else inFlight.delete(rumorId);
   endGrace(rumorId);
-  const stamped = { ...entry, updatedAt: deviceMs() };
-  if (entry.state !== 'signing' || !isInFlight) return persist(stamped);
-  const timer = setTimeout(() => {
-    graces.delete(rumorId);
-    if (deferPersist) persist(stamped);
-    else changed();
-  }, GRACE_MS);
-  graces.set(rumorId, { entry: stamped, persisted: !deferPersist, timer });
-  if (deferPersist) changed();
-  else persist(stamped);
+  if (entry.state === 'signing' && isInFlight) {
+    const endQuietly = () => {
+      graces.delete(rumorId);
+      changed();
+    };
+    graces.set(rumorId, setTimeout(endQuietly, GRACE_MS));
+  }
+  persist({ ...entry, updatedAt: deviceMs() });
 }
 
 /** Changes a stored entry; does nothing when there is none. */
@@ -67,13 +53,12 @@ export function patchOutboxEntry(rumorId: EventId, patch: Partial<ChannelOutboxE
   if (entry) persist({ ...entry, ...patch, updatedAt: deviceMs() });
 }
 
-export const getOutboxEntry = (rumorId: EventId): ChannelOutboxEntry | undefined =>
-  graces.get(rumorId)?.entry ?? entries.get(rumorId);
+export const getOutboxEntry = (rumorId: EventId): ChannelOutboxEntry | undefined => entries.get(rumorId);
 
 /** Oldest first. */
 export const outboxEntriesOf = (viewer: Pubkey): ChannelOutboxEntry[] =>
-  [...new Set([...graces.keys(), ...(entries.ids() as EventId[])])]
-    .flatMap((rumorId) => getOutboxEntry(rumorId) ?? [])
+  (entries.ids() as EventId[])
+    .flatMap((rumorId) => entries.get(rumorId) ?? [])
     .filter((entry) => entry.viewer === viewer)
     .toSorted((a, b) => a.ms - b.ms);
 
@@ -93,12 +78,7 @@ export function failOutboxEntry(rumorId: EventId): void {
 /** For rumors that came from a relay. What awaits its read-back stays: one relay that holds it is not enough. */
 export function settleOutboxEntries(rumorIds: Iterable<EventId>): void {
   for (const rumorId of rumorIds) {
-    const grace = endGrace(rumorId);
-    if (grace && !grace.persisted) {
-      inFlight.delete(rumorId);
-      changed();
-      continue;
-    }
+    endGrace(rumorId);
     if (!entries.warmed && settledEarly.size < MAX_SETTLED_EARLY) settledEarly.add(rumorId);
     const entry = entries.get(rumorId);
     if (!entry || entry.verifyAt !== undefined) continue;
@@ -168,7 +148,7 @@ export const outboxRevision = (): number => revision;
 export const outboxReady = (): Promise<void> => (loading ??= load());
 
 export function resetOutbox(): void {
-  for (const { timer } of graces.values()) clearTimeout(timer);
+  for (const timer of graces.values()) clearTimeout(timer);
   for (const memory of [graces, inFlight, settledEarly, knownStates, knownRows]) memory.clear();
   loading = undefined;
   changed();
@@ -187,11 +167,9 @@ async function load(): Promise<void> {
   changed();
 }
 
-function endGrace(rumorId: EventId): Grace | undefined {
-  const grace = graces.get(rumorId);
-  clearTimeout(grace?.timer);
+function endGrace(rumorId: EventId): void {
+  clearTimeout(graces.get(rumorId));
   graces.delete(rumorId);
-  return grace;
 }
 
 function persist(entry: ChannelOutboxEntry): void {

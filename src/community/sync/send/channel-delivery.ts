@@ -14,7 +14,7 @@ import { relayCountsAsDelivered } from './relay-acks.ts';
 export interface ChannelDelivery {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly method: LoginMethod;
-  /** The entry's message in a new wrap; nothing when this device lacks the keys. */
+  /** The entry's message in a new wrap, signed if it wasn't; nothing when this device lacks the keys. */
   readonly renewWrap: (entry: ChannelOutboxEntry) => Promise<NostrEvent | undefined>;
 }
 
@@ -35,9 +35,11 @@ export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEn
  * miss one that was made before the device went offline.
  */
 export async function resendOutboxEntry(delivery: ChannelDelivery, entry: ChannelOutboxEntry): Promise<void> {
-  if (!entry.wrap) return;
+  // Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody.
+  if (!entry.wrap && delivery.method !== 'nsec') return;
   putOutboxEntry(entry);
   const wrap = (await delivery.renewWrap(entry).catch(() => undefined)) ?? entry.wrap;
+  if (!wrap) return failOutboxEntry(entry.rumorId);
   // It may have come back from a relay, or have been discarded.
   if (getOutboxEntry(entry.rumorId)) sendOutboxEntry(delivery, { ...entry, wrap });
 }

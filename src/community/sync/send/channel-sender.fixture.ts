@@ -21,7 +21,7 @@ import { freshCommunity } from '../channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
 import { outboxReady, pendingSendStates } from '../outbox/channel-outbox.ts';
 import type { ChannelSender } from './channel-sender.ts';
-import { watchPendingSends } from './recover-pending-sends.ts';
+import { watchPendingSends } from './watch-pending-sends.ts';
 import { renewWrap } from './renew-wrap.ts';
 
 export class SenderFixture {

@@ -1,34 +1,14 @@
 // Messages that were on their way when the page was closed, or when the device went offline.
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { Release } from '#src/core/contracts/release.ts';
 import { deliveryLock } from '#src/core/names/locks.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import {
-  getOutboxEntry,
-  isOutboxInFlight,
-  outboxEntriesOf,
-  outboxReady,
-  removeOutboxEntry,
-} from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, isOutboxInFlight, outboxEntriesOf, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { type ChannelDelivery, resendOutboxEntry } from './channel-delivery.ts';
 import { scheduleReadBack } from './read-back.ts';
 
-/** Sends them again: now, and whenever the device comes back online. */
-export function watchPendingSends(delivery: ChannelDelivery, viewer: Pubkey): Release {
-  let isOver = false;
-  const recover = () => {
-    if (!isOver) recoverPendingSends(delivery, viewer);
-  };
-  void outboxReady().then(recover);
-  globalThis.addEventListener?.('online', recover);
-  return () => {
-    isOver = true;
-    globalThis.removeEventListener?.('online', recover);
-  };
-}
-
-function recoverPendingSends(delivery: ChannelDelivery, viewer: Pubkey): void {
+/** Sends them again. */
+export function recoverPendingSends(delivery: ChannelDelivery, viewer: Pubkey): void {
   for (const { rumorId, tags } of outboxEntriesOf(viewer)) {
     if (isExpired(tags)) removeOutboxEntry(rumorId);
     // Another tab may be at it.

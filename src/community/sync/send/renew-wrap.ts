@@ -1,13 +1,17 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import type { Community } from '#src/community/protocol/types.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { loadWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
@@ -20,8 +24,8 @@ import { signingGroupOf } from './signing-group.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
 
 /**
- * Puts a signed message that is still on its way into a new wrap, dated now. Nothing when this device has left the
- * community or lacks the key.
+ * Puts a message that is still on its way into a new wrap, dated now; one that was never signed is signed first. Nothing
+ * when this device has left the community or lacks a key.
  */
 export async function renewWrap(
   queryClient: QueryClient,
@@ -30,15 +34,23 @@ export async function renewWrap(
 ): Promise<NostrEvent | undefined> {
   const { channelIdHex, communityIdHex, rumorId, tags, viewer, wrap } = entry;
   const community = await findCommunity(queryClient, viewer, communityIdHex);
-  if (!community || !wrap) return undefined;
+  if (!community) return undefined;
   await loadWriterKeys(secretKv(getLocalDb().kv));
   const state = await loadFoldedControlState(communityIdHex);
   const channel = buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex);
   const group = channel && signingGroupOf(communityIdHex, channel, state, entry);
   if (!group) return undefined;
-  const { seal } = openStreamWrap(wrap, group);
+  const seal = wrap ? openStreamWrap(wrap, group).seal : localSecret && (await signHere(entry, group, localSecret));
+  if (!seal) return undefined;
   const ephemeralSk = await wrapOwnSecretKey(localSecret, group.pk, rumorId);
   return wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
+}
+
+function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {
+  const { content, kind, ms, tags, viewer } = entry;
+  const rumor = buildStreamRumor({ kind, content, tags, pubkey: viewer, ms });
+  const signEvent = async (template: EventTemplate) => signWithSecretKey(template, localSecret, viewer);
+  return sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent });
 }
 
 /** Also before any screen has read the list. */

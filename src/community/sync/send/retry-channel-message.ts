@@ -67,7 +67,7 @@ async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<vo
     acked: undefined,
     verifyAttempts: 0,
   };
-  putOutboxEntry({ ...entry, wrap: known?.wrap }, true, { deferPersist: user.method === 'nsec' });
+  putOutboxEntry({ ...entry, wrap: known?.wrap });
   try {
     const group = signingGroupOf(community.idHex, channel, state, entry);
     if (!group) throw new Error(translate(WRITERS_ONLY));

@@ -247,4 +247,14 @@ describe('after a reload', () => {
     await retryChannelMessage(fixture.sender(), rumorId);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
   });
+
+  test('one that a key of this device was signing goes out by itself', async () => {
+    fixture.beforeSigning = () => new Promise(() => {});
+    void say('hello');
+    await expect.poll(fixture.rows).toHaveLength(1);
+    await fixture.reload();
+    const stop = fixture.recover();
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    stop();
+  });
 });

@@ -61,7 +61,7 @@ export async function sendChannelMessage(
   };
   if (!OUTBOX_KINDS.has(rumor.kind)) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
 
-  putOutboxEntry(entry, true, { deferPersist: user.method === 'nsec' });
+  putOutboxEntry(entry);
   replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
   if (replaced) removeOutboxEntry(replaced);
   try {

@@ -4,7 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
-import { renewWrap } from './renew-wrap.ts';
+import { loadWriting } from './load-writing.ts';
 
 /** How the signed-in account's messages get to relays. */
 export function useChannelDelivery(): ChannelDelivery {
@@ -13,7 +13,11 @@ export function useChannelDelivery(): ChannelDelivery {
   const localSecret = useLocalSecretKey();
   const method = useCurrentUser().user?.method ?? 'nsec';
   return useMemo(
-    () => ({ pool, method, renewWrap: (entry) => renewWrap(queryClient, localSecret, entry) }),
+    () => ({
+      pool,
+      method,
+      renewWrap: async (entry) => (await loadWriting()).renewWrap(queryClient, localSecret, entry),
+    }),
     [pool, method, queryClient, localSecret],
   );
 }

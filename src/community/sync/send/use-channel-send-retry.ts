@@ -6,8 +6,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { removeChannelRow } from './channel-rows.ts';
-import { deleteChannelMessage } from './delete-channel-message.ts';
-import { retryChannelMessage } from './retry-channel-message.ts';
+import { loadWriting } from './load-writing.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -32,12 +31,13 @@ export function useChannelSendRetry(
   const sender = useChannelSender(community, channel);
   const deleteMessageWithResult = async (rumorId: EventId, fromStore = false) => {
     if (!sender) throw new Error(translate(TEXTS.unavailable));
+    const { deleteChannelMessage } = await loadWriting();
     await deleteChannelMessage(sender, rumorId, fromStore);
   };
   return {
     retry: async (rumorId) => {
       try {
-        if (sender) await retryChannelMessage(sender, rumorId);
+        if (sender) await (await loadWriting()).retryChannelMessage(sender, rumorId);
       } catch (error) {
         const description = error instanceof Error ? error.message : undefined;
         toast({ title: translate(TEXTS.notSent), description, variant: 'destructive' });

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { watchPendingSends } from './recover-pending-sends.ts';
+import { watchPendingSends } from './watch-pending-sends.ts';
 import { useChannelDelivery } from './use-channel-delivery.ts';
 
 /** Mounted once while somebody is signed in: what they have written gets out, whatever happened in between. */

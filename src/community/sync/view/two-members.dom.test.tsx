@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';

@@ -26,7 +26,7 @@ import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
-import { useCommunityListActions } from '../list/use-community-list.ts';
+import { useCommunityListActions } from '../list/use-community-list-actions.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { CommunityWireSync } from './community-wire-sync.tsx';
 import { writeInChannel } from './write-in-channel.fixture.ts';

@@ -1,6 +1,7 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { WIRE_CHANNELS_QUERY_KEY, wireChannelsQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
@@ -13,7 +14,6 @@ import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
 import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';
-import { pullCommunityBackOnWire } from './warmup-community-history.ts';
 
 const STALE_MS = 30_000;
 const REFRESH_MS = 120_000;
@@ -36,7 +36,7 @@ export function useWireChannels(
         ? gatherWireChannels(communities, {
             self,
             marks,
-            onBack: (community) => void pullCommunityBackOnWire(nostr, community),
+            onBack: (community) => void pullBack(nostr, community).catch(() => {}), // What is missing comes when it is looked at.
           })
         : NONE,
     enabled: self !== undefined && communities.length > 0,
@@ -66,6 +66,12 @@ export function useWireChannels(
     };
   }, [communities, queryClient]);
   return communities.length > 0 ? data : NONE;
+}
+
+/** Few communities are ever off the wire. */
+async function pullBack(nostr: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
+  const { pullCommunityBackOnWire } = await import('./warmup-community-history.ts');
+  await pullCommunityBackOnWire(nostr, community);
 }
 
 /** Changes with every key, since a new key is a new address to follow. */

@@ -18,7 +18,7 @@ export function BrandMark({ align = 'center', tagline, lines = [] }: BrandMarkPr
       <p className={cn('text-xl font-semibold tracking-[0.16em]', align === 'center' && 'indent-[0.16em]')}>
         {APP_NAME}
       </p>
-      <p className="mt-1.5 text-sm text-muted-foreground">{tagline ?? formatMessage(TAGLINE)}</p>
+      <p className="mt-1.5 text-muted-foreground">{tagline ?? formatMessage(TAGLINE)}</p>
       {lines.map((line, at) => (
         <p key={line} className="mt-2 text-base text-muted-foreground">
           {line}

@@ -16,7 +16,9 @@ export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: s
   return ownName(metadata) || translate(ANONYMOUS);
 }
 
-const ownName = (metadata: ProfileNames | undefined) => metadata?.name || metadata?.display_name;
+/** Without the characters that would turn the letters around of everything behind the name. */
+const ownName = (metadata: ProfileNames | undefined) =>
+  (metadata?.name || metadata?.display_name)?.replace(/[\u202D\u202E]/g, '');
 
 export interface AuthorDisplay {
   readonly displayName: string;

@@ -1,12 +1,13 @@
 // A person's small card, which opens on their name or face. A screen has hundreds of these and one card, so a trigger costs
 // no more than its handler.
-import { Slot } from 'radix-ui';
 import {
+  cloneElement,
   createContext,
   Suspense,
   useContext,
   useRef,
   useState,
+  type HTMLAttributes,
   type MouseEvent,
   type ReactElement,
   type ReactNode,
@@ -77,18 +78,15 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
 export interface ProfilePreviewCardProps {
   readonly pubkey: string;
   /** One button or link. It may keep the click to itself by preventing its default. */
-  readonly children: ReactElement;
+  readonly children: ReactElement<HTMLAttributes<HTMLElement>>;
 }
 
 /** Makes the element inside open the person's card. */
 export function ProfilePreviewCard({ children, pubkey }: ProfilePreviewCardProps) {
   const openCard = useContext(OpenCardContext);
   const onClick = (event: MouseEvent<HTMLElement>) => {
+    children.props.onClick?.(event);
     if (!event.defaultPrevented) openCard?.(event.currentTarget, pubkey as Pubkey);
   };
-  return (
-    <Slot.Root aria-haspopup="dialog" onClick={onClick}>
-      {children}
-    </Slot.Root>
-  );
+  return cloneElement(children, { 'aria-haspopup': 'dialog', onClick });
 }

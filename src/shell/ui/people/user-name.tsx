@@ -1,4 +1,6 @@
 import { useContext, type CSSProperties } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { pubkeyHue } from './avatar-initial.tsx';
 import { isAnonymousName, useDisplayName } from './display-name.ts';
 import { EmojiTextContext, useKnownProfile, type EventTags } from './people-context.ts';
@@ -29,9 +31,11 @@ export function UserName({ pubkey, name, tags }: UserNameProps) {
   );
 }
 
-export const NamePlaceholder = () => (
-  <span aria-hidden className="skeleton inline-block h-[0.8em] w-[6em] align-baseline" />
-);
+/** For readers it has a text: the name is often all that a button says. */
+export function NamePlaceholder() {
+  const label = useAppIntl().formatMessage(COMMON_MESSAGES.loading);
+  return <span role="img" aria-label={label} className="skeleton inline-block h-[0.8em] w-[6em] align-baseline" />;
+}
 
 /** Tells people without a name apart. */
 function AnonymousId({ pubkey }: { readonly pubkey: string }) {

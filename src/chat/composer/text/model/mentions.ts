@@ -1,4 +1,4 @@
-import { parseNostrId } from '#src/chat/render/text/links/nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { boundedMemo } from '#src/community/protocol/writers/bounded-memo.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';

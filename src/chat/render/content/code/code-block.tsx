@@ -50,6 +50,8 @@ function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine
       label={formatMessage(isCopied ? COMMON_MESSAGES.copied : COPY_CODE)}
       className={cn(
         'absolute! inset-e-0.75 top-0.75 size-6! touch:size-8!',
+        // A finger needs more than the line is high.
+        hasLine && 'touch:-top-px',
         !hasLine && 'bg-background opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 touch:opacity-100',
       )}
       onClick={copy}

@@ -1,5 +1,5 @@
 import { useContext } from 'react';
-import { Link } from 'react-router';
+import { Link } from '#src/shell/routes/router.tsx';
 import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';
 import { barePath, RouteLabelContext, shortRoutePathLabel } from './route-label-context.ts';
 

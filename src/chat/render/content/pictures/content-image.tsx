@@ -1,16 +1,19 @@
 import { useState, type SyntheticEvent } from 'react';
 import { prefetchMediaToCache } from '#src/core/media/media-cache.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { BlurhashCanvas } from '#src/media/pictures/blurhash-canvas.tsx';
 import { getEmbedSize, rememberEmbedSize } from '#src/media/pictures/picture-sizes.ts';
-import { SpoilerCover } from '#src/media/pictures/spoiler-cover.tsx';
 import { StillAwareImage } from '#src/media/pictures/still-aware-image.tsx';
-import { MediaFallback } from '#src/media/sources/media-fallback.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 import { DEFAULT_IMAGE_BOX, imageBoxFor } from './image-box.ts';
 import { useContentImageSource } from './use-content-image-source.ts';
 import { IMAGE_MESSAGES, useImageActions } from './use-image-actions.ts';
+
+const BlurhashCanvas = lazyPart(async () => (await import('#src/media/pictures/blurhash-canvas.tsx')).BlurhashCanvas);
+const SpoilerCover = lazyPart(async () => (await import('#src/media/pictures/spoiler-cover.tsx')).SpoilerCover);
+const MediaFallback = lazyPart(async () => (await import('#src/media/sources/media-fallback.tsx')).MediaFallback);
 
 export interface ContentImageProps {
   readonly image: ContentImageRef;
@@ -31,7 +34,17 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
   const [isRevealed, setIsRevealed] = useState(false);
   const [knownSize, setKnownSize] = useState(() => getEmbedSize(url));
   const knownBox = imageBoxFor(dim) ?? imageBoxFor(knownSize);
-  if (failed) return <MediaFallback kind="image" {...fallbackProps} compact={isTile} />;
+  const box = {
+    className: cn('relative block max-w-full overflow-hidden bg-muted', isTile ? 'aspect-square' : 'my-1 rounded-lg'),
+    style: isTile ? undefined : (knownBox ?? DEFAULT_IMAGE_BOX),
+  };
+  if (failed) {
+    return (
+      <SeldomPart place={<span {...box} />}>
+        <MediaFallback kind="image" {...fallbackProps} compact={isTile} />
+      </SeldomPart>
+    );
+  }
 
   const isHidden = !!spoiler && !isRevealed;
   const src = resolved.status === 'ready' ? resolved.src : undefined;
@@ -43,10 +56,7 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
     if (!knownBox) setKnownSize(getEmbedSize(url));
   };
   return (
-    <span
-      className={cn('relative block max-w-full overflow-hidden bg-muted', isTile ? 'aspect-square' : 'my-1 rounded-lg')}
-      style={isTile ? undefined : (knownBox ?? DEFAULT_IMAGE_BOX)}
-    >
+    <span {...box}>
       <button
         type="button"
         aria-label={(!isHidden && alt) || formatMessage(IMAGE_MESSAGES.open)}
@@ -54,7 +64,11 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
         className="absolute inset-0 -outline-offset-2"
         {...(!isHidden && press)}
       >
-        {!isLoaded && <BlurhashCanvas hash={blurhash} className="absolute inset-0" />}
+        {!isLoaded && blurhash && (
+          <SeldomPart>
+            <BlurhashCanvas hash={blurhash} className="absolute inset-0" />
+          </SeldomPart>
+        )}
         {src && (
           <StillAwareImage
             src={src}
@@ -77,7 +91,11 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
           </span>
         )}
       </button>
-      {isHidden && <SpoilerCover compact={isTile} onReveal={() => setIsRevealed(true)} />}
+      {isHidden && (
+        <SeldomPart place={<span className="absolute inset-0 z-1 bg-black/40 backdrop-blur-2xl" />}>
+          <SpoilerCover compact={isTile} onReveal={() => setIsRevealed(true)} />
+        </SeldomPart>
+      )}
     </span>
   );
 }

@@ -67,7 +67,7 @@ export function HeldMediaPlaceholder({ kind, count = 1, host, blocked, onLoad }:
         {reason === 'onHost' && host && trustHost && (
           <button
             type="button"
-            className="text-start text-xs text-muted-foreground underline underline-offset-2 hover:text-foreground"
+            className="text-start text-xs text-muted-foreground underline underline-offset-2 hover:text-foreground touch:-my-2 touch:py-2"
             onPointerDown={keepPress}
             onClick={(event) => {
               keepPress(event);

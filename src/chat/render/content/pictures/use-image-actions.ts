@@ -1,24 +1,14 @@
 import { Copy, Maximize2 } from 'lucide-react';
 import type { DragEvent, MouseEvent } from 'react';
-import { canCopyImage, copyImage } from '#src/core/media/clipboard.ts';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { canCopyImage } from '#src/core/media/clipboard.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useChatImageMenu, type MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
-import { toast } from '#src/shell/ui/toast.ts';
 
 export const IMAGE_MESSAGES = messageDescriptorMap({
   open: { id: 'chatContent.openImage', defaultMessage: 'Open image' },
   copy: { id: 'chatContent.copyImage', defaultMessage: 'Copy image' },
-  copied: { id: 'chatContent.copiedImage', defaultMessage: 'The image is on your clipboard.' },
-  copyFailed: { id: 'chatContent.copyFailed', defaultMessage: "Couldn't copy this image" },
-  copyFailedDescription: {
-    id: 'chatContent.copyFailedDescription',
-    defaultMessage: 'Try saving or sharing it instead.',
-  },
-  loadFailed: { id: 'chatContent.loadFailedTitle', defaultMessage: "Couldn't load this image" },
-  loadFailedDescription: { id: 'chatContent.loadFailedDescription', defaultMessage: 'Please try again.' },
 });
 
 /** For the element of a picture: a press opens it, and the message's menus get the picture's own entries. */
@@ -47,23 +37,6 @@ export function useImageActions(getSrc: () => Promise<string | undefined>, onOpe
 }
 
 async function copy(getSrc: () => Promise<string | undefined>): Promise<void> {
-  const src = await getSrc().catch(() => undefined);
-  if (src === undefined) {
-    toast({
-      variant: 'destructive',
-      title: translate(IMAGE_MESSAGES.loadFailed),
-      description: translate(IMAGE_MESSAGES.loadFailedDescription),
-    });
-    return;
-  }
-  try {
-    await copyImage(src);
-    toast({ title: translate(COMMON_MESSAGES.copied), description: translate(IMAGE_MESSAGES.copied) });
-  } catch {
-    toast({
-      variant: 'destructive',
-      title: translate(IMAGE_MESSAGES.copyFailed),
-      description: translate(IMAGE_MESSAGES.copyFailedDescription),
-    });
-  }
+  const { copyContentImage } = await import('./copy-content-image.ts');
+  await copyContentImage(getSrc);
 }

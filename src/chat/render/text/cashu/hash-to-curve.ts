@@ -1,6 +1,6 @@
-import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { isCompressedPoint } from '#src/core/nostr/curve.ts';
 
 const DOMAIN = utf8ToBytes('Secp256k1_HashToCurve_Cashu_');
 
@@ -10,17 +10,8 @@ export function hashToCurve(secret: Uint8Array): string {
   for (let counter = 0; counter < 65_536; counter++) {
     const count = new Uint8Array(4);
     new DataView(count.buffer).setUint32(0, counter, true);
-    const point = `02${bytesToHex(sha256(concatBytes(seed, count)))}`;
-    if (isPoint(point)) return point;
+    const point = concatBytes(Uint8Array.of(2), sha256(concatBytes(seed, count)));
+    if (isCompressedPoint(point)) return bytesToHex(point);
   }
   throw new Error('hash_to_curve: no valid point found');
-}
-
-function isPoint(compressed: string): boolean {
-  try {
-    secp256k1.Point.fromHex(compressed);
-    return true;
-  } catch {
-    return false; // About every second number is no x coordinate of the curve.
-  }
 }

@@ -1,4 +1,4 @@
-import { parseNostrId, type NostrId } from './nostr-id.ts';
+import { parseNostrId, type NostrId } from '#src/core/nostr/nostr-id.ts';
 
 const EVENT_PATH = /\/((?:nevent|naddr|note)1[02-9ac-hj-np-z]{10,})\/?(?=[?#]|$)/i;
 

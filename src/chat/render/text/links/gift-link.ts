@@ -1,5 +1,5 @@
 import { parseUrl } from '#src/core/urls/parse-url.ts';
-import { parseNostrId } from './nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 
 /** Who gives a membership away with this link, on whatever web address the app runs. */
 export function parseSovraGiftUrl(text: string): string | undefined {

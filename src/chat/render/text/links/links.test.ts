@@ -1,7 +1,7 @@
 import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode, nsecEncode } from 'nostr-tools/nip19';
 import { expect, test } from 'vitest';
 import { groupRoutePath, parseGroupAddress } from './group-address.ts';
-import { parseNostrId } from './nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { isNsiteLink } from './nsite-link.ts';
 import { parseVelkInviteLink } from './velk-invite-link.ts';
 

@@ -1,5 +1,5 @@
 import { parseUrl } from '#src/core/urls/parse-url.ts';
-import { parseNostrId } from './nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 
 const MAX_LENGTH = 8192;
 const SITE_KIND = 15128;

@@ -3,7 +3,7 @@ import { isInAppPath } from '#src/core/native/in-app-path.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { parseRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
 import { decodeSegment } from './decode-segment.ts';
-import { parseNostrId } from './nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 
 export type SelfLink =
   /** `path` keeps the query and the fragment. */

@@ -1,7 +1,7 @@
 // A message can carry its author's definitions of the terms in it, so that readers see what is meant.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import * as z from 'zod/mini';
 import { isHex64 } from '#src/core/contracts/ids.ts';
+import { list, oneOf, openObject, type ShapeValue, text, valueOf, where } from '#src/core/shapes.ts';
 import type { Tags } from '../tags.ts';
 import { type DefinitionWords, findDefinitionMatches } from './find-definition-matches.ts';
 
@@ -16,36 +16,31 @@ const MAX_MESSAGE_BYTES = 8_192;
 /** In characters: other programs may write longer tags than this one. */
 const MAX_READ_LENGTH = 8_192;
 
-const termText = z.string().check(
-  z.maxLength(MAX_TERM_LENGTH),
-  z.refine((term) => term.trim() !== ''),
-);
-const formTexts = z.array(z.string().check(z.maxLength(MAX_TERM_LENGTH))).check(z.maxLength(MAX_FORMS));
+const upTo = (length: number) => where(text, (value) => value.length <= length);
+const termText = where(upTo(MAX_TERM_LENGTH), (term) => term.trim() !== '');
+const formTexts = where(list(upTo(MAX_TERM_LENGTH)), (forms) => forms.length <= MAX_FORMS);
 
-const carriedDefinition = z.looseObject({
+const carriedDefinition = openObject({
   term: termText,
   forms: formTexts,
-  meaning: z.string().check(z.maxLength(MAX_MEANING_LENGTH)),
-  version: z.string(),
+  meaning: upTo(MAX_MEANING_LENGTH),
+  version: text,
 });
 
-const storedDefinition = z.looseObject({
-  scope: z.literal('personal'),
-  author: z.string(),
-  id: z.string().check(z.refine(isHex64)),
-  version: z.string().check(z.minLength(1), z.maxLength(128)),
+const storedDefinition = openObject({
+  scope: oneOf('personal'),
+  author: text,
+  id: where(text, isHex64),
+  version: where(upTo(128), (version) => version !== ''),
   term: termText,
-  meaning: z.string().check(
-    z.maxLength(MAX_MEANING_LENGTH),
-    z.refine((meaning) => meaning.trim() !== ''),
-  ),
+  meaning: where(upTo(MAX_MEANING_LENGTH), (meaning) => meaning.trim() !== ''),
   forms: formTexts,
 });
 
 /** As a message carries it. */
-export type CarriedDefinition = z.infer<typeof carriedDefinition>;
+export type CarriedDefinition = ShapeValue<typeof carriedDefinition>;
 /** As the account's settings keep it. */
-export type StoredDefinition = z.infer<typeof storedDefinition>;
+export type StoredDefinition = ShapeValue<typeof storedDefinition>;
 
 /** Only a person's own definitions, those of the scope "personal", go into messages. */
 export interface GlossaryDefinition extends DefinitionWords {
@@ -89,17 +84,17 @@ export function parseDefinitionTags(tags: Tags): CarriedDefinition[] {
   for (const [name, json = ''] of tags) {
     if (definitions.length === MAX_DEFINITIONS) break;
     if (name !== DEFINITION_TAG || json.length > MAX_READ_LENGTH) continue;
-    const definition = carriedDefinition.safeParse(parseJson(json));
-    if (definition.success) definitions.push(definition.data);
+    const definition = valueOf(carriedDefinition, parseJson(json));
+    if (definition) definitions.push(definition);
   }
   return definitions;
 }
 
 /** The glossary of this person, from the texts of the synced settings. */
 export function parseStoredDefinitions(texts: readonly string[], author: string | undefined): StoredDefinition[] {
-  return texts.flatMap((text) => {
-    const definition = storedDefinition.safeParse(parseJson(text));
-    return definition.success && definition.data.author === author ? [definition.data] : [];
+  return texts.flatMap((json) => {
+    const definition = valueOf(storedDefinition, parseJson(json));
+    return definition && definition.author === author ? [definition] : [];
   });
 }
 

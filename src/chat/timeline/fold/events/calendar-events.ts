@@ -5,7 +5,6 @@ import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/community/protocol/
 import { tagValue } from '../tags.ts';
 import type {
   CalendarEntry,
-  CalendarEventInput,
   CalendarParticipant,
   RsvpEntry,
   RsvpStatus,
@@ -18,29 +17,6 @@ const START_FORMS = {
   [CALENDAR_DATE_KIND]: /^\d{4}-\d{2}-\d{2}$/,
   [CALENDAR_TIME_KIND]: /^\d+$/,
 };
-
-export function calendarEventTags(input: CalendarEventInput): string[][] {
-  const { identifier, kind, title, start, end, startTzid, summary, image, location } = input;
-  const texts = [
-    ['end', end],
-    ['start_tzid', kind === CALENDAR_TIME_KIND ? startTzid : undefined],
-    ['summary', summary],
-    ['image', image],
-    ['location', location],
-  ].filter((tag): tag is [string, string] => Boolean(tag[1]));
-  const trimmed = (name: string, values: readonly string[] = []) =>
-    values.flatMap((value) => (value.trim() ? [[name, value.trim()]] : []));
-  const participants = (input.participants ?? []).filter(({ pubkey }) => isHex64(pubkey));
-  return [
-    ['d', identifier],
-    ['title', title],
-    ['start', start],
-    ...texts,
-    ...trimmed('t', input.hashtags),
-    ...trimmed('r', input.references),
-    ...participants.map(({ pubkey, relay = '', role }) => ['p', pubkey, relay, ...(role ? [role] : [])]),
-  ];
-}
 
 /** Nothing for an event that lacks its identifier, its title or a start in the form of its kind. */
 export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | undefined {
@@ -102,9 +78,6 @@ function readTime(kind: number, text: string): number | undefined {
   const seconds = kind === CALENDAR_TIME_KIND ? Number(text) : Math.floor(Date.parse(`${text}T00:00:00Z`) / 1000);
   return Number.isFinite(seconds) ? seconds : undefined;
 }
-
-export const parseRsvpStatus = (text: string | undefined): RsvpStatus | undefined =>
-  text === 'accepted' || text === 'declined' || text === 'tentative' ? text : undefined;
 
 /** Everyone's newest answer counts. */
 export function tallyRsvps(entries: readonly RsvpEntry[], me?: string): RsvpTally {

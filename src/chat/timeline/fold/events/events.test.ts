@@ -1,14 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import type { CalendarEventInput, PollVote, TimelineMessage } from '../types.ts';
+import { buildPollTags } from './build-poll-tags.ts';
+import { calendarEventTags } from './calendar-event-tags.ts';
 import {
-  calendarEventTags,
   calendarStartSeconds,
   dedupeCalendarEvents,
   isCalendarEventCurrent,
   parseCalendarEvent,
   tallyRsvps,
 } from './calendar-events.ts';
-import { buildPollTags, formatPollEndsIn, isPollEnded, parsePollTags, tallyPollVotes } from './polls.ts';
+import { formatPollEndsIn, isPollEnded } from './poll-end.ts';
+import { parsePollTags, tallyPollVotes } from './polls.ts';
 
 const options = [
   { id: 'a', label: 'Tea' },

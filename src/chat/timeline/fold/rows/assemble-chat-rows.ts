@@ -19,7 +19,7 @@ import { appendTo } from '../append-to.ts';
 import { compareTexts } from '../compare-texts.ts';
 import { DEFINITION_TAG } from '../definitions/definition-tags.ts';
 import { disappearTimerOf, isExpired } from '../disappearing/expiration.ts';
-import { parseRsvpStatus } from '../events/calendar-events.ts';
+import { parseRsvpStatus } from '../events/rsvp-status.ts';
 import { lastPairMemo } from '../last-pair-memo.ts';
 import { detectChatFlood } from '../spam/detect-chat-flood.ts';
 import { tagValue } from '../tags.ts';

@@ -1,6 +1,6 @@
 // Which messages a message refers to, and the tags of one that comments on it (NIP-22).
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { parseNostrId } from '#src/chat/render/text/links/nostr-id.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { COMMENT_KIND } from '#src/community/protocol/kinds.ts';
 import { type Tags, tagValue } from '../tags.ts';
 

@@ -1,5 +1,4 @@
 // The lines between messages. `Line` keeps the measures of all of them.
-import { KeyRound } from 'lucide-react';
 import { memo, type ComponentProps, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -9,15 +8,6 @@ import { useToday } from './use-today.ts';
 const MESSAGES = {
   newMessages: { id: 'messageTimeline.newMessages', defaultMessage: 'New messages' },
   new: { id: 'messageTimeline.new', defaultMessage: 'New' },
-  rotated: { id: 'messageTimeline.keyRotated', defaultMessage: 'Key rotated' },
-  rotatedLabel: {
-    id: 'messageTimeline.keyRotatedLabel',
-    defaultMessage: 'Key rotated. Earlier messages use a previous key',
-  },
-  rotatedTitle: {
-    id: 'messageTimeline.keyRotatedTitle',
-    defaultMessage: "The community's encryption key was rotated here. Messages above were sealed under a previous key.",
-  },
 };
 
 /** A hairline on either side of what the line says. */
@@ -71,18 +61,6 @@ function NewLine({ children }: { readonly children?: ReactNode }) {
     >
       {children}
       <span className="font-semibold">{formatMessage(MESSAGES.new)}</span>
-    </Line>
-  );
-}
-
-export function KeyRotatedDivider() {
-  const { formatMessage } = useAppIntl();
-  return (
-    <Line role="separator" aria-label={formatMessage(MESSAGES.rotatedLabel)} className={RULES}>
-      <span data-tip={formatMessage(MESSAGES.rotatedTitle)} className="flex items-center gap-1.5 text-warning">
-        <KeyRound aria-hidden className="size-3.5 stroke-2" />
-        {formatMessage(MESSAGES.rotated)}
-      </span>
     </Line>
   );
 }

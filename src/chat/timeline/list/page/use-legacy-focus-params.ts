@@ -1,12 +1,11 @@
 import { useEffect } from 'react';
-import { useLocation } from 'react-router';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { buildRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 
 /** Older links name a thread and a message in the query. They lead to the same place under its present address. */
 export function useLegacyFocusParams(route: AppRoute | undefined): void {
   const { search, hash } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const path = route && presentPath(route, search, hash);
   useEffect(() => {
     if (path) void navigate(path, { replace: true });

@@ -1,7 +1,8 @@
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { MemoryRouter, useLocation } from 'react-router';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { useMessageFocus, type MessageFocusOptions } from './use-message-focus.ts';
 
 const CHANNEL = '/c/c1/h1';

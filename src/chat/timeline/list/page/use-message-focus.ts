@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useLocation } from 'react-router';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { stripRouteMessage } from '#src/shell/routes/route-functions.ts';
 import { buildRoutePath, parseRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 
 const MAX_FOCUS_PAGES = 8;
 const MAX_FOCUS_FRAMES = 4;
@@ -37,7 +36,7 @@ interface Search {
 export function useMessageFocus(options: MessageFocusOptions): () => void {
   const { enabled = true, hasMore = false, isLoading, loadOlder, messages, scope = 'timeline', scrollTo } = options;
   const { hash, key: visit, pathname, search: query } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const route = parseRoutePath(pathname);
   const target = route && isThreadRoute(route) === (scope === 'thread') ? route.messageId : undefined;
   const search = useRef<Search>(undefined);

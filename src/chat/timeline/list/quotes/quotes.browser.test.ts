@@ -57,16 +57,18 @@ test('places in the text lead back into the document', () => {
   expect(rangeForQuoteOffsets(extracted, 900, 901)).toBeUndefined();
 });
 
-test('a jump marks what was quoted, once and only soon', () => {
+test('a jump marks what was quoted, once and only soon', async () => {
   vi.useFakeTimers();
   const marked = () => [...(CSS.highlights.get('ostrel-quote') ?? [])].map(String);
   rememberCopiedQuote({ text: 'two', start: 0, end: 3 });
-  expect(applyRememberedQuoteHighlight(find('[data-event-id="m1"]'))).toBe(true);
+  await applyRememberedQuoteHighlight(find('[data-event-id="m1"]'));
   expect(marked()).toEqual(['two']);
-  expect(applyRememberedQuoteHighlight(source())).toBe(false);
   vi.advanceTimersByTime(3000);
+  expect(marked()).toEqual([]);
+  await applyRememberedQuoteHighlight(source());
   expect(marked()).toEqual([]);
   rememberCopiedQuote({ text: 'two' });
   vi.advanceTimersByTime(15_000);
-  expect(applyRememberedQuoteHighlight(source())).toBe(false);
+  await applyRememberedQuoteHighlight(source());
+  expect(marked()).toEqual([]);
 });

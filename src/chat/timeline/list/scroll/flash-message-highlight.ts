@@ -16,7 +16,7 @@ export function flashMessageHighlight(element: HTMLElement, focused = false): vo
     centerInScrollParent(element);
     requestAnimationFrame(() => centerInScrollParent(element));
   });
-  applyRememberedQuoteHighlight(element);
+  void applyRememberedQuoteHighlight(element);
   flash(element, focused ? FOCUSED_FLASH_MS : FLASH_MS);
 }
 

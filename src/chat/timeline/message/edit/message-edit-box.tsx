@@ -3,10 +3,12 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { emojiTagMap, useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { RichTextArea } from '#src/chat/composer/text/rich-text-area.tsx';
 import { useRichText } from '#src/chat/composer/text/use-rich-text.ts';
 import { useTextBoxHeight } from '#src/chat/composer/use-text-box-height.ts';
+import { useComposerAnchor } from '../menu/composer-anchor.ts';
 
 const MESSAGES = messageDescriptorMap({
   edit: { id: 'chatMessage.edit', defaultMessage: 'Edit message' },
@@ -46,6 +48,16 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
   }, []);
   useTextBoxHeight(field, rich.display, 'bar');
 
+  const composer = useComposerAnchor();
+  const isTouch = useIsCoarsePointer();
+  /** The person goes on writing. On a phone that would only keep the keyboard up. */
+  const end = (act: () => void) => {
+    act();
+    if (!isTouch) composer.current?.querySelector('textarea')?.focus({ preventScroll: true });
+  };
+  const save = () => end(() => onSubmit(text));
+  const cancel = () => end(onCancel);
+
   const press = (event: KeyboardEvent) => {
     const isSave =
       event.key === 'Enter' &&
@@ -53,8 +65,8 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
       (sendOnEnter ? !event.shiftKey : event.ctrlKey || event.metaKey);
     if (!isSave && event.key !== 'Escape') return;
     event.preventDefault();
-    if (isSave) onSubmit(text);
-    else onCancel();
+    if (isSave) save();
+    else cancel();
   };
   return (
     <div className="my-1 grid max-w-176 gap-1.5">
@@ -69,10 +81,10 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
         />
       </div>
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="primary" size="small" onClick={() => onSubmit(text)}>
+        <Button variant="primary" size="small" onClick={save}>
           {formatMessage(COMMON_MESSAGES.save)}
         </Button>
-        <Button variant="ghost" size="small" onClick={onCancel}>
+        <Button variant="ghost" size="small" onClick={cancel}>
           {formatMessage(COMMON_MESSAGES.cancel)}
         </Button>
         <span className="text-xs text-muted-foreground">{formatMessage(MESSAGES.hint)}</span>

@@ -1,20 +1,7 @@
-import {
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { DROPDOWN_PARTS } from '../../panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '../../panels/moderation/moderation-menu-section.tsx';
-import type { MenuParts } from '../../panels/moderation/types.ts';
 import type { MessageAction } from '../types.ts';
-
-const PARTS: MenuParts = {
-  Item: DropdownMenuItem,
-  Sub: DropdownMenuSub,
-  SubTrigger: DropdownMenuSubTrigger,
-  SubContent: DropdownMenuSubContent,
-};
 
 export interface ActionListProps {
   readonly actions: readonly MessageAction[];
@@ -30,7 +17,7 @@ export function ActionMenuItems({ actions }: ActionListProps) {
         <ActionMenuItem key={action.id} action={action} separated={index > 0 && !!action.groupStart} />
       ))}
       {ordinary.length > 0 && moderation.length > 0 && <DropdownMenuSeparator />}
-      <ModerationActionsMenu parts={PARTS} actions={moderation} />
+      <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />
     </>
   );
 }

@@ -34,6 +34,11 @@ export function useMessageMenus({ event, active = false, onToggleActive }: ChatM
       setOpened((current) => ({ ...current, surface }));
       if (opened?.surface === 'sheet' && active) onToggleActive?.(event.id);
     },
+    /** They can't be shown. */
+    forget: (): void => {
+      setOpened(undefined);
+      if (opened?.surface === 'sheet' && active) onToggleActive?.(event.id);
+    },
     /** For the element around the message; media inside it may stage other actions while the click rises. */
     mouseHandlers: {
       onMouseDown: keepSelectionOnRightClick,

@@ -1,17 +1,16 @@
-import { useContext, type MouseEvent, type ReactNode } from 'react';
+import { useContext, useRef, useState, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { PopoverOnDemand } from '#src/shell/ui/popover-on-demand.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import { reactionImageOf, type ReactionImage } from './reaction-image.ts';
 import { useReactHandler } from './use-react-handler.ts';
-import { useReactionCard } from './use-reaction-card.ts';
 
-const ReactionCard = lazyPart(async () => (await import('./reaction-card.tsx')).ReactionCard);
+const ReactionPopover = lazyPart(async () => (await import('./reaction-popover.tsx')).ReactionPopover);
 
 const PILL_LABEL = {
   id: 'reactionBar.pillLabel',
@@ -49,17 +48,29 @@ export function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   const { formatMessage } = useAppIntl();
   const image = useReactionImage(tally);
   const react = useReactHandler(onReact, [tally]);
-  const { open, close, onEscape, pill, card, pillHandlers, cardHandlers, takeLongPress } = useReactionCard();
+  const pill = useRef<HTMLButtonElement>(null);
+  const [call, setCall] = useState<Event>();
   const { key, count, mine } = tally;
+  const label = formatMessage(PILL_LABEL, { emoji: key, count });
+  const callPopover = ({ nativeEvent }: SyntheticEvent) => setCall(call ?? nativeEvent);
   return (
     <>
       <button
         ref={pill}
         type="button"
         aria-pressed={mine}
-        aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
-        {...pillHandlers}
-        onClick={() => !takeLongPress() && canReact && react(key, image.url)}
+        aria-label={label}
+        onPointerEnter={(event) => {
+          // A finger enters before it presses, and only the press says how long it stays.
+          if (event.pointerType !== 'touch') callPopover(event);
+        }}
+        onFocus={callPopover}
+        onPointerDown={(event) => {
+          // The message has long presses of its own.
+          if (event.pointerType === 'touch') event.stopPropagation();
+          callPopover(event);
+        }}
+        onClick={() => canReact && react(key, image.url)}
         onContextMenu={keepSystemMenuAway}
         className={cn(
           'flex h-6.5 items-center gap-1.5 rounded-full px-2 text-sm font-medium select-none [-webkit-touch-callout:none] touch:h-8 touch:px-2.5',
@@ -71,25 +82,10 @@ export function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
         <EmojiGlyph emojiKey={key} url={image.url} className="inline-block h-[1.3em] max-w-16 truncate" />
         <span className="num">{count}</span>
       </button>
-      {open && (
-        <PopoverOnDemand
-          open
-          onOpenChange={(next) => !next && close()}
-          anchor={pill}
-          ref={card}
-          side="top"
-          align="start"
-          sideOffset={8}
-          className="w-64 p-0"
-          aria-label={formatMessage(PILL_LABEL, { emoji: key, count })}
-          {...cardHandlers}
-          onOpenAutoFocus={(event) => event.preventDefault()}
-          onCloseAutoFocus={(event) => event.preventDefault()}
-          onEscapeKeyDown={onEscape}
-          onInteractOutside={(event) => pill.current?.contains(event.target as Node) && event.preventDefault()}
-        >
-          <ReactionCard tally={tally} image={image} />
-        </PopoverOnDemand>
+      {call && (
+        <SeldomPart>
+          <ReactionPopover pill={pill} label={label} call={call} tally={tally} image={image} />
+        </SeldomPart>
       )}
     </>
   );

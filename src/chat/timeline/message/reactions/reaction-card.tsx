@@ -6,7 +6,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { PersonFace } from '../person-face.tsx';
-import { tintOf } from '../row/peer-identity.tsx';
+import { tintOf } from '../row/name-look.ts';
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import type { ReactionImage } from './reaction-image.ts';
 

@@ -1,5 +1,5 @@
-import { Suspense } from 'react';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 
 const EmojiPicker = lazyPart(async () => (await import('#src/personal/emoji/picker/emoji-picker.tsx')).EmojiPicker);
@@ -17,13 +17,13 @@ export interface ReactionPickerProps {
 export function ReactionPicker({ onPick }: ReactionPickerProps) {
   const { emojis } = useCustomEmojis();
   return (
-    <Suspense>
+    <AskedPart>
       <EmojiPicker
         customEmojis={emojis}
         onSelect={(picked) =>
           picked.type === 'custom' ? onPick(`:${picked.shortcode}:`, picked.url) : onPick(picked.emoji)
         }
       />
-    </Suspense>
+    </AskedPart>
   );
 }

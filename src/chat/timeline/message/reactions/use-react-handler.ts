@@ -1,6 +1,5 @@
 import { useContext } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { countReactionUse } from '#src/personal/reactions/frequent-reactions.ts';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { reactionIntent } from './reaction-intent.ts';
 
@@ -9,7 +8,12 @@ export function useReactHandler(onReact: (choice: ReactionIntent) => void, talli
   const { user } = useContext(CurrentUserContext);
   return (key: string, url?: string, fromPicker = false): void => {
     const intent = reactionIntent(key, url, tallies);
-    if (!intent.mineEventId && !fromPicker) countReactionUse(user?.pubkey, key, url);
+    if (!intent.mineEventId && !fromPicker) void countUse(user?.pubkey, key, url);
     onReact(intent);
   };
+}
+
+async function countUse(...use: [pubkey: string | undefined, key: string, url?: string]): Promise<void> {
+  const { countReactionUse } = await import('#src/personal/reactions/frequent-reactions.ts');
+  countReactionUse(...use);
 }

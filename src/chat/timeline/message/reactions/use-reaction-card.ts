@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type PointerEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { focusableIn, focusAfter } from './card-focus.ts';
 
@@ -8,13 +8,28 @@ const CLOSE_DELAY_MS = 120;
 const LONG_PRESS_MS = 450;
 const SLOP_PX = 10;
 
+const PILL_EVENTS = [
+  'pointerenter',
+  'pointerleave',
+  'pointerdown',
+  'pointermove',
+  'pointerup',
+  'pointercancel',
+  'click',
+  'focus',
+  'blur',
+  'keydown',
+] as const;
+
 type Timer = ReturnType<typeof setTimeout>;
 
-/** When the card of a pill is open, whatever it is worked with. The handlers belong on the pill and on the card. */
-export function useReactionCard() {
-  const [open, setOpen] = useState(false);
+/**
+ * When the card of a pill is open, whatever it is worked with. It listens to the pill itself, beginning with the event
+ * that has called for it; the other handlers belong on the card.
+ */
+export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event) {
+  const [open, setOpen] = useState(() => call.target instanceof Element && call.target.matches(':focus-visible'));
   const isCoarse = useIsCoarsePointer();
-  const pill = useRef<HTMLButtonElement>(null);
   const card = useRef<HTMLDivElement>(null);
   const timer = useRef<Timer>(undefined);
   const press = useRef<{ readonly x: number; readonly y: number }>(undefined);
@@ -31,7 +46,7 @@ export function useReactionCard() {
     stay();
     setOpen(false);
   };
-  const leave = ({ pointerType }: PointerEvent) => {
+  const leave = ({ pointerType }: Pick<PointerEvent, 'pointerType'>) => {
     if (pointerType !== 'touch') wait(CLOSE_DELAY_MS, () => setOpen(false));
   };
   const endPress = () => {
@@ -43,66 +58,83 @@ export function useReactionCard() {
     pill.current?.focus();
     isGivenBack.current = false;
   };
-  const closeUnlessInside = ({ relatedTarget }: FocusEvent) => {
+  const closeUnlessInside = ({ relatedTarget }: Pick<FocusEvent, 'relatedTarget'>) => {
     const isInside = [pill, card].some(({ current }) => current?.contains(relatedTarget as Node | null));
     if (!isInside) close();
   };
 
+  const pillListeners = {
+    pointerenter({ pointerType }: PointerEvent): void {
+      if (pointerType !== 'touch' && !isCoarse) wait(OPEN_DELAY_MS, () => setOpen(true));
+    },
+    pointerleave: leave,
+    pointerdown({ pointerType, clientX, clientY }: PointerEvent): void {
+      if (pointerType !== 'touch') return;
+      wasLongPress.current = false;
+      press.current = { x: clientX, y: clientY };
+      wait(LONG_PRESS_MS, () => {
+        press.current = undefined;
+        wasLongPress.current = true;
+        setOpen(true);
+      });
+    },
+    pointermove({ clientX, clientY }: PointerEvent): void {
+      const start = press.current;
+      if (start && Math.hypot(clientX - start.x, clientY - start.y) > SLOP_PX) endPress();
+    },
+    pointerup: endPress,
+    pointercancel: endPress,
+    /** The one that ends a long press is no reaction. */
+    click(event: MouseEvent): void {
+      if (wasLongPress.current) event.stopPropagation();
+      wasLongPress.current = false;
+    },
+    focus(): void {
+      if (!isGivenBack.current && pill.current?.matches(':focus-visible')) setOpen(true);
+    },
+    blur: closeUnlessInside,
+    keydown(event: KeyboardEvent): void {
+      const first = open && isTab(event) && !event.shiftKey && card.current && focusableIn(card.current)[0];
+      if (!first) return;
+      event.preventDefault();
+      first.focus();
+    },
+  };
+  const hear = useEffectEvent((event: Event) => {
+    pillListeners[event.type as (typeof PILL_EVENTS)[number]](event as never);
+  });
+  /** Whoever has called may be gone again. */
+  const answerCall = useEffectEvent((element: HTMLElement) => {
+    if (!(call instanceof PointerEvent)) return;
+    // A finger holds what it has pressed at once; active it becomes only later.
+    const isHeld = call.target instanceof Element && call.target.hasPointerCapture(call.pointerId);
+    if (call.type === 'pointerdown' && (isHeld || element.matches(':active'))) pillListeners.pointerdown(call);
+    else if (element.matches(':hover')) pillListeners.pointerenter(call);
+  });
+  useEffect(() => {
+    const element = pill.current;
+    if (!element) return undefined;
+    answerCall(element);
+    const stop = new AbortController();
+    for (const type of PILL_EVENTS) element.addEventListener(type, (event) => hear(event), { signal: stop.signal });
+    return () => stop.abort();
+  }, [pill]);
+
   return {
     open,
-    pill,
     card,
     close,
-    /** Whether the click ends a long press; asked once for each click. */
-    takeLongPress: (): boolean => {
-      const was = wasLongPress.current;
-      wasLongPress.current = false;
-      return was;
-    },
-    onEscape: (event: globalThis.KeyboardEvent): void => {
+    onEscape: (event: KeyboardEvent): void => {
       event.preventDefault();
       const hadFocus = [pill, card].some(({ current }) => current?.contains(document.activeElement));
       close();
       if (hadFocus) focusPill();
     },
-    pillHandlers: {
-      onPointerEnter({ pointerType }: PointerEvent): void {
-        if (pointerType !== 'touch' && !isCoarse) wait(OPEN_DELAY_MS, () => setOpen(true));
-      },
-      onPointerLeave: leave,
-      onPointerDown(event: PointerEvent): void {
-        if (event.pointerType !== 'touch') return;
-        event.stopPropagation();
-        wasLongPress.current = false;
-        press.current = { x: event.clientX, y: event.clientY };
-        wait(LONG_PRESS_MS, () => {
-          press.current = undefined;
-          wasLongPress.current = true;
-          setOpen(true);
-        });
-      },
-      onPointerMove({ clientX, clientY }: PointerEvent): void {
-        const start = press.current;
-        if (start && Math.hypot(clientX - start.x, clientY - start.y) > SLOP_PX) endPress();
-      },
-      onPointerUp: endPress,
-      onPointerCancel: endPress,
-      onFocus({ currentTarget }: FocusEvent): void {
-        if (!isGivenBack.current && currentTarget.matches(':focus-visible')) setOpen(true);
-      },
-      onBlur: closeUnlessInside,
-      onKeyDown(event: KeyboardEvent): void {
-        const first = open && isTab(event) && !event.shiftKey && card.current && focusableIn(card.current)[0];
-        if (!first) return;
-        event.preventDefault();
-        first.focus();
-      },
-    },
     cardHandlers: {
       onPointerEnter: stay,
       onPointerLeave: leave,
       onBlur: closeUnlessInside,
-      onKeyDown(event: KeyboardEvent): void {
+      onKeyDown(event: React.KeyboardEvent): void {
         if (!isTab(event) || !card.current || !pill.current) return;
         const inside = focusableIn(card.current);
         if (document.activeElement !== (event.shiftKey ? inside[0] : inside.at(-1))) return;
@@ -115,5 +147,10 @@ export function useReactionCard() {
 }
 
 /** With other keys it belongs to the system. */
-const isTab = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+const isTab = ({
+  key,
+  altKey,
+  ctrlKey,
+  metaKey,
+}: Pick<KeyboardEvent, 'key' | 'altKey' | 'ctrlKey' | 'metaKey'>): boolean =>
   key === 'Tab' && !altKey && !ctrlKey && !metaKey;

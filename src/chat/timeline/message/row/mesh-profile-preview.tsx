@@ -7,7 +7,8 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
 import type { DisplayIdentity } from '../types.ts';
-import { PeerFace, peerGround, PeerName, tintOf } from './peer-identity.tsx';
+import { tintOf } from './name-look.ts';
+import { PeerFace, peerGround, PeerName } from './peer-identity.tsx';
 
 const MESSAGES = messageDescriptorMap({
   copyPeerId: { id: 'meshProfilePreviewCard.copyPeerId', defaultMessage: 'Copy peer id' },

@@ -1,7 +1,6 @@
-import { Suspense, useContext, type ReactElement, type ReactNode } from 'react';
+import { useContext, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
@@ -10,18 +9,11 @@ import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
-import type { DisplayIdentity } from '../types.ts';
 import { BotPill } from './bot-pill.tsx';
-import type { MeshActions } from './mesh-profile-preview.tsx';
-import { initialOf, PeerFace, PeerName, tintOf } from './peer-identity.tsx';
+import { AUTHOR_LINE, FACE, initialOf, tintOf } from './name-look.ts';
 import { StaffPill } from './staff-pill.tsx';
 
-const MeshProfilePreview = lazyPart(async () => (await import('./mesh-profile-preview.tsx')).MeshProfilePreview);
-
-/** Beside the name and the first line of text. */
-const FACE = 'row-span-2 mt-0.5 size-9 self-start';
-
-interface AuthorLineProps {
+export interface AuthorLineProps {
   /** Of the line with the name. */
   readonly id: string;
   /** Stand behind the name. */
@@ -79,44 +71,6 @@ export function MessageAuthor({ id, pubkey, isReached, badges, children }: Messa
             <span className="truncate">{label}</span>
           </Pill>
         )}
-        {children}
-      </div>
-    </>
-  );
-}
-
-const AUTHOR_LINE = 'flex min-w-0 items-baseline gap-2';
-
-interface MessagePeerProps extends AuthorLineProps {
-  readonly identity: DisplayIdentity;
-  readonly mesh: MeshActions | undefined;
-}
-
-/** The same for somebody without a profile. */
-export function MessagePeer({ id, identity, mesh, badges, children }: MessagePeerProps) {
-  const name = <PeerName identity={identity} className="min-w-0 truncate" />;
-  const opensCard = (button: ReactElement) =>
-    mesh && (
-      <Suspense fallback={button}>
-        <MeshProfilePreview {...mesh} identity={identity}>
-          {button}
-        </MeshProfilePreview>
-      </Suspense>
-    );
-  return (
-    <>
-      {opensCard(
-        <button type="button" tabIndex={-1} aria-hidden className={cn('rounded-full', FACE)}>
-          <PeerFace identity={identity} className="size-9" />
-        </button>,
-      ) ?? <PeerFace identity={identity} className={FACE} />}
-      <div id={id} className={AUTHOR_LINE}>
-        {opensCard(
-          <button type="button" className="flex min-w-0 text-start hover:underline">
-            {name}
-          </button>,
-        ) ?? name}
-        {badges}
         {children}
       </div>
     </>

@@ -1,22 +1,27 @@
 import { Reply } from 'lucide-react';
-import { memo, Suspense, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
+import { memo, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
 import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { EXPIRES_AT, MESSAGE_ACTIONS } from '../../dom-attributes.ts';
 import { useToday } from '../../list/dividers/use-today.ts';
 import type { BridgedLabel, DisplayIdentity } from '../types.ts';
-import { DisappearsInBadge } from './disappears-in.tsx';
 import { EditedMark } from './edited-mark.tsx';
 import type { MeshActions } from './mesh-profile-preview.tsx';
-import { MessageAuthor, MessagePeer } from './message-author.tsx';
+import { MessageAuthor } from './message-author.tsx';
 import './message-row.css';
+import { AUTHOR_LINE, FACE } from './name-look.ts';
 import { whenPointerRests } from './pointer-rest.ts';
-import { ProxyPill } from './proxy-pill.tsx';
 import { joinTabOrder, noteRowFocus, onRowKeyDown } from './row-focus.ts';
 import { useDoubleTap } from './use-double-tap.ts';
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
 import { useSwipeReply } from './use-swipe-reply.ts';
+
+const DisappearsInBadge = lazyPart(async () => (await import('./disappears-in.tsx')).DisappearsInBadge);
+const MessagePeer = lazyPart(async () => (await import('./message-peer.tsx')).MessagePeer);
+const ProxyPill = lazyPart(async () => (await import('./proxy-pill.tsx')).ProxyPill);
 
 type RowAttributes = Omit<ComponentProps<'article'>, 'children' | 'ref'> & {
   readonly [attribute: `data-${string}`]: string | boolean | undefined;
@@ -121,14 +126,14 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           <AuthorLine {...props} id={`${id}by`} isReached={wasEntered} />
         )}
         {props.actions && wasEntered && (
-          <Suspense>
+          <SeldomPart>
             <div
               {...{ [MESSAGE_ACTIONS]: '' }}
               className={cn('message-actions lift', continuation ? '-top-4' : '-top-5')}
             >
               <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
             </div>
-          </Suspense>
+          </SeldomPart>
         )}
         <div id={`${id}text`} className={COLUMN}>
           {props.children}
@@ -177,7 +182,11 @@ function AuthorLine({ id, isReached, ...props }: WhoAndWhenProps) {
     id,
     badges: (
       <>
-        <ProxyPill proxy={props.proxy} />
+        {props.proxy && (
+          <SeldomPart place={<span className="pill max-w-40 self-center truncate">{props.proxy.label}</span>}>
+            <ProxyPill proxy={props.proxy} />
+          </SeldomPart>
+        )}
         {props.nameBadge}
       </>
     ),
@@ -187,14 +196,28 @@ function AuthorLine({ id, isReached, ...props }: WhoAndWhenProps) {
           {formatMessageTime(createdAt, today)}
         </Time>
         {edited && <EditedMark />}
-        {expiresAt !== undefined && <DisappearsInBadge createdAt={createdAt} expiresAt={expiresAt} />}
+        {expiresAt !== undefined && (
+          <SeldomPart place={<span className="size-3 flex-none" />}>
+            <DisappearsInBadge createdAt={createdAt} expiresAt={expiresAt} />
+          </SeldomPart>
+        )}
       </>
     ),
   };
-  return identityOverride ? (
-    <MessagePeer {...parts} identity={identityOverride} mesh={meshActions} />
-  ) : (
-    <MessageAuthor {...parts} pubkey={pubkey} isReached={isReached} />
+  if (!identityOverride) return <MessageAuthor {...parts} pubkey={pubkey} isReached={isReached} />;
+  const place = (
+    <>
+      <span className={FACE} />
+      <div id={id} className={AUTHOR_LINE}>
+        <span className="name truncate">{identityOverride.name}</span>
+        {parts.children}
+      </div>
+    </>
+  );
+  return (
+    <SeldomPart place={place}>
+      <MessagePeer {...parts} identity={identityOverride} mesh={meshActions} />
+    </SeldomPart>
   );
 }
 

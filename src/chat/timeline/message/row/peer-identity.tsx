@@ -1,15 +1,11 @@
 // How a peer without a profile looks: a letter on a ground of its colour.
-import type { ComponentProps, CSSProperties } from 'react';
+import type { ComponentProps } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { DisplayIdentity } from '../types.ts';
-
-export const tintOf = (color: string | undefined): CSSProperties | undefined =>
-  color ? ({ '--tint': color } as CSSProperties) : undefined;
+import { initialOf, tintOf } from './name-look.ts';
 
 export const peerGround = (color: string | undefined): string =>
   color ? 'bg-[color-mix(in_srgb,var(--tint)_20%,transparent)]' : 'bg-wash-2';
-
-export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '?').toUpperCase();
 
 export function PeerFace({ identity, className }: { readonly identity: DisplayIdentity; readonly className?: string }) {
   const { name, color } = identity;

@@ -4,7 +4,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
 import { isDiscordHost } from '../bridge-label.ts';
 import type { BridgedLabel } from '../types.ts';
-import { tintOf } from './peer-identity.tsx';
+import { tintOf } from './name-look.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'proxyPill.bridgedFromTitle', defaultMessage: 'Bridged from {label}' },

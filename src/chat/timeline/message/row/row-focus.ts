@@ -1,6 +1,7 @@
 // The messages of a list are one stop of the Tab key: the newest, or the one that was looked at last. From there the
 // arrow keys go on.
 import type { KeyboardEvent } from 'react';
+import { leaveFocusTo } from '#src/shell/ui/focus-return.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
 
 interface TabStop {
@@ -17,10 +18,16 @@ export function joinTabOrder(row: HTMLElement): () => void {
   const isNewer = !!stop && !!(stop.row.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
   if (!stop || (!stop.wasFocused && isNewer)) moveTabStop(list, { row, wasFocused: false });
   return () => {
-    if (tabStops.get(list)?.row !== row) return;
+    const stop = tabStops.get(list);
+    if (stop?.row !== row) return;
     tabStops.delete(list);
-    const next = rowsOf(list).findLast((other) => other !== row);
-    if (next) moveTabStop(list, { row: next, wasFocused: false });
+    const rows = rowsOf(list);
+    const at = rows.indexOf(row);
+    const next = (stop.wasFocused ? rows[at + 1] : rows.findLast((other) => other !== row)) ?? rows[at - 1];
+    if (!next) return;
+    moveTabStop(list, { ...stop, row: next });
+    // A message that is deleted leaves the keyboard where it stood.
+    leaveFocusTo(row, next);
   };
 }
 

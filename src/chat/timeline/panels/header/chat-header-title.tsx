@@ -39,9 +39,9 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
   );
   const look = 'flex min-w-0 items-center gap-2 text-start sidebar:hidden';
   return (
-    <div className={cn('min-w-0 flex-1', className)}>
+    <div className={cn('min-w-0 flex-1 first:ps-2', className)}>
       <div className="flex items-center gap-2 max-sidebar:hidden">
-        <span className="relative ms-1 flex-none text-muted-foreground">
+        <span className="relative flex-none text-muted-foreground">
           {glyph('size-5')}
           {indicator?.('absolute -end-1 -bottom-1 size-3')}
         </span>

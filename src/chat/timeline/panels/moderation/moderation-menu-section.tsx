@@ -1,9 +1,8 @@
-import { ChevronDown, Shield } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { Shield } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsMobile } from '#src/shell/gestures/use-media-query.ts';
-import { cn } from '#src/shell/ui/cn.ts';
+import { MenuSection } from './menu-section.tsx';
 import type { MenuParts, ModerationAction } from './types.ts';
 
 const MODERATION = messageDescriptor({ id: 'moderationMenuSection.moderation', defaultMessage: 'Moderation' });
@@ -14,40 +13,12 @@ export interface ModerationMenuSectionProps {
   readonly children: ReactNode;
 }
 
-/** A menu inside a menu. A narrow window has no room beside the first one, so it unfolds there. */
 export function ModerationMenuSection({ parts, label, children }: ModerationMenuSectionProps) {
-  const { Item, Sub, SubContent, SubTrigger } = parts;
   const { formatMessage } = useAppIntl();
-  const isMobile = useIsMobile();
-  const [isExpanded, setIsExpanded] = useState(false);
-  const name = label ?? formatMessage(MODERATION);
-  if (!isMobile) {
-    return (
-      <Sub>
-        <SubTrigger>
-          <Shield aria-hidden />
-          {name}
-        </SubTrigger>
-        <SubContent className="w-56">{children}</SubContent>
-      </Sub>
-    );
-  }
-  const toggle = (event: Event) => {
-    event.preventDefault(); // the menu stays open
-    setIsExpanded(!isExpanded);
-  };
   return (
-    <>
-      <Item aria-expanded={isExpanded} onSelect={toggle}>
-        <Shield aria-hidden />
-        {name}
-        <ChevronDown
-          aria-hidden
-          className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}
-        />
-      </Item>
-      {isExpanded && <div className="ps-6">{children}</div>}
-    </>
+    <MenuSection parts={parts} icon={Shield} label={label ?? formatMessage(MODERATION)} className="w-56">
+      {children}
+    </MenuSection>
   );
 }
 

@@ -2,13 +2,8 @@ import { AtSign, Bell, BellOff, type LucideIcon } from 'lucide-react';
 import type { NotifLevel } from '#src/core/config/app-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import {
-  ContextMenuRadioGroup,
-  ContextMenuRadioItem,
-  ContextMenuSub,
-  ContextMenuSubContent,
-  ContextMenuSubTrigger,
-} from '#src/shell/ui/context-menu.tsx';
+import { DropdownMenuRadioGroup, DropdownMenuRadioItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DROPDOWN_PARTS, MenuSection } from './menu-section.tsx';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'notifLevelMenu.label', defaultMessage: 'Notifications' },
@@ -25,29 +20,27 @@ export interface NotifLevelMenuProps {
   readonly label?: string;
 }
 
-/** For the context menu of a place that can notify. */
+/** For the menu of a place that can notify. */
 export function NotifLevelMenu({ level, onChange, label }: NotifLevelMenuProps) {
   const { formatMessage } = useAppIntl();
-  const Current = ICONS[level];
   return (
-    <ContextMenuSub>
-      <ContextMenuSubTrigger>
-        <Current aria-hidden />
-        {label ?? formatMessage(MESSAGES.label)}
-      </ContextMenuSubTrigger>
-      <ContextMenuSubContent className="w-48">
-        <ContextMenuRadioGroup value={level} onValueChange={(next) => onChange(next as NotifLevel)}>
-          {LEVELS.map((each) => {
-            const Icon = ICONS[each];
-            return (
-              <ContextMenuRadioItem key={each} value={each}>
-                <Icon aria-hidden />
-                {formatMessage(MESSAGES[each])}
-              </ContextMenuRadioItem>
-            );
-          })}
-        </ContextMenuRadioGroup>
-      </ContextMenuSubContent>
-    </ContextMenuSub>
+    <MenuSection
+      parts={DROPDOWN_PARTS}
+      icon={ICONS[level]}
+      label={label ?? formatMessage(MESSAGES.label)}
+      className="w-48"
+    >
+      <DropdownMenuRadioGroup value={level} onValueChange={(next) => onChange(next as NotifLevel)}>
+        {LEVELS.map((each) => {
+          const Icon = ICONS[each];
+          return (
+            <DropdownMenuRadioItem key={each} value={each}>
+              <Icon aria-hidden />
+              {formatMessage(MESSAGES[each])}
+            </DropdownMenuRadioItem>
+          );
+        })}
+      </DropdownMenuRadioGroup>
+    </MenuSection>
   );
 }

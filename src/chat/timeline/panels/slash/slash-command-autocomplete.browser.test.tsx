@@ -25,6 +25,7 @@ async function openComposer(props: Partial<ChatComposerProps> = {}) {
   );
   const box = screen.getByRole('textbox');
   await box.click();
+  await expect.poll(() => document.querySelector('[data-painted]')).not.toBeNull();
   return { box, screen, sent: () => send.mock.calls.map(([content]) => content), send };
 }
 const commands = () =>

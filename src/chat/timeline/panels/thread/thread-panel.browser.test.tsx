@@ -1,9 +1,9 @@
 import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { MemoryRouter } from 'react-router';
 import { runBackHandlers } from '#src/shell/gestures/back-stack.ts';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { tombstoneRoot } from '../../list/threads/tombstone.ts';
 import { ADA, JONAH, messageBy, MIRA, MORNING, renderMessages } from '../../message/message.fixture.tsx';

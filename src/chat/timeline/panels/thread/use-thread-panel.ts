@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react';
-import { useLocation } from 'react-router';
-import { useStableNavigate } from '#src/shell/routes/navigation.ts';
 import { buildRouteBasePath } from '#src/shell/routes/route-functions.ts';
 import { buildRoutePath, parseRoutePath, type TavrineRoute, type Nip29Route } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 /** So long the panel takes to slide out, and its content stays with it. */
@@ -26,7 +25,7 @@ export type ThreadPanelState = ReturnType<typeof useThreadPanel>;
 /** The thread of a conversation that is open: the address says which. */
 export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelOptions) {
   const { pathname, state } = useLocation();
-  const navigate = useStableNavigate();
+  const navigate = useNavigate();
   const [expanded, setExpanded] = useState(false);
 
   const roomPath = room && buildRouteBasePath(room);

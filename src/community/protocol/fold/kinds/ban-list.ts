@@ -62,6 +62,12 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
   const counts = (link: EditionLink) => valid.has(link) && (isVouchedFor(link) || !isBanned(link));
   const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
+  // Lists that are here decide anew: a member's role may have arrived since.
+  for (const { edition } of links) {
+    for (const member of readTargets(edition) ?? []) {
+      if (bannedAt.get(member) === edition.createdAt) bannedAt.delete(member);
+    }
+  }
   for (const link of valid) {
     for (const member of lists.get(link)?.filter(isHex64) ?? []) {
       bannedAt.set(member, Math.max(link.edition.createdAt, bannedAt.get(member) ?? 0));

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { ChannelContent } from '../../editions/channel-metadata.ts';
+import type { ChannelContent } from '../../editions/parse-channel-metadata.ts';
 import { readChannel } from '../../editions/edition-contents.ts';
 import type { EditionLink } from '../../editions/edition-link.ts';
 import { openPrivateChannelSeal } from '../../editions/private-channel-seal.ts';

@@ -11,7 +11,7 @@ import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
-import { controlWriteKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKey } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';

@@ -1,5 +1,6 @@
-import { decode } from 'nostr-tools/nip19';
 import { getPublicKey } from 'nostr-tools/pure';
+import { isSecretKey } from '#src/core/nostr/curve.ts';
+import { parseNsec } from '#src/core/nostr/nip19.ts';
 import { useActiveNsec } from '#src/accounts/login/current-user.ts';
 
 /** The active account's secret key, when it lies on this device and has been opened. */
@@ -9,11 +10,7 @@ export function useLocalSecretKey(): Uint8Array | undefined {
 }
 
 function secretKeyOf(nsec: string | undefined, pubkey: string | undefined): Uint8Array | undefined {
-  if (!nsec) return undefined;
-  try {
-    const decoded = decode(nsec);
-    return decoded.type === 'nsec' && getPublicKey(decoded.data) === pubkey ? decoded.data : undefined;
-  } catch {
-    return undefined; // Whoever needs the key asks the account's signer instead.
-  }
+  const secretKey = nsec && parseNsec(nsec);
+  // Whoever needs the key asks the account's signer instead.
+  return secretKey && isSecretKey(secretKey) && getPublicKey(secretKey) === pubkey ? secretKey : undefined;
 }

@@ -12,7 +12,6 @@ import type {
   RsvpStatus,
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
-import { calendarEventOf, calendarEventRemoval, rsvpTo } from './channel-writes.ts';
 import { StableResults } from '../stable-results.ts';
 import type { SendInChannel } from './use-message-details.ts';
 
@@ -23,6 +22,16 @@ interface CalendarSource {
   readonly canRsvp: boolean;
 }
 
+export interface ChannelCalendarSource {
+  readonly events: readonly TimelineMessage[];
+  /** By the event. */
+  readonly rsvps: ReadonlyMap<string, readonly RsvpEntry[]>;
+  readonly viewer: string | undefined;
+  readonly canModerate: boolean;
+  readonly canWrite: boolean;
+  readonly send: SendInChannel;
+}
+
 interface CalendarView {
   readonly calendar: ChannelCalendar;
   /** For the message that announces the event. */
@@ -30,15 +39,11 @@ interface CalendarView {
 }
 
 /** The events of a channel, and who comes. */
-export function useChannelCalendar(
-  events: readonly TimelineMessage[],
-  rsvps: ReadonlyMap<string, readonly RsvpEntry[]>,
-  viewer: string | undefined,
-  { canModerate, canWrite: canRsvp }: { readonly canModerate: boolean; readonly canWrite: boolean },
-  send: SendInChannel,
-): CalendarView {
+export function useChannelCalendar(source: ChannelCalendarSource): CalendarView {
+  const { canModerate, canWrite: canRsvp, events, rsvps, send, viewer } = source;
   const answer = useMemo(
-    () => (entry: CalendarEntry, status: RsvpStatus) => void send(rsvpTo(entry, status)).catch(() => {}), // It shows as not given.
+    () => (entry: CalendarEntry, status: RsvpStatus) =>
+      void send(({ rsvpTo }) => rsvpTo(entry, status)).catch(() => {}), // It shows as not given.
     [send],
   );
   const known = useMemo(
@@ -59,8 +64,8 @@ export function useChannelCalendar(
       canRsvp,
       isSaving: false,
       isSettingRsvp: false,
-      save: async (input) => send(calendarEventOf(input)),
-      remove: async (entry) => send(calendarEventRemoval(entry)),
+      save: async (input) => send(({ calendarEventOf }) => calendarEventOf(input)),
+      remove: async (entry) => send(({ calendarEventRemoval }) => calendarEventRemoval(entry)),
       rsvpsFor: ({ event }) => tallyRsvps(rsvps.get(event.id) ?? [], viewer),
       setRsvp: answer,
     },

@@ -23,11 +23,13 @@ import type {
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { removeChannelRow } from '../../send/channel-rows.ts';
-import { reactionTo, type ReactionTarget, reactionWithdrawal, voteIn } from './channel-writes.ts';
+import type { ReactionTarget } from '../../send/channel-writes.ts';
+import type { Writing } from '../../send/load-writing.ts';
 import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
 import { StableResults } from '../stable-results.ts';
 
-export type SendInChannel = (input: ChannelSendInput) => Promise<void>;
+/** Does nothing when there is nothing to write. */
+export type SendInChannel = (describe: (writing: Writing) => ChannelSendInput | undefined) => Promise<void>;
 
 interface ReactionSource {
   readonly tallies: readonly ReactionTally[];
@@ -70,7 +72,7 @@ export function useMessageDetails(
         const { endsAt, options } = parsePollTags({ tags });
         return {
           tally: tallyPollVotes(votes, options, endsAt, voter),
-          vote: before?.vote ?? ((optionIds) => void send(voteIn(id, optionIds)).catch(() => {})), // It shows as not given.
+          vote: before?.vote ?? ((optionIds) => void send(({ voteIn }) => voteIn(id, optionIds)).catch(() => {})), // It shows as not given.
         };
       }),
     }),
@@ -104,7 +106,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       rememberRetractedReaction(reactionId);
       removeChannelRow(queryClient, channelIdHex, reactionId);
       try {
-        await send(reactionWithdrawal(reactionId));
+        await send((writing) => writing.reactionWithdrawal(reactionId));
       } catch {
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
@@ -112,7 +114,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
     };
     return (target: ReactionTarget, choice: ReactionIntent): void => {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
-      else send(reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
+      else send(({ reactionTo }) => reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
     };
   }, [queryClient, channelIdHex, send]);
 }

@@ -5,12 +5,12 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { ChatRow, ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
-import type { ChannelCalendar, TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
-import type { ChannelSendInput, Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { usePendingSendStates } from '../../outbox/use-pending-send-states.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
-import { sendRateLimitNotice } from '../../send/send-rate-limit.ts';
+import { loadedWriting, loadWriting } from '../../send/load-writing.ts';
 import { useChannelSendRetry } from '../../send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '../../send/use-send-channel-message.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
@@ -18,11 +18,10 @@ import type { ChannelFocus } from '../reading/use-channel-rows.ts';
 import { useChannel } from '../use-channel.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { messagesWithin, rotationDividers, splitThreads, withCalendarEvents } from './channel-list.ts';
-import { editOf, onchainZapOf, pollOf, threadReplyTo, zapOf } from './channel-writes.ts';
 import { DisplayEvents } from './display-events.ts';
 import { StableResults } from '../stable-results.ts';
-import { useChannelCalendar } from './use-channel-calendar.ts';
-import { useMessageDetails } from './use-message-details.ts';
+import type { ChannelCalendarSource } from './use-channel-calendar.ts';
+import { type SendInChannel, useMessageDetails } from './use-message-details.ts';
 
 export interface ChannelTransport {
   readonly transport: TimelineTransport;
@@ -31,7 +30,8 @@ export interface ChannelTransport {
   readonly reactionsFor: NonNullable<TimelineTransport['reactionsFor']>;
   /** Also those in threads. */
   readonly allMessages: readonly TimelineMessage[];
-  readonly calendar: ChannelCalendar;
+  /** For `useChannelCalendar`, where the calendar is shown. */
+  readonly calendarSource: ChannelCalendarSource;
   readonly timerEntries: readonly TimerEntry[];
   readonly openedById: ReadonlyMap<string, ChannelRow>;
   /** People whose messages are never taken for spam. */
@@ -59,8 +59,9 @@ export function useTavrineTransport(
   const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
   const { mutateAsync } = useSendChannelMessage(community, channel);
   const send = useMemo(
-    () => async (input: ChannelSendInput) => {
-      await mutateAsync(input);
+    (): SendInChannel => async (describe) => {
+      const input = describe(await loadWriting());
+      if (input) await mutateAsync(input);
     },
     [mutateAsync],
   );
@@ -76,8 +77,6 @@ export function useTavrineTransport(
 
   const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
   const calendarMessages = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
-  const rights = { canModerate, canWrite };
-  const { calendar, calendarFor } = useChannelCalendar(calendarMessages, folded.rsvps, viewer, rights, send);
 
   const transport: TimelineTransport = {
     messages,
@@ -101,26 +100,22 @@ export function useTavrineTransport(
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),
     deleteMessage: ({ id }) => deleteMessage(id as EventId),
-    editMessage: async (message, text) => {
-      const edit = editOf(message, text);
-      if (edit) await send(edit);
-    },
+    editMessage: async (message, text) => send(({ editOf }) => editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
-    sendZap: async (message, payment) => send(zapOf(message, payment)),
-    sendOnchainZap: async (message, payment) => send(onchainZapOf(message, payment)),
-    sendPoll: async (poll) => send(pollOf(poll)),
-    calendarFor: (id) => calendarFor(byId.get(id)),
+    sendZap: async (message, payment) => send(({ zapOf }) => zapOf(message, payment)),
+    sendOnchainZap: async (message, payment) => send(({ onchainZapOf }) => onchainZapOf(message, payment)),
+    sendPoll: async (poll) => send(({ pollOf }) => pollOf(poll)),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
-    sendThreadReply: async (parent, content, tags) => send(threadReplyTo(parent, content, tags)),
-    canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
+    sendThreadReply: async (parent, content, tags) => send(({ threadReplyTo }) => threadReplyTo(parent, content, tags)),
+    canSend: () => (community && loadedWriting()?.sendRateLimitNotice(community.idHex)) ?? undefined,
   };
   return {
     transport,
     span,
     reactionsFor: details.reactionsFor,
     allMessages,
-    calendar,
+    calendarSource: { events: calendarMessages, rsvps: folded.rsvps, viewer, canModerate, canWrite, send },
     timerEntries: folded.timerNotices.map(timerEntryOf),
     openedById,
     trustedAuthors: folded.trusted,

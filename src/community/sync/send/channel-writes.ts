@@ -2,8 +2,8 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import { buildPollTags } from '#src/chat/timeline/fold/events/polls.ts';
+import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event-tags.ts';
+import { buildPollTags } from '#src/chat/timeline/fold/events/build-poll-tags.ts';
 import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type {

@@ -10,7 +10,7 @@ import { publishGuestbookJoin } from './publish-guestbook-join.ts';
 const PASS_MS = 30_000;
 
 /** Goes on trying until every join of the account stands in its guestbook. Mounted once, while it is signed in. */
-export function usePendingGuestbookJoinRetry(): void {
+export function GuestbookJoinRetry(): null {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
   const entries = useCommunityEntries();
@@ -41,4 +41,5 @@ export function usePendingGuestbookJoinRetry(): void {
       window.removeEventListener('online', retryAll);
     };
   }, [viewer, communityIds]);
+  return null;
 }

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { parseEventId, parsePubkey, type EventId, type Pubkey } from '#src/core/contracts/ids.ts';
-import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
-import { decodeBech32 } from './decode-bech32.ts';
+import { parseEventId, parsePubkey, type EventId, type Pubkey } from '../contracts/ids.ts';
+import { readBech32, wordsToBytes } from './bech32.ts';
+import type { AddressCoordinate } from './nip19.ts';
 
 export type NostrId =
   | { readonly kind: 'profile'; readonly pubkey: Pubkey }
@@ -17,7 +17,8 @@ const utf8 = new TextDecoder();
 
 /** Reads what people share of a profile or an event (NIP-19). */
 export function parseNostrId(text: string): NostrId | undefined {
-  const { prefix, bytes } = (/^n(?:pub|ote|profile|event|addr)1/i.test(text) && decodeBech32(text)) || {};
+  const { prefix, words } = (/^n(?:pub|ote|profile|event|addr)1/i.test(text) && readBech32(text)) || {};
+  const bytes = words && wordsToBytes(words);
   if (!bytes) return undefined;
   if (prefix === 'npub') return profile(bytes);
   if (prefix === 'note') return event(bytes);

@@ -1,0 +1,32 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { normalizeBlossomServerUrl } from '#src/core/media/media-servers.ts';
+import { changeList } from '../own/change-list.ts';
+import { tagsWithout } from '../own/list-tags.ts';
+import type { ListAccess } from '../own/read-list.ts';
+import type { ListCache } from '../own/use-own-list.ts';
+import { MEDIA_SERVER_LIST_KIND, type MediaServerListData } from './media-server-list.ts';
+
+const UNCONFIRMED = {
+  id: 'useBlossomServerList.unconfirmed',
+  defaultMessage: 'Could not confirm your current media-server list; no changes were published',
+};
+
+/** Resolves with the servers as they were published. */
+export async function publishMediaServerList(
+  access: ListAccess,
+  cache: ListCache<MediaServerListData>,
+  urls: readonly string[],
+): Promise<{ readonly servers: readonly string[]; readonly createdAt: NostrEvent['created_at'] }> {
+  const servers = urls.flatMap((url) => normalizeBlossomServerUrl(url) ?? []);
+  const event = await changeList(access, {
+    kind: MEDIA_SERVER_LIST_KIND,
+    unconfirmed: UNCONFIRMED,
+    known: () => cache.get()?.event,
+    edit: ({ newest }) => ({
+      tags: [...tagsWithout(newest, 'server'), ...servers.map((url) => ['server', url])],
+      content: newest?.content ?? '',
+    }),
+    keep: (published, { isComplete }) => cache.set({ event: published, servers }, isComplete),
+  });
+  return { servers, createdAt: event.created_at };
+}

@@ -1,0 +1,64 @@
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import type { RemoteSignerAddress } from './outside-signers.ts';
+
+type OutsideSigners = typeof import('./outside-signers.ts');
+type CipherName = 'nip04' | 'nip44';
+
+let outsideSigners: OutsideSigners | undefined;
+
+/** One that was never asked is not connected either. */
+export const isRemoteSignerConnected = (address: RemoteSignerAddress): boolean =>
+  outsideSigners?.isRemoteSignerConnected(address) ?? false;
+
+/** A signer outside the program. The code that talks to it is loaded when it is first asked. */
+export class OutsideSigner implements Signer {
+  readonly #open: (signers: OutsideSigners) => Signer;
+  readonly #offers: (cipher: CipherName) => boolean;
+  #signer: Signer | undefined;
+
+  /** `offers` tells whether it can encrypt in that way, as far as anybody knows before it has been asked. */
+  constructor(open: (signers: OutsideSigners) => Signer, offers: (cipher: CipherName) => boolean = () => true) {
+    this.#open = open;
+    this.#offers = offers;
+  }
+
+  async getPublicKey(): Promise<string> {
+    return (await this.#opened()).getPublicKey();
+  }
+
+  async signEvent(template: EventTemplate): Promise<NostrEvent> {
+    return (await this.#opened()).signEvent(template);
+  }
+
+  async getRelays(): Promise<Record<string, { read: boolean; write: boolean }>> {
+    return (await (await this.#opened()).getRelays?.()) ?? {};
+  }
+
+  async signPsbt(psbtHex: string): Promise<string> {
+    return (await this.#opened()).signPsbt!(psbtHex);
+  }
+
+  readonly #nip04 = this.#cipher('nip04');
+  readonly #nip44 = this.#cipher('nip44');
+
+  get nip04(): Cipher | undefined {
+    return this.#offers('nip04') ? this.#nip04 : undefined;
+  }
+
+  get nip44(): Cipher | undefined {
+    return this.#offers('nip44') ? this.#nip44 : undefined;
+  }
+
+  #cipher(name: CipherName): Cipher {
+    return {
+      encrypt: async (peer, text) => (await this.#opened())[name]!.encrypt(peer, text),
+      decrypt: async (peer, text) => (await this.#opened())[name]!.decrypt(peer, text),
+    };
+  }
+
+  async #opened(): Promise<Signer> {
+    outsideSigners ??= await import('./outside-signers.ts');
+    return (this.#signer ??= this.#open(outsideSigners));
+  }
+}

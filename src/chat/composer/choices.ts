@@ -1,0 +1,9 @@
+/** What the writer has decided for a message beside its text. */
+export interface Choices {
+  /** Roles that were picked from the list. */
+  readonly roleIds: ReadonlySet<string>;
+  /** References, as they stand in the text, that are only to be links. */
+  readonly plainLinks: ReadonlySet<string>;
+}
+
+export const NO_CHOICES: Choices = { roleIds: new Set(), plainLinks: new Set() };

@@ -1,0 +1,18 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { PollOption, PollType } from '../types.ts';
+
+const DAY = 86_400;
+
+/** What asks a question: `parsePollTags` reads it. */
+export function buildPollTags(
+  question: string,
+  options: readonly PollOption[],
+  pollType: PollType,
+  durationDays: number,
+): string[][] {
+  const tags = options.map(({ id, label }) => ['option', id, label.trim()]);
+  tags.push(['polltype', pollType]);
+  if (durationDays > 0) tags.push(['endsAt', String(nowSeconds() + durationDays * DAY)]);
+  tags.push(['alt', `Poll: ${question}`]);
+  return tags;
+}

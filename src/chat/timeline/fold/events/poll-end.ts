@@ -1,0 +1,22 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+
+const HOUR = 3_600;
+const DAY = 24 * HOUR;
+
+const ENDS_IN = messageDescriptorMap({
+  minutes: { id: 'polls.endsInMinutes', defaultMessage: 'in {count}m' },
+  hours: { id: 'polls.endsInHours', defaultMessage: 'in {count}h' },
+  days: { id: 'polls.endsInDays', defaultMessage: 'in {count}d' },
+});
+
+export const isPollEnded = (endsAt: number | undefined, nowSecs = nowSeconds()): boolean =>
+  endsAt !== undefined && endsAt < nowSecs;
+
+export function formatPollEndsIn(endsAt: number, nowSecs = nowSeconds()): string {
+  const left = endsAt - nowSecs;
+  if (left < HOUR) return translate(ENDS_IN.minutes, { count: Math.max(1, Math.floor(left / 60)) });
+  if (left < DAY) return translate(ENDS_IN.hours, { count: Math.floor(left / HOUR) });
+  return translate(ENDS_IN.days, { count: Math.floor(left / DAY) });
+}

@@ -1,0 +1,27 @@
+import { KeyRound } from 'lucide-react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Line, RULES } from './dividers.tsx';
+
+const MESSAGES = {
+  rotated: { id: 'messageTimeline.keyRotated', defaultMessage: 'Key rotated' },
+  rotatedLabel: {
+    id: 'messageTimeline.keyRotatedLabel',
+    defaultMessage: 'Key rotated. Earlier messages use a previous key',
+  },
+  rotatedTitle: {
+    id: 'messageTimeline.keyRotatedTitle',
+    defaultMessage: "The community's encryption key was rotated here. Messages above were sealed under a previous key.",
+  },
+};
+
+export function KeyRotatedDivider() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <Line role="separator" aria-label={formatMessage(MESSAGES.rotatedLabel)} className={RULES}>
+      <span data-tip={formatMessage(MESSAGES.rotatedTitle)} className="flex items-center gap-1.5 text-warning">
+        <KeyRound aria-hidden className="size-3.5 stroke-2" />
+        {formatMessage(MESSAGES.rotated)}
+      </span>
+    </Line>
+  );
+}

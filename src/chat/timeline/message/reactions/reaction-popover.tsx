@@ -1,0 +1,37 @@
+import type { RefObject } from 'react';
+import { PopoverOnDemand } from '#src/shell/ui/popover-on-demand.tsx';
+import { ReactionCard, type ReactionCardProps } from './reaction-card.tsx';
+import { useReactionCard } from './use-reaction-card.ts';
+
+export interface ReactionPopoverProps extends ReactionCardProps {
+  readonly pill: RefObject<HTMLButtonElement | null>;
+  readonly label: string;
+  /** What somebody first did at the pill. */
+  readonly call: Event;
+}
+
+/** Opens beside a pill that somebody stays at, and shows who reacted. */
+export function ReactionPopover({ pill, label, call, ...reaction }: ReactionPopoverProps) {
+  const { open, card, close, onEscape, cardHandlers } = useReactionCard(pill, call);
+  if (!open) return null;
+  return (
+    <PopoverOnDemand
+      open
+      onOpenChange={(next) => !next && close()}
+      anchor={pill}
+      ref={card}
+      side="top"
+      align="start"
+      sideOffset={8}
+      className="w-64 p-0"
+      aria-label={label}
+      {...cardHandlers}
+      onOpenAutoFocus={(event) => event.preventDefault()}
+      onCloseAutoFocus={(event) => event.preventDefault()}
+      onEscapeKeyDown={onEscape}
+      onInteractOutside={(event) => pill.current?.contains(event.target as Node) && event.preventDefault()}
+    >
+      <ReactionCard {...reaction} />
+    </PopoverOnDemand>
+  );
+}

@@ -1,0 +1,11 @@
+// What the names and faces of members and of peers have in common.
+import type { CSSProperties } from 'react';
+
+/** Beside the name and the first line of text. */
+export const FACE = 'row-span-2 mt-0.5 size-9 self-start';
+export const AUTHOR_LINE = 'flex min-w-0 items-baseline gap-2';
+
+export const tintOf = (color: string | undefined): CSSProperties | undefined =>
+  color ? ({ '--tint': color } as CSSProperties) : undefined;
+
+export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '?').toUpperCase();

@@ -1,0 +1,62 @@
+import { ChevronDown, type LucideIcon } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useIsMobile } from '#src/shell/gestures/use-media-query.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import {
+  DropdownMenuItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import type { MenuParts } from './types.ts';
+
+export const DROPDOWN_PARTS: MenuParts = {
+  Item: DropdownMenuItem,
+  Sub: DropdownMenuSub,
+  SubTrigger: DropdownMenuSubTrigger,
+  SubContent: DropdownMenuSubContent,
+};
+
+export interface MenuSectionProps {
+  readonly parts: MenuParts;
+  readonly icon: LucideIcon;
+  readonly label: string;
+  /** Gives the panel beside the menu its width. */
+  readonly className: string;
+  readonly children: ReactNode;
+}
+
+/** A menu inside a menu. A narrow window has no room beside the first one, so it unfolds there. */
+export function MenuSection({ parts, icon: Icon, label, className, children }: MenuSectionProps) {
+  const { Item, Sub, SubContent, SubTrigger } = parts;
+  const isMobile = useIsMobile();
+  const [isExpanded, setIsExpanded] = useState(false);
+  if (!isMobile) {
+    return (
+      <Sub>
+        <SubTrigger>
+          <Icon aria-hidden />
+          {label}
+        </SubTrigger>
+        <SubContent className={className}>{children}</SubContent>
+      </Sub>
+    );
+  }
+  const toggle = (event: Event) => {
+    event.preventDefault(); // the menu stays open
+    setIsExpanded(!isExpanded);
+  };
+  return (
+    <>
+      <Item aria-expanded={isExpanded} onSelect={toggle}>
+        <Icon aria-hidden />
+        {label}
+        <ChevronDown
+          aria-hidden
+          className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}
+        />
+      </Item>
+      {isExpanded && <div className="ps-6">{children}</div>}
+    </>
+  );
+}

@@ -1,0 +1,105 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
+import { fetchCommunityListFragments } from '#src/community/sync/list/fetch-fragments.ts';
+import { liveCommunityEntries, removedCommunityIds } from '#src/community/sync/list/live-entries.ts';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { InvitedCommunity } from './invited-community.fixture.ts';
+import { entryFromInviteBundle } from './join/invite-entry.ts';
+import { leaveCommunity, type LeaveAccess } from './leave-community.ts';
+
+let member: FixtureMember;
+let signer: SecretKeySigner;
+let relay: TestRelay;
+let town: InvitedCommunity;
+let pool: RoutedRelayPool;
+let access: LeaveAccess;
+const railKeys: string[] = [];
+
+beforeEach(async () => {
+  // What one test leaves behind may still be on its way when the next one begins.
+  member = newMember();
+  signer = new SecretKeySigner(member.sk);
+  await wipeLocalDatabases();
+  relay = await startTestRelay();
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  // Whatever its name, it is this relay.
+  pool = new RoutedRelayPool({ relaySets }, (() => new WebSocket(relay.url)) as OpenSocket);
+  const queryClient = new QueryClient();
+  const user = { ...member, method: 'nsec' as const, signer };
+  const changeList = (action: CommunityListAction) =>
+    mutateCommunityList({ pool, user, queryClient, relays: normalizeRelayList([relay.url]) }, action);
+  access = { pool, user, queryClient, changeList, removeFromRail: (key) => void railKeys.push(key) };
+  town = new InvitedCommunity([relay.url]);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await runExitResets();
+  clearFoldCache();
+  await pool.close();
+  await relay.close();
+});
+
+/** What the other members read. */
+const guestbook = () => {
+  const key = currentGuestbookStreamKey(town.community);
+  const wraps = [...relay.events].filter(({ pubkey }) => pubkey === key.pk);
+  return wraps.map((wrap) => openStreamRumor(wrap, key)).map(({ author, content }) => [author, content]);
+};
+const join = async (addedAt = nowMs()) => {
+  const entry = { ...entryFromInviteBundle(town.bundle), added_at: addedAt };
+  await access.changeList({ type: 'add', entry });
+  return entry;
+};
+const joinedHere = async () => liveCommunityEntries((await readDeviceCopy(member.pubkey))!.list).length;
+
+test.each([
+  ['', 0],
+  [' that a device with a faster clock has joined', 3_600_000],
+])('a community%s is left everywhere, and the others are told', async (_, aheadMs) => {
+  const { added_at: joinedAt } = await join(nowMs() + aheadMs);
+  await leaveCommunity(access, town.community, joinedAt);
+  expect(await joinedHere()).toBe(0);
+  expect(railKeys).toContain(`t2:${town.community.idHex}`);
+  await vi.waitFor(() => expect(guestbook()).toEqual([[member.pubkey, 'leave']]));
+  await vi.waitFor(async () => {
+    const { set } = await fetchCommunityListFragments(pool, access.user, normalizeRelayList([relay.url]));
+    expect(removedCommunityIds(set!.list)).toEqual([town.community.idHex]);
+  });
+});
+
+test('without a network it is left at once, and the others hear of it later', async () => {
+  const { added_at: joinedAt } = await join();
+  relay.script({ down: true });
+  await leaveCommunity(access, town.community, joinedAt);
+  expect(await joinedHere()).toBe(0);
+  expect((await listOutbox()).map(({ event }) => event.pubkey)).toEqual([currentGuestbookStreamKey(town.community).pk]);
+});
+
+test('a signer that never answers keeps nobody in, nor does a join that is still pending', async () => {
+  await addPendingJoin(member.pubkey, entryFromInviteBundle(town.bundle));
+  vi.spyOn(signer, 'signEvent').mockReturnValue(new Promise(() => {}));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const leaving = leaveCommunity(access, town.community);
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  await leaving;
+  expect(isPendingJoin(member.pubkey, town.community.idHex)).toBe(false);
+});

@@ -1,0 +1,57 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { nowMs, sleep } from '#src/core/clock.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { dropPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import { removeCommunityLocally } from '#src/community/sync/list/remove-community-locally.ts';
+import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import { clearPendingGuestbookJoin } from './guestbook/pending-guestbook-joins.ts';
+import { publishGuestbookEntry } from './guestbook/publish-guestbook-entry.ts';
+
+/** Who leaves, and what leaving takes. */
+export interface LeaveAccess {
+  readonly pool: Pick<RelayPool, 'relay'>;
+  readonly user: SignedInUser;
+  readonly queryClient: QueryClient;
+  /** Changes the published list. */
+  readonly changeList: (action: CommunityListAction) => Promise<unknown>;
+  readonly removeFromRail: (key: string) => void;
+}
+
+/** A signer on another device may never answer. Nobody is kept in a community by that. */
+const SIGNATURE_WAIT_MS = 5_000;
+
+/**
+ * Resolves when the community is gone from this device, with or without a network. What the relays don't have by then
+ * is kept and reaches them later, also when the page closes. `joinedAt`: as the account's list has it.
+ */
+export async function leaveCommunity(access: LeaveAccess, community: Community, joinedAt = 0): Promise<void> {
+  const { changeList, queryClient, removeFromRail, user } = access;
+  const { idHex } = community;
+  // First, since it takes the community's keys and a signature: a page that closes before it has both has left nothing.
+  await queueLeaveEntry(access, community);
+
+  // The device that joined may be ahead of this one, and of two entries in the list the later one counts.
+  const removedAt = Math.max(nowMs(), joinedAt);
+  await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt);
+  await dropPendingJoin(user.pubkey, idHex);
+  clearPendingGuestbookJoin(user.pubkey, idHex);
+  removeFromRail(tavrineChannelReadKey(idHex));
+  changeList({ type: 'remove', communityId: idHex, removedAt }).catch((error: Error) =>
+    syncLog(
+      'list2',
+      `leave ${idHex.slice(0, 8)}: vault write failed (${error.message}) — left locally, the next sync republishes it`,
+    ),
+  );
+}
+
+/** Tells the other members, as well as it can be done. */
+async function queueLeaveEntry({ pool, user }: LeaveAccess, community: Community): Promise<void> {
+  const isQueued = new AbortController();
+  const onQueued = () => isQueued.abort();
+  publishGuestbookEntry(pool, community, user, { type: 'leave', onQueued }).catch(onQueued);
+  await sleep(SIGNATURE_WAIT_MS, isQueued.signal);
+}

@@ -1,0 +1,29 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useRemoveFromRail } from '#src/core/config/use-remove-from-rail.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { translate } from '#src/i18n/translate.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { leaveCommunity } from './leave-community.ts';
+
+const NOT_READY = { id: 'useCommunityActions.notReady', defaultMessage: 'Not ready.' };
+
+/** What changes a joined community. Each fails with a text for the person. */
+export function useCommunityActions(community: Community | undefined) {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  const entry = useCommunityListEntry(community?.idHex);
+  const { mutateAsync: changeList } = useCommunityListActions();
+  const removeFromRail = useRemoveFromRail();
+  const leave = useMutation({
+    networkMode: 'always',
+    mutationFn: async () => {
+      if (!user || !community) throw new Error(translate(NOT_READY));
+      await leaveCommunity({ pool, user, queryClient, changeList, removeFromRail }, community, entry?.added_at);
+    },
+  });
+  return { leave: leave.mutateAsync, isLeaving: leave.isPending };
+}

@@ -1,0 +1,57 @@
+import { LogOut } from 'lucide-react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  leaveTitle: { id: 'leaveCommunityDialog.leaveTitle', defaultMessage: 'Leave {name}?' },
+  leaveHint: {
+    id: 'leaveCommunityDialog.leaveHint',
+    defaultMessage: 'Its channels go from all your devices. You can come back with an invite.',
+  },
+  leave: { id: 'leaveCommunityDialog.leave', defaultMessage: 'Leave' },
+  removeTitle: { id: 'leaveCommunityDialog.removeTitle', defaultMessage: 'Remove {name}?' },
+  removeHint: {
+    id: 'leaveCommunityDialog.removeHint',
+    defaultMessage: 'Its channels go from all your devices. Nobody can join it any more.',
+  },
+  failed: { id: 'tavrinePage.leave.failed', defaultMessage: "Couldn't leave" },
+});
+
+/** Open as long as it is rendered. Who has left is led to the start. */
+export function LeaveCommunityDialog({ onClose }: { readonly onClose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community, isDissolved, name } = useCommunityPage();
+  const { isLeaving, leave } = useCommunityActions(community);
+  const navigate = useNavigate();
+  const confirm = async () => {
+    try {
+      await leave();
+      await navigate('/');
+    } catch (error) {
+      toast({
+        title: formatMessage(MESSAGES.failed),
+        description: error instanceof Error ? error.message : undefined,
+        variant: 'destructive',
+      });
+      onClose();
+    }
+  };
+  return (
+    <ConfirmDialog
+      tone="destructive"
+      icon={<LogOut />}
+      title={formatMessage(isDissolved ? MESSAGES.removeTitle : MESSAGES.leaveTitle, { name })}
+      description={formatMessage(isDissolved ? MESSAGES.removeHint : MESSAGES.leaveHint)}
+      confirmLabel={formatMessage(isDissolved ? COMMON_MESSAGES.remove : MESSAGES.leave)}
+      busy={isLeaving}
+      onCancel={() => !isLeaving && onClose()}
+      onConfirm={() => void confirm()}
+    />
+  );
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { MUTED_GROUP_KEY, planChannelGroups } from './plan-channel-groups.ts';
+
+const channelOf = (idHex: string, category?: string) => ({ idHex, category }) as unknown as CommunityChannel;
+const CHANNELS = [
+  channelOf('news'),
+  channelOf('antennas', 'Rooftop'),
+  channelOf('passes', 'Rooftop'),
+  channelOf('logs', 'Workshop'),
+  channelOf('parts', 'Workshop'),
+];
+
+interface Reader {
+  readonly muted?: string;
+  readonly folded?: readonly string[];
+}
+
+/** The reader has "logs" open, and "passes" is unread. */
+const listOf = ({ folded = [], muted = '' }: Reader) =>
+  planChannelGroups(CHANNELS, {
+    folded,
+    isCurrent: ({ idHex }) => idHex === 'logs',
+    isUnread: ({ idHex }) => idHex === 'passes',
+    isMuted: ({ idHex }) => muted.split(' ').includes(idHex),
+    mutedTitle: (count) => `${count} muted`,
+  }).map(({ category, channels }) => [category?.name, ...channels.map(({ idHex }) => idHex)].join(' '));
+
+test.each<[string, Reader, readonly string[]]>([
+  [
+    'a folded category keeps the current channel and what is unread',
+    { folded: ['rooftop', 'workshop'] },
+    [' news', 'Rooftop passes', 'Workshop logs'],
+  ],
+  [
+    'two muted channels stay where they are',
+    { muted: 'antennas passes' },
+    [' news', 'Rooftop antennas passes', 'Workshop logs parts'],
+  ],
+  [
+    'three come last, folded, and a category of nothing else goes',
+    { muted: 'antennas passes parts' },
+    [' news', 'Workshop logs', '3 muted'],
+  ],
+  [
+    'the current one is never folded away',
+    { muted: 'antennas passes logs' },
+    [' news', 'Workshop parts', '3 muted logs'],
+  ],
+  [
+    'they unfold',
+    { muted: 'news passes logs', folded: [MUTED_GROUP_KEY] },
+    ['Rooftop antennas', 'Workshop parts', '3 muted news passes logs'],
+  ],
+  [
+    'nothing moves when all are muted',
+    { muted: 'news antennas passes logs parts' },
+    [' news', 'Rooftop antennas passes', 'Workshop logs parts'],
+  ],
+])('%s', (_, reader, list) => expect(listOf(reader)).toEqual(list));

@@ -1,0 +1,23 @@
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
+import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
+import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
+import { useAskDissolved } from '#src/community/sync/control/use-ask-dissolved.ts';
+import { useLatestActivity } from './use-members.ts';
+
+export interface CommunityUpkeepProps {
+  readonly community: Community | undefined;
+  readonly channels: readonly CommunityChannel[];
+}
+
+/**
+ * Writes what the account still owes the guestbook: after a new root its own entries, and as the owner some of others. Also
+ * finds out whether there is still a community to write in.
+ */
+export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): null {
+  useAskDissolved(community);
+  useCarryOwnNickname(community);
+  useRestoreOwnJoin(community);
+  useOwnerBanKickSweep(community, useLatestActivity(community, channels));
+  return null;
+}

@@ -1,0 +1,26 @@
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseEpoch } from '../keys/key-info.ts';
+import { normalizeChannelGitEntry } from '../rules/channel-git.ts';
+import type { ChannelMetadata, FoldedChannel } from '../types.ts';
+import { normalizeChannelMetadata } from './channel-metadata.ts';
+
+export interface ChannelContent {
+  readonly metadata: ChannelMetadata;
+  /** All of a private channel but that it exists, for the holders of its key. */
+  readonly sealed?: Pick<NonNullable<FoldedChannel['sealed']>, 'epoch' | 'sealed'>;
+}
+
+/** What a channel's edition says, in public or sealed. */
+export function parseChannelMetadata(text: string): ChannelContent | undefined {
+  const content = parseJsonObject(text);
+  if (!content) return undefined;
+  const { deleted, private: isPrivate, sealed } = content;
+  if (typeof isPrivate !== 'boolean' || !(deleted === undefined || typeof deleted === 'boolean')) return undefined;
+  if (isPrivate && typeof sealed === 'string') {
+    const epoch = parseEpoch(content.epoch);
+    if (epoch === undefined) return undefined;
+    return { metadata: { name: '', private: true, ...(deleted && { deleted }) }, sealed: { epoch, sealed } };
+  }
+  const metadata = normalizeChannelMetadata(content);
+  return metadata && { metadata: normalizeChannelGitEntry(metadata) };
+}

@@ -1,0 +1,50 @@
+import { encryptForStream } from '../codec/stream-cipher.ts';
+import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
+import { normalizeChannelGitEntry } from '../rules/channel-git.ts';
+import type { ChannelMetadata, Epoch, FoldedChannel, Hex64 } from '../types.ts';
+import {
+  channelKeyForEpoch,
+  type ChannelKeys,
+  openPrivateChannelSeal,
+  type PrivateChannelExtras,
+} from './private-channel-seal.ts';
+
+/** The content of a private channel's edition; `prevHex` is the hash of the edition that it follows. */
+export function sealPrivateChannelMetadata(
+  metadata: ChannelMetadata,
+  key: Uint8Array,
+  channelId: Uint8Array,
+  epoch: Epoch,
+  prevHex?: Hex64,
+  { creator, publicUntil }: PrivateChannelExtras = {},
+): string {
+  const { deleted, private: _, ...fields } = metadata;
+  const text = JSON.stringify({
+    ...fields,
+    ...(creator && { creator }),
+    ...(publicUntil !== undefined && { public_until: publicUntil }),
+    prev: prevHex ?? null,
+  });
+  const { convKey } = deriveChannelStreamKey(key, channelId, epoch);
+  const sealed = encryptForStream(convKey, text);
+  return JSON.stringify({ private: true, epoch: epoch.toString(), sealed, ...(deleted && { deleted }) });
+}
+
+/** The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known. */
+export function resealPrivateChannel(
+  { deleted, isPrivate, metadata, sealed }: FoldedChannel,
+  keys: ChannelKeys,
+  prevHex: Hex64 | undefined,
+): string | undefined {
+  if (!isPrivate || deleted) return undefined;
+  const seal = (content: ChannelMetadata, extras?: PrivateChannelExtras): string | undefined =>
+    content.name ? sealPrivateChannelMetadata(content, keys.key, keys.id, keys.epoch, prevHex, extras) : undefined;
+  if (!sealed) return seal(metadata);
+  if (sealed.epoch > keys.epoch) return undefined;
+  const current = openPrivateChannelSeal(sealed, keys);
+  if (current) {
+    return sealed.epoch === keys.epoch ? undefined : seal(normalizeChannelGitEntry(current.metadata), current);
+  }
+  // Whoever wrote it left a seal that its own key doesn't open; the name, at least, is known.
+  return channelKeyForEpoch(keys, sealed.epoch) && seal({ name: keys.name ?? '', private: true });
+}

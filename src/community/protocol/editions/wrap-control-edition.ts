@@ -1,0 +1,30 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { sealStreamRumor } from '../codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '../codec/wrap-stream-seal.ts';
+import { PLAIN_SEAL_KIND } from '../kinds.ts';
+import type { Community, StreamKey, StreamRumor } from '../types.ts';
+import { currentControlStreamKey } from './control-stream-keys.ts';
+
+const NO_WRITE_KEY = {
+  id: 'tavrineControl.noWriteKey',
+  defaultMessage: "Only community staff hold this community's write key; ask a moderator to re-send it.",
+};
+
+/** The key under which the community's next edition goes out; fails for a member who may only read there. */
+export function controlWriteKey(community: Community): StreamKey & { readonly sk: Uint8Array } {
+  const key = currentControlStreamKey(community);
+  const { sk } = key;
+  if (!sk) throw new Error(translate(NO_WRITE_KEY));
+  return { ...key, sk };
+}
+
+/** An edition on its way. Its seal is a plain one, so that it can move on when the community gets a new root. */
+export async function wrapControlEdition(
+  rumor: StreamRumor,
+  streamKey: StreamKey,
+  signer: Pick<Signer, 'signEvent'>,
+): Promise<NostrEvent> {
+  return wrapStreamSeal(await sealStreamRumor(rumor, PLAIN_SEAL_KIND, streamKey, signer), streamKey);
+}

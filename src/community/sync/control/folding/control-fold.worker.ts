@@ -1,0 +1,33 @@
+// Folds the entries of communities away from the page. It keeps what it was given, so that a later question brings only
+// what is new.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { ControlState, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
+import type { WorkerReport } from '#src/media/workers/timed-worker.ts';
+import { foldEntries } from './fold-entries.ts';
+import type { FolderAnswer, FolderQuestion } from './types.ts';
+
+declare const self: DedicatedWorkerGlobalScope;
+
+const communities = new Map<Hex64, { readonly rumors: readonly PlainRumor[]; readonly state: ControlState }>();
+
+function answerTo(question: FolderQuestion): FolderAnswer {
+  if (question === 'forget') {
+    communities.clear();
+    void runExitResets();
+    return 'forgotten';
+  }
+  const { communityId, follows } = question;
+  const id = bytesToHex(communityId);
+  const before = follows > 0 ? communities.get(id) : undefined;
+  if (follows !== (before?.rumors.length ?? 0)) return 'unknown';
+  const rumors = [...(before?.rumors ?? []), ...question.rumors];
+  const fold = foldEntries({ ...question, rumors });
+  communities.set(id, { rumors, state: fold.state });
+  return fold.state === before?.state ? 'same' : fold;
+}
+
+const report = (message: WorkerReport<FolderAnswer>) => self.postMessage(message);
+
+self.onmessage = ({ data: question }: MessageEvent<FolderQuestion>) => report({ answer: answerTo(question) });
+report('ready');

@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { CommunityFixture } from '#src/community/protocol/editions/community.fixture.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { createControlFolder, foldInWorker } from './control-folder.ts';
+import type { ControlFoldInput } from './types.ts';
+
+const town = new CommunityFixture(true);
+const rename = (name: string) =>
+  town.write(town.owner, EDITION.metadata, town.ids.community, JSON.stringify({ name })).opened;
+const inputOf = (rumors: ControlFoldInput['rumors']): ControlFoldInput => ({
+  communityId: town.communityId,
+  owner: town.owner,
+  rumors,
+  floors: new Map(),
+  heldChannels: [],
+  nowMs: 1_700_000_000_000,
+});
+const id = town.ids.community as Parameters<typeof foldInWorker>[0];
+
+test('the worker folds what it has got so far, and the page folds when it fails', async () => {
+  const posted = vi.spyOn(Worker.prototype, 'postMessage');
+  const first = rename('Harbour');
+  const { editionCount, state } = await foldInWorker(id, inputOf([first]));
+  expect([editionCount, state.metadata?.name]).toEqual([1, 'Harbour']);
+
+  const second = rename('Quay');
+  const renamed = await foldInWorker(id, inputOf([second, first]));
+  expect([renamed.editionCount, renamed.state.metadata?.name]).toEqual([2, 'Quay']);
+  expect(posted).toHaveBeenLastCalledWith(expect.objectContaining({ rumors: [second], follows: 1 }));
+  // Nothing is drawn again when nothing has changed.
+  expect(await foldInWorker(id, inputOf([first, second]))).toBe(renamed);
+  // An entry that has gone counts no more.
+  expect((await foldInWorker(id, inputOf([first]))).state.metadata?.name).toBe('Harbour');
+
+  await runExitResets();
+  expect((await foldInWorker(id, inputOf([first, second]))).state).toEqual(renamed.state);
+
+  const withoutWorker = createControlFolder(async () => undefined);
+  expect(structuredClone(await withoutWorker(id, inputOf([first, second])))).toEqual(renamed);
+});
+
+test('a worker that has started anew gets everything again', async () => {
+  const answers = [{ state: { heads: new Map() }, editionCount: 1 }, 'unknown', { state: {}, editionCount: 2 }];
+  const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async () => answers.shift() as never);
+  const fold = createControlFolder(ask);
+  const rumors = [rename('a'), rename('b')];
+  await fold(id, inputOf(rumors.slice(0, 1)));
+  expect((await fold(id, inputOf(rumors))).editionCount).toBe(2);
+  expect(ask).toHaveBeenLastCalledWith(expect.objectContaining({ rumors, follows: 0 }));
+});

@@ -1,0 +1,15 @@
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
+import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
+import { parseHints, writeHints } from './hints-text.ts';
+import type { ControlFold, ControlFoldInput } from './types.ts';
+
+/** What the opened entries of a community amount to. */
+export function foldEntries(input: ControlFoldInput): ControlFold {
+  const { admittedIds, communityId, floors, heldChannels, nowMs, owner, rumors } = input;
+  const hints = input.hints === undefined ? undefined : parseHints(input.hints);
+  const editions = decodeControlEditions(rumors);
+  const state = foldControlState(editions, communityId, owner, floors, admittedIds, { ...hints, heldChannels }, nowMs);
+  const next = controlSnapshotHints(state, hints);
+  return { state, editionCount: editions.length, ...(next && { hints: writeHints(next) }) };
+}

@@ -1,0 +1,29 @@
+// What a fold leaves for the next one, as text.
+import { parseJsonObject } from '#src/core/local-storage.ts';
+import type { ControlSnapshotHints } from '#src/community/protocol/types.ts';
+
+/** Stands for a big integer. */
+const BIG = '$big';
+
+export const writeHints = ({ banned, ...hints }: ControlSnapshotHints): string =>
+  JSON.stringify({ ...hints, ...(banned && { banned: [...banned] }) }, (_name, value: unknown) => {
+    if (typeof value === 'bigint') return { [BIG]: value.toString() };
+    // In what other people have written it would be read back as a number.
+    return typeof value === 'object' && value !== null && BIG in value ? undefined : value;
+  });
+
+export function parseHints(text: string): ControlSnapshotHints | undefined {
+  const revived = parseJsonObject(text);
+  if (!revived) return undefined;
+  const hints = reviveBig(revived) as Omit<ControlSnapshotHints, 'banned'> & { readonly banned?: unknown };
+  const { banned, ...rest } = hints;
+  return { ...rest, ...(Array.isArray(banned) && { banned: new Set(banned) }) };
+}
+
+function reviveBig(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (Array.isArray(value)) return value.map(reviveBig);
+  const digits = (value as Record<string, unknown>)[BIG];
+  if (typeof digits === 'string' && /^\d+$/.test(digits)) return BigInt(digits);
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, reviveBig(member)]));
+}

@@ -1,0 +1,38 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { every } from '#src/core/clock.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { readDissolvedAt } from './dissolution.ts';
+import { markCommunityDissolved } from './dissolve-community.ts';
+import { findDissolveMarker } from './find-dissolve-marker.ts';
+
+const ASK_MS = 300_000;
+
+/** Asks the relays now and then whether the community has been dissolved, and tells all screens. */
+export function useAskDissolved(community: Community | undefined): void {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    if (!community) return undefined;
+    const ask = async () => {
+      if ((await readDissolvedAt(community.idHex)) !== undefined) return;
+      const marker = await askRelays(nostr, community);
+      if (marker) await markCommunityDissolved(queryClient, community.idHex, marker.ms);
+    };
+    const askQuietly = () => void ask().catch(() => {}); // The next time may tell.
+    askQuietly();
+    return every(ASK_MS, askQuietly);
+  }, [nostr, queryClient, community]);
+}
+
+async function askRelays(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<PlainRumor | undefined> {
+  const { idHex, owner, relays, rootEpoch } = community;
+  const probes = relays.map((relay) => findDissolveMarker(pool, relay, idHex, owner).catch(() => undefined));
+  const marker = (await Promise.all(probes)).find((found) => found !== undefined);
+  // Nothing else from that address belongs among the control entries: anyone could have written it.
+  if (marker) await ingestPlaneRumors(idHex, [marker], 'control', { refounded: rootEpoch > 0n });
+  return marker;
+}

@@ -1,0 +1,28 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { parseCommunityId } from '#src/core/contracts/ids.ts';
+import { COMMUNITY_LIST_MUTATION_KEY, COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
+import { announceCommunityRemoval } from './community-removals.ts';
+import { mutateCommunityList } from './mutate-community-list.ts';
+import { purgeCommunityKeyStores } from './remove-community-locally.ts';
+import type { CommunityListAction } from './types.ts';
+import { useListAccess } from './use-list-access.ts';
+
+/** Changes the published list, one change after another. Fails with a text for the person. */
+export function useCommunityListActions() {
+  const queryClient = useQueryClient();
+  const openList = useListAccess();
+  return useMutation({
+    mutationKey: COMMUNITY_LIST_MUTATION_KEY,
+    scope: { id: 'tavrine-list' },
+    networkMode: 'always',
+    mutationFn: async (action: CommunityListAction) => mutateCommunityList(await openList(), action),
+    onSuccess: async (_, action) => {
+      // Not waited for: whoever made the change has its result.
+      void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
+      const removedId = action.type === 'remove' && parseCommunityId(action.communityId);
+      if (!removedId) return;
+      announceCommunityRemoval(removedId);
+      await purgeCommunityKeyStores(removedId);
+    },
+  });
+}

@@ -1,0 +1,36 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { translate } from '#src/i18n/translate.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
+import type { ListAccess } from './list-access.ts';
+
+const NOT_LOGGED_IN = { id: 'useCommunityList.notLoggedIn', defaultMessage: 'User is not logged in' };
+
+/** Gathers what reading and writing the list takes. Fails when nobody is signed in. */
+export function useListAccess(): () => Promise<ListAccess> {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const { config } = useAppContext();
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  return async () => {
+    if (!user) throw new Error(translate(NOT_LOGGED_IN));
+    const relays = selfStateRelays(config, user.pubkey);
+    return { pool, user, queryClient, relays, localEvents: await storedFragments(eventStore, user.pubkey) };
+  };
+}
+
+async function storedFragments(eventStore: Promise<EventStore>, pubkey: Pubkey): Promise<Rumor[]> {
+  try {
+    return await (await eventStore).query([{ kinds: [COMMUNITY_LIST_FRAGMENT_KIND], authors: [pubkey] }]);
+  } catch {
+    return []; // The relays have them too.
+  }
+}

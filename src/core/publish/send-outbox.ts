@@ -1,0 +1,32 @@
+import type { RelayPool } from '../contracts/relay.ts';
+import { deviceMs } from '../clock.ts';
+import { deliveryLock } from '../names/locks.ts';
+import { deliverEvent } from './deliver-event.ts';
+import { isDue } from './outbox-record.ts';
+import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
+import { ifTabLockIsFree } from './tab-locks.ts';
+
+/** One event after another: after a long absence there may be hundreds. */
+export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: AbortSignal): Promise<void> {
+  const nowMs = deviceMs();
+  for (const { id } of (await listOutbox()).filter((record) => isDue(record, nowMs))) {
+    if (end.aborted) return;
+    // Whoever sends it already, here or in another tab, also notes what comes of it.
+    await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs));
+  }
+}
+
+async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {
+  // Another tab may have sent it since the records were listed.
+  const record = await readOutboxRecord(id);
+  if (!record || !isDue(record, nowMs)) return;
+  try {
+    const { accepted, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
+    if (rejected.length === 0) return;
+    throw new Error(
+      accepted.length > 0 ? `${rejected.length} relay deliveries remain` : 'No requested relay accepted the event',
+    );
+  } catch (error) {
+    await markOutboxAttemptFailed(id, error);
+  }
+}

@@ -1,0 +1,45 @@
+// Menus and dialogs give the focus back to where it was, also when no trigger of their own has opened them.
+import { useState } from 'react';
+
+type CloseHandler = ((event: Event) => void) | undefined;
+
+/** The `onCloseAutoFocus` of an overlay, for the component that mounts when it opens. */
+export function useFocusReturn(onCloseAutoFocus?: CloseHandler): (event: Event) => void {
+  const [before] = useState(() => lender ?? lastingPlace(document.activeElement));
+  return (event) => {
+    onCloseAutoFocus?.(event);
+    if (!event.defaultPrevented) returnFocus(before);
+  };
+}
+
+/** Of places that are gone. */
+const heirs = new WeakMap<Element, HTMLElement>();
+
+/** For an element that is about to go: what stands beside it takes its focus, now or when it would come back. */
+export function leaveFocusTo(gone: Element, heir: HTMLElement): void {
+  heirs.set(gone, heir);
+  if (gone.contains(document.activeElement)) heir.focus({ preventScroll: true });
+}
+
+export function returnFocus(place: Element | null): void {
+  let before = place;
+  while (before && !before.isConnected) before = heirs.get(before) ?? null;
+  // Whatever was chosen may have taken the focus.
+  const isFree = document.activeElement?.contains(before);
+  if (isFree && before instanceof HTMLElement && !raisesKeyboard(before)) before.focus({ preventScroll: true });
+}
+
+/** Where a menu without a trigger has the focus from. A dialog that it opens may come before it has given it back. */
+let lender: Element | null = null;
+
+export const noteLender = (element: Element | null): void => void (lender = element);
+
+/** A menu is gone by the time that the dialog closes which one of its rows has opened. */
+function lastingPlace(element: Element | null): Element | null {
+  const trigger = element?.closest('[role="menu"]')?.getAttribute('aria-labelledby');
+  return trigger ? lastingPlace(document.getElementById(trigger)) : element;
+}
+
+/** On a touch screen the keyboard would cover half of what the person has come back to. */
+const raisesKeyboard = (element: Element): boolean =>
+  element.matches('input, textarea, [contenteditable]') && !matchMedia('(pointer: fine)').matches;

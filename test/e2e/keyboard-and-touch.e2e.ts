@@ -1,0 +1,223 @@
+// What people do in a chat: by keyboard alone at a desk, by a finger alone on a phone.
+import {
+  chromium,
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  type Locator,
+  type Page,
+} from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { LAST_WORDS } from '../network/seed-conversation.ts';
+import { startOwnRelays } from './own-relays.ts';
+import { mainChat, member, signIn } from './steps.ts';
+
+const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
+/** What a keyboard on the screen leaves of it. */
+const ABOVE_KEYBOARD = { width: 390, height: 500 };
+
+let browser: Browser;
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+let seeded: readonly NostrEvent[];
+const devices: BrowserContext[] = [];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  network = await startOwnRelays();
+  seeded = [...network.relays[0].events];
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+afterEach(async () => {
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+  for (const relay of network.relays) {
+    relay.clear();
+    relay.add(...seeded);
+  }
+});
+
+async function openPage(options?: BrowserContextOptions): Promise<Page> {
+  const device = await network.openDevice(browser, options);
+  devices.push(device);
+  return device.newPage();
+}
+/** Somebody else, who sees on a device of his own what is done here. */
+async function openWitness(): Promise<Page> {
+  const page = await openPage();
+  await signIn(page, member('bob').nsec);
+  await message(page, LAST_WORDS).waitFor();
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).last();
+const composer = (page: Page, channel = 'Chat') => page.getByRole('textbox', { name: `Message #${channel}` });
+
+test('by keyboard alone somebody comes in, writes, edits, reacts, answers, deletes and leaves, and never loses the focus', async () => {
+  const [page, bob] = await Promise.all([openPage(), openWitness()]);
+  const { keyboard } = page;
+  const pressUntil = (isThere: () => Promise<boolean>, key: string) =>
+    expect.poll(async () => (await isThere()) || keyboard.press(key), { interval: 10 }).toBe(true);
+  const isFocused = (target: Locator) => target.evaluate((element) => element === document.activeElement);
+  const focusIsOn = (target: Locator) => expect.poll(() => isFocused(target)).toBe(true);
+  const goTo = (target: Locator, key: string) => pressUntil(() => isFocused(target), key);
+  const write = async (text: string) => {
+    await keyboard.type(text);
+    await keyboard.press('Enter');
+  };
+  /** From the composer. All messages together are one stop on the way. */
+  const goToNewest = async () => {
+    await pressUntil(() => page.locator('article:focus').isVisible(), 'Shift+Tab');
+    await goTo(conversation(page).getByRole('article').last(), 'ArrowDown');
+  };
+  /** For the message that has the focus. */
+  const choose = async (name: string) => {
+    await keyboard.press('Shift+F10');
+    const item = page.getByRole('menuitem', { name, exact: true });
+    await item.waitFor();
+    await goTo(item, 'ArrowDown');
+    await keyboard.press('Enter');
+  };
+
+  await page.goto(inject('network').app);
+  const enter = page.getByRole('button', { name: 'Enter OSTREL' });
+  const key = page.getByLabel('Secret key or bunker URI');
+  await goTo(enter, 'Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(key);
+  await keyboard.press('Escape');
+  await focusIsOn(enter);
+  await keyboard.press('Enter');
+  await focusIsOn(key);
+  await write(member('greta').nsec);
+  await focusIsOn(composer(page));
+  await message(page, LAST_WORDS).waitFor();
+
+  await keyboard.type('The **kettle** is on, @bob');
+  await page.getByRole('option', { name: /Bob Lindqvist/ }).waitFor();
+  await keyboard.press('Enter');
+  await write('!');
+  await message(bob, 'The kettle is on').locator('strong', { hasText: 'kettle' }).waitFor();
+  await message(bob, 'The kettle is on').getByText('@Bob Lindqvist').waitFor();
+
+  await keyboard.press('ArrowUp');
+  await focusIsOn(page.getByRole('textbox', { name: 'Edit message' }));
+  await write(' And the soup.');
+  await focusIsOn(composer(page));
+  await message(bob, 'And the soup.').getByText('(edited)').waitFor();
+
+  await goToNewest();
+  await keyboard.press('ArrowUp');
+  await choose('React with 👍');
+  await focusIsOn(message(page, LAST_WORDS));
+  await message(bob, LAST_WORDS).getByRole('button', { name: '👍, 1 reaction' }).waitFor();
+  await choose('Reply');
+  await focusIsOn(composer(page));
+  await write('And the short one.');
+  await message(bob, 'And the short one.')
+    .getByRole('button', { name: /^Farid/ })
+    .waitFor();
+
+  await goToNewest();
+  await choose('Delete message');
+  await focusIsOn(page.getByRole('button', { name: 'Cancel' }));
+  await keyboard.press('Escape');
+  await focusIsOn(message(page, 'And the short one.'));
+  await choose('Delete message');
+  await goTo(page.getByRole('button', { name: 'Delete', exact: true }), 'Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(message(page, 'And the soup.'));
+  await message(bob, 'And the short one.').waitFor({ state: 'detached' });
+
+  const antennas = page.getByRole('link', { name: /^antennas/ });
+  await goTo(antennas, 'Shift+Tab');
+  await keyboard.press('Enter');
+  await composer(page, 'antennas').waitFor();
+  await focusIsOn(antennas);
+  const account = page.getByRole('button', { name: 'Greta Holm' }).and(page.locator('[aria-haspopup=menu]'));
+  await goTo(account, 'Tab');
+  await keyboard.press('Enter');
+  await page.getByRole('menu').waitFor();
+  await keyboard.press('Escape');
+  await focusIsOn(account);
+  await keyboard.press('Enter');
+  await goTo(page.getByRole('menuitem', { name: 'Log out' }), 'ArrowDown');
+  await keyboard.press('Enter');
+  await enter.waitFor();
+});
+
+test('by a finger alone somebody comes in, answers, edits, reacts and changes the channel on a phone', async () => {
+  const [page, bob] = await Promise.all([openPage(PHONE), openWitness()]);
+  const touch = await page.context().newCDPSession(page);
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    touch.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const swipe = async (...way: number[]) => {
+    await send('touchStart', { x: way[0]!, y: 300 });
+    for (const x of way) await send('touchMove', { x, y: 300 });
+    await send('touchEnd');
+  };
+  const sheet = page.getByRole('dialog');
+  const hold = async (text: string) => {
+    const { x, y } = (await conversation(page).getByText(text).first().boundingBox())!;
+    await send('touchStart', { x: x + 10, y: y + 10 });
+    await sheet.waitFor();
+    await send('touchEnd');
+  };
+  const write = (text: string) => page.keyboard.insertText(text);
+  const isInView = (target: Locator) =>
+    target.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      return top >= 0 && bottom <= window.innerHeight;
+    });
+
+  const { nsec, pubkey } = member('amara');
+  await page.addInitScript(
+    (key) => localStorage.setItem(key, '{"theme":"light"}'),
+    `${APP_CONFIG_STORAGE_KEY}:${pubkey}`,
+  );
+  await page.goto(inject('network').app);
+  await page.getByRole('button', { name: 'Enter OSTREL' }).tap();
+  await page.getByLabel('Secret key or bunker URI').tap();
+  await write(nsec);
+  await page.getByRole('button', { name: 'Log in', exact: true }).tap();
+  await message(page, LAST_WORDS).waitFor();
+  expect(await page.evaluate(() => document.documentElement.classList.contains('dark'))).toBe(false);
+
+  await hold(LAST_WORDS);
+  await sheet.getByRole('button', { name: 'Reply', exact: true }).tap();
+  await sheet.waitFor({ state: 'detached' });
+  await page.setViewportSize(ABOVE_KEYBOARD);
+  await write('Class ends at four.');
+  await page.getByRole('button', { name: 'Send message' }).tap();
+  await expect.poll(() => isInView(message(page, 'Class ends at four.'))).toBe(true);
+  await message(bob, 'Class ends at four.')
+    .getByRole('button', { name: /^Farid/ })
+    .waitFor();
+  await page.setViewportSize(PHONE.viewport);
+
+  await hold('Class ends at four.');
+  await sheet.getByRole('button', { name: 'Edit message' }).tap();
+  await page.getByRole('textbox', { name: 'Edit message' }).tap();
+  await write(' Or five.');
+  await page.getByRole('button', { name: 'Save' }).tap();
+  await message(bob, 'Or five.').getByText('(edited)').waitFor();
+  await hold('Or five.');
+  await sheet.getByRole('button', { name: 'React with ❤️' }).tap();
+  await message(bob, 'Or five.').getByRole('button', { name: '❤️, 1 reaction' }).waitFor();
+
+  // The next movement counts while the sheet is still on its way down.
+  await hold('Or five.');
+  await page.touchscreen.tap(200, 60);
+  const antennas = page.getByRole('link', { name: /^antennas/ });
+  // A busy browser takes touches away from its pages.
+  const uncover = async () => (await antennas.isVisible()) || swipe(40, 120, 200, 280);
+  await expect.poll(uncover, { interval: 500 }).toBe(true);
+  expect(page.url()).toBe(mainChat());
+  await antennas.tap();
+  await composer(page, 'antennas').waitFor();
+});
