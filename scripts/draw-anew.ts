@@ -5,7 +5,7 @@
 import type { Plugin } from 'vite';
 
 const DRAWN_ANEW = [
-  /\/src\/chat\/(?:render\/content|timeline\/message|timeline\/list\/dividers|timeline\/panels\/header)\/[^?]*\.tsx?$/,
+  /\/src\/chat\/(?:render\/content|timeline\/message|timeline\/list\/dividers|timeline\/panels\/header)\/[^?]*\.tsx$/,
   /\/src\/chat\/(?:composer\/chat-composer|timeline\/panels\/typing-indicator|timeline\/room\/chat-header)\.tsx$/,
   /\/src\/(?:media\/pictures|shell\/ui\/people)\/(?!profile-preview)[^?]*\.tsx$/,
   /\/src\/shell\/ui\/(?:button|icon-button|pill|empty-state|sync-status-ring|channel-sidebar-view|pane-resize-handle)\.tsx$/,

@@ -4,6 +4,7 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import * as nip44 from '#src/core/nostr/nip44.ts';
 import { ConversationKeys } from './conversation-keys.ts';
+import { loadProofOfWork } from './load-proof-of-work.ts';
 import { signNsecPsbt } from './psbt-signing.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
 
@@ -78,7 +79,7 @@ export class NsecSigner extends SecretKeySigner {
 /** For keys that the program derives or keeps for itself; its events carry the usual proof of work. */
 export class PowSecretKeySigner extends SecretKeySigner {
   override async signEvent(template: EventTemplate): Promise<NostrEvent> {
-    const { powPrepare } = await import('./proof-of-work.ts');
+    const { powPrepare } = await loadProofOfWork();
     return super.signEvent(await powPrepare(template, await this.getPublicKey()));
   }
 }

@@ -19,8 +19,10 @@ const innerSigners = new WeakMap<Signer, Signer>();
 export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}): Signer {
   let nudger: SignerNudger | undefined;
   const run = async <Result>(request: () => Promise<Result>, kind?: number): Promise<Result> => {
-    const { SignerNudger: Nudger } = await import('./signer-nudger.ts');
-    nudger ??= new Nudger(options);
+    if (!nudger) {
+      const { SignerNudger: Nudger } = await import('./signer-nudger.ts');
+      nudger ??= new Nudger(options);
+    }
     return nudger.run(request, kind);
   };
   const nudged: Signer = {
