@@ -1,9 +1,7 @@
 import { MessageCircle } from 'lucide-react';
-import { useEffect } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
@@ -16,7 +14,7 @@ import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.t
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
-const PaneTitle = lazyPart(async () => (await import('./panes/pane-title.tsx')).PaneTitle);
+export const PaneTitle = lazyPart(async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
 export interface PageHeaderProps {
   /** Uncovers the channel list on phones. */
@@ -29,8 +27,6 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   const swipes = useSwipeRailLayout();
   const heading = useChannelHeading();
   const place = { avatar: <ChannelAvatar src="/logo.svg" name={name} />, context: name || '…' };
-  // Whoever opens a pane finds its name there at once.
-  useEffect(() => onFirstSign(() => PaneTitle.preload()), []);
   return (
     <ChatHeaderBar>
       {swipes && <ChatHeaderBack onClick={onBack} />}

@@ -19,6 +19,7 @@ const ACTING_PARTS: readonly (() => Promise<unknown>)[] = [
   async () => (await import('#src/community/page/channel/channel-thread.tsx')).ThreadPanel.preload(),
   async () => (await import('#src/community/page/column/channel-column.tsx')).CommunityMenu.preload(),
   async () => (await import('#src/community/page/column/channel-list.tsx')).ChannelMenuItems.preload(),
+  async () => (await import('#src/community/page/page-header.tsx')).PaneTitle.preload(),
   async () => (await import('#src/onboarding/account-menu/account-switcher.tsx')).AccountMenu.preload(),
   () => import('#src/chat/timeline/message/menu/hover-bar.tsx'),
   () => import('#src/chat/timeline/message/menu/message-menus.tsx'),
