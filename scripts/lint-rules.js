@@ -2,58 +2,51 @@
 // ARCHITECTURE.md tells why the folders stand in this order.
 import { posix, relative, sep } from 'node:path';
 
-/** From the ground up. A folder imports only itself and what stands on a lower line; folders on one line don't meet. */
-const LAYERS = [
-  ['src/i18n'],
-  ['src/core'],
-  ['src/shell'],
-  ['src/accounts'],
-  ['src/community/protocol'],
-  ['src/media'],
-  ['src/chat/render/text'],
-  ['src/chat/timeline/fold'],
-  ['src/community/sync'],
-  ['src/community/admin'],
-  ['src/notify', 'src/wallet', 'src/personal'],
-  ['src/chat'],
-  [
-    'src/community/page',
-    'src/community/features',
-    'src/community/moderation',
-    'src/community/settings',
-    'src/onboarding',
-    'src/dm',
-    'src/calls',
-    'src/groups',
-    'src/settings',
-    'src/discover',
-    'src/apps',
-  ],
-  ['src/shell/boot', 'src/shell/layout'],
+/** From the ground up: a folder imports itself and what stands before it, without exception. */
+const ORDER = [
+  'src/i18n',
+  'src/core',
+  'src/shell',
+  'src/accounts',
+  'src/media',
+  'src/wallet',
+  'src/personal',
+  'src/chat',
+  'src/community/protocol',
+  'src/community/sync',
+  'src/community/admin',
+  'src/community/features',
+  'src/community/moderation',
+  'src/community/page',
+  'src/community/settings',
+  'src/dm',
+  'src/groups',
+  'src/notify',
+  'src/calls',
+  'src/apps',
+  'src/onboarding',
+  'src/discover',
+  'src/settings',
+  'src/shell/layout',
+  'src/shell/boot',
 ];
 
-/** Pages lean on each other in these places only. */
-const SIDEWAYS = [['src/shell/boot', 'src/shell/layout']];
+/** Folders that only compute from their arguments. */
+const PURE = ['src/community/protocol', 'src/community/sync/rows', 'src/chat/timeline/fold', 'src/chat/render/text'];
 
-/** Folders that only compute: no React, no clock, no network, no storage. */
-const PURE = ['src/community/protocol', 'src/chat/timeline/fold', 'src/chat/render/text'];
+/** What keeps or draws something. */
+const IMPURE = /^(react(-dom)?($|\/)|src\/core\/(store|vault)\/|src\/core\/local-storage\.ts$)/;
 
 const CLOCK = 'src/core/clock';
 
 /**
- * The innermost folder of the order that holds `file`, with its line.
+ * Where the innermost folder of the order that holds `file` stands; -1 outside of the order.
  * @param {string} file
- * @returns {[line: number, folder: string] | undefined}
+ * @returns {number}
  */
-function layerOf(file) {
-  /** @type {[number, string] | undefined} */
-  let found;
-  LAYERS.forEach((folders, line) => {
-    for (const folder of folders) {
-      if (file.startsWith(`${folder}/`) && (!found || folder.length > found[1].length)) found = [line, folder];
-    }
-  });
-  return found;
+function placeOf(file) {
+  const holders = ORDER.filter((folder) => file.startsWith(`${folder}/`));
+  return ORDER.indexOf(holders.toSorted((a, b) => b.length - a.length)[0] ?? '');
 }
 
 /**
@@ -63,21 +56,16 @@ function layerOf(file) {
  * @returns {string | undefined}
  */
 export function importFault(file, source) {
-  const relativeImport = source.startsWith('.');
-  if (!relativeImport && !source.startsWith('#src/')) {
-    if (PURE.some((folder) => file.startsWith(`${folder}/`)) && /^react(-dom)?($|\/)/.test(source)) {
-      return 'This folder only computes: it knows no React.';
-    }
-    return undefined;
+  const isRelative = source.startsWith('.');
+  const target = isRelative ? posix.join(posix.dirname(file), source) : source.replace(/^#/, '');
+  if (PURE.some((folder) => file.startsWith(`${folder}/`)) && IMPURE.test(target)) {
+    return 'This folder only computes: it draws nothing and keeps nothing.';
   }
-  const target = relativeImport ? posix.join(posix.dirname(file), source) : source.slice(1);
-  const from = layerOf(file);
-  const to = layerOf(target);
-  if (!from || !to || from[1] === to[1]) return undefined;
-  if (relativeImport) return `Write imports between ${from[1]} and ${to[1]} as #src/….`;
-  if (to[0] < from[0]) return undefined;
-  if (SIDEWAYS.some((pair) => pair.includes(from[1]) && pair.includes(to[1]))) return undefined;
-  return `${from[1]} must not import ${to[1]}, which stands above or beside it.`;
+  const from = placeOf(file);
+  const to = placeOf(target);
+  if (from < 0 || to < 0 || from === to) return undefined;
+  if (isRelative) return `Write imports between ${ORDER[from]} and ${ORDER[to]} as #src/….`;
+  return to > from ? `${ORDER[from]} must not import ${ORDER[to]}, which stands after it.` : undefined;
 }
 
 const repoPath = (context) =>

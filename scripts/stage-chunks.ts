@@ -13,8 +13,8 @@ const STAGES = {
   page: [
     'shell/layout/main-layout.tsx',
     'community/moderation/standing/community-entry.tsx',
-    'shell/boot/community-page.tsx',
-    'onboarding/account-menu/login-area.tsx',
+    'shell/layout/community-page.tsx',
+    'settings/account-menu/login-area.tsx',
     'chat/composer/chat-composer.tsx',
     'shell/boot/account-services.tsx',
     'shell/ui/sync-status-ring.tsx',

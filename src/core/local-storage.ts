@@ -1,4 +1,5 @@
 // Local storage can be blocked or full, and nothing here may fail for it: reads then find nothing, writes are lost.
+import { parseJsonObject } from './shapes.ts';
 
 export function readLocal(key: string): string | null {
   try {
@@ -22,14 +23,4 @@ export function writeLocal(key: string, text: string | null): boolean {
 /** The stored JSON object; nothing when there is none or the text holds anything else. */
 export function readLocalObject(key: string): Record<string, unknown> | undefined {
   return parseJsonObject(readLocal(key) ?? '');
-}
-
-export function parseJsonObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isObject ? (value as Record<string, unknown>) : undefined;
-  } catch {
-    return undefined;
-  }
 }

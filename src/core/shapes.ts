@@ -88,6 +88,17 @@ export function valueOf<Value>(shape: Shape<Value>, input: unknown): Value | und
   return value === WRONG ? undefined : value;
 }
 
+/** The object that the text holds; nothing when it holds anything else. */
+export function parseJsonObject(text: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
+    return isObject ? (value as Record<string, unknown>) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 const any: Shape<unknown> = (input) => input;
 
 const isRecord = (input: unknown): input is Record<string, unknown> =>

@@ -25,7 +25,8 @@ import {
 } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';

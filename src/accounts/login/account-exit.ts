@@ -3,7 +3,8 @@
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { deviceMs, sleep } from '#src/core/clock.ts';
-import { parseJsonObject, readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { ACCOUNT_EXIT_KEY, ACTIVE_PUBKEY_KEY } from '#src/core/names/storage-keys.ts';
 import { once } from './once.ts';
 

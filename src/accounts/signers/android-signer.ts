@@ -3,7 +3,7 @@ import { getEventHash } from 'nostr-tools/pure';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
 import { randomId } from './random-id.ts';
 import { parseSignedCopy } from './signed-copy.ts';

@@ -6,7 +6,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { DECRYPTED_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';

@@ -3,7 +3,7 @@ import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Nip46Transport } from './nip46-transport.ts';

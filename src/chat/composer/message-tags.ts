@@ -2,7 +2,7 @@
 import { mediaUrlsIn } from '#src/core/media/media-url-patterns.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { imetaTagUrl } from '#src/core/profiles/imeta.ts';
-import { buildRoleMentionTags } from '#src/community/protocol/rules/role-mentions.ts';
+import { buildRoleMentionTags } from '../timeline/fold/role-mention-tags.ts';
 import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import { extractHashtags } from '#src/chat/render/text/hashtags.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';

@@ -19,28 +19,14 @@ export const GUESTBOOK_SNAPSHOT_KIND = 3312;
 export const GUESTBOOK_TIMEOUT_KIND = 3314;
 export const GUESTBOOK_NICKNAME_KIND = 3315;
 
-export const DELETION_KIND = 5;
-export const REACTION_KIND = 7;
-export const CHAT_MESSAGE_KIND = 9;
-export const POLL_RESPONSE_KIND = 1018;
-export const POLL_KIND = 1068;
-export const COMMENT_KIND = 1111;
-export const TIMER_NOTICE_KIND = 1740;
 export const CHANNEL_EDIT_KIND = 3302;
 /** What a mini-app in a channel tells its copies on other devices. */
 export const APP_STATE_KIND = 3310;
-export const ONCHAIN_ZAP_KIND = 8333;
-export const ZAP_RECEIPT_KIND = 9735;
-export const CALENDAR_DATE_KIND = 31922;
-export const CALENDAR_TIME_KIND = 31923;
-export const CALENDAR_RSVP_KIND = 31925;
 
-export const TYPING_KIND = 23311;
 export const VOICE_PRESENCE_KIND = 23313;
 export const VOICE_MODERATION_KIND = 23314;
 
 export const DIRECT_INVITE_KIND = 3313;
-export const INVITE_BUNDLE_KIND = 33301;
 /** The invite links that an account has made, for its own eyes. */
 export const INVITE_LIST_KIND = 13303;
 export const COMMUNITY_LIST_FRAGMENT_KIND = 33302;

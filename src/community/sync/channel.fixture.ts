@@ -5,14 +5,15 @@ import { deviceSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from './opening/open-chat-batch.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 
 export interface FixtureMember {

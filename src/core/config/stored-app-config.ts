@@ -1,6 +1,6 @@
 // Reads stored settings field by field: one bad value costs one setting, never the record.
 import { isHex64 } from '../contracts/ids.ts';
-import { parseJsonObject } from '../local-storage.ts';
+import { parseJsonObject } from '../shapes.ts';
 import {
   dropped,
   either,

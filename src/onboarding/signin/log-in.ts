@@ -10,7 +10,7 @@ import { Nip46Client } from '#src/accounts/signers/nip46-client.ts';
 import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

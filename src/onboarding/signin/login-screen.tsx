@@ -7,7 +7,7 @@ import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { WizardShell, WizardStep } from '../wizard-shell.tsx';
+import { WizardShell, WizardStep } from '#src/shell/ui/wizard-shell.tsx';
 import { AndroidSignerOptions } from './android-signer-options.tsx';
 import { ExtensionLogin, hasExtension, type Attempt } from './extension-login.tsx';
 import { KeyForm } from './key-form.tsx';

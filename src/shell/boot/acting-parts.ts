@@ -20,7 +20,7 @@ const ACTING_PARTS: readonly (() => Promise<unknown>)[] = [
   async () => (await import('#src/community/page/column/channel-column.tsx')).CommunityMenu.preload(),
   async () => (await import('#src/community/page/column/channel-list.tsx')).ChannelMenuItems.preload(),
   async () => (await import('#src/community/page/page-header.tsx')).PaneTitle.preload(),
-  async () => (await import('#src/onboarding/account-menu/account-switcher.tsx')).AccountMenu.preload(),
+  async () => (await import('#src/settings/account-menu/account-switcher.tsx')).AccountMenu.preload(),
   () => import('#src/chat/timeline/message/menu/hover-bar.tsx'),
   () => import('#src/chat/timeline/message/menu/message-menus.tsx'),
   () => import('#src/shell/ui/point-menu-view.tsx'),

@@ -20,7 +20,7 @@ import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
 import { AccountPeople } from './account-people.tsx';
 import { AppRouter } from './app-router.tsx';
 import { LateParts } from './late-parts.tsx';
-import { QUERY_CLIENT } from './query-client.ts';
+import { QUERY_CLIENT } from '#src/shell/layout/query-client.ts';
 import { SignedInServicesGate } from './signed-in-gates.tsx';
 
 /** Everything that the whole program shares; each provider may use those around it. */

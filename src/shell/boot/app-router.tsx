@@ -6,7 +6,7 @@ import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 import { Toaster, ToasterView } from '#src/shell/ui/toaster.tsx';
 import { AppRoutes } from './app-routes.tsx';
 import { OpenRouteListener } from './open-route-listener.tsx';
-import { PAGES, type PageName } from './pages.ts';
+import { PAGES, type PageName } from '#src/shell/layout/pages.ts';
 import { RouteNavigationProvider } from './route-navigation-provider.tsx';
 import { SignedInServicesGate } from './signed-in-gates.tsx';
 import { ThemePreview } from './theme-preview-place.tsx';

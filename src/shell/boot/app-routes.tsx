@@ -23,7 +23,7 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { NotFound } from '#src/shell/ui/not-found.tsx';
 import { HomeRedirect } from './home-redirect.tsx';
 import { isHomeLikeRoute } from './home-like-route.ts';
-import { PAGES } from './pages.ts';
+import { PAGES } from '#src/shell/layout/pages.ts';
 import {
   DmsRedirect,
   InviteRoute,

@@ -15,7 +15,7 @@ import { ErrorScreen } from '#src/shell/ui/error-boundary.tsx';
 import KitPage, { KitSection } from '#src/shell/ui/kit-page.tsx';
 import { NotFound } from '#src/shell/ui/not-found.tsx';
 import { PaneResizeHandle } from '#src/shell/ui/pane-resize-handle.tsx';
-import { ComingPage } from './coming-page.tsx';
+import { ComingPage } from '#src/shell/layout/coming-page.tsx';
 import { LandingScreen } from './landing-screen.tsx';
 
 const FAILURE = new TypeError('The list of channels is no list');

@@ -11,7 +11,7 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
-import { restoreGroupKeyMemo } from '#src/community/protocol/keys/group-key-memo.ts';
+import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts';
 import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';

@@ -6,7 +6,7 @@ import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { Navigate, useLocation, useParams } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
-import { PAGES } from './pages.ts';
+import { PAGES } from '#src/shell/layout/pages.ts';
 
 interface GuardProps {
   readonly children: ReactNode;

@@ -1,8 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
-import { MountWhenOpened } from '#src/onboarding/mount-when-opened.tsx';
+import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
-import { isPageBuilt, PAGES } from './pages.ts';
+import { isPageBuilt, PAGES } from '#src/shell/layout/pages.ts';
 
 const PRELOAD_DELAY_MS = 2_000;
 

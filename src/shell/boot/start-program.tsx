@@ -17,7 +17,7 @@ import { AppRoot } from './app-root.tsx';
 import { MainLayout } from './app-routes.tsx';
 import { renameLegacyDatabases } from './former-databases.ts';
 import { SignedOutScreen } from './home-redirect.tsx';
-import { PAGES } from './pages.ts';
+import { PAGES } from '#src/shell/layout/pages.ts';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
 import { CommunityEntry } from './route-guards.tsx';
 
@@ -51,7 +51,7 @@ async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
   preloadSwipePane();
   try {
     const [{ prepareCommunityPage }, { LoginArea }] = await Promise.all([
-      import('./community-page.tsx'),
+      import('#src/shell/layout/community-page.tsx'),
       import('#src/shell/layout/main-layout.tsx'),
     ]);
     LoginArea.preload();

@@ -3,7 +3,7 @@ import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
-import { PAGES } from '#src/shell/boot/pages.ts';
+import { PAGES } from './pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
@@ -17,7 +17,7 @@ import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
 
-export const LoginArea = lazyPart(async () => (await import('#src/onboarding/account-menu/login-area.tsx')).LoginArea);
+export const LoginArea = lazyPart(async () => (await import('#src/settings/account-menu/login-area.tsx')).LoginArea);
 const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 
 const ProfileCard = lazyPart(async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);

@@ -8,7 +8,7 @@ import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { isPageBuilt, type PageName } from '#src/shell/boot/pages.ts';
+import { isPageBuilt, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';

@@ -1,6 +1,6 @@
 import { Suspense } from 'react';
-import { MountWhenOpened } from '#src/onboarding/mount-when-opened.tsx';
-import { PAGES } from '#src/shell/boot/pages.ts';
+import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
+import { PAGES } from './pages.ts';
 import type { SignInScreenProps } from '#src/shell/ui/sign-in-button.tsx';
 
 /** What any page can open for somebody who has to sign in first. */

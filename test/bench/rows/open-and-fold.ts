@@ -13,10 +13,11 @@ import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
-import { clearOpenedChatMemo } from '#src/chat/timeline/fold/opening/opened-wraps.ts';
-import { assembleChatRows } from '#src/chat/timeline/fold/rows/assemble-chat-rows.ts';
+import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import { clearOpenedChatMemo } from '#src/community/sync/opening/opened-wraps.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 
 const WRAPS = 1_000;
 const AUTHORS = 20;

@@ -12,7 +12,8 @@ import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 
 const MESSAGES = 10_000;
 const AUTHORS = 20;

@@ -1,7 +1,7 @@
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { allKeyrings, type SettingsDocKey, type SettingsDocName, type SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND, dTagOf } from '../keys/settings-root.ts';

@@ -2,7 +2,7 @@
 import { APP_ID } from '#src/core/config/build-config.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 
 /** Data that programs keep for themselves (NIP-78). */

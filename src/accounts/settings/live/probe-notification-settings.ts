@@ -4,7 +4,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { legacySettingsDocTag } from '../documents/legacy-settings-docs.ts';
 import { settingsDocFilter } from '../documents/read-settings-doc.ts';
 import { hasSplitFields, validateSettingsDoc } from '../documents/settings-doc.ts';

@@ -1,6 +1,6 @@
 import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
-import { POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
 import type { MessagePoll, PollVote } from '#src/chat/timeline/fold/types.ts';

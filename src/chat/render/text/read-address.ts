@@ -1,4 +1,4 @@
-import { isInviteLink } from '#src/community/protocol/invites/invite-address.ts';
+import { isInviteLink } from '#src/shell/routes/invite-address.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { splitTrailingPunctuation, stripUrlTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { mediaToken } from './attachment-tokens.ts';

@@ -1,6 +1,6 @@
 import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from 'nostr-tools/nip19';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { loadPublicSuffixes } from './markdown/icann-domain.ts';
 import { renderTokenCache } from './render-token-cache.ts';

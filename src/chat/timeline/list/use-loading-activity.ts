@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { translate } from '#src/i18n/translate.ts';
-import { beginSyncActivity } from '#src/community/sync/store/sync-activity.ts';
+import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 
 const LABELS = {
   older: { id: 'messageTimeline.olderMessages', defaultMessage: 'older messages' },

@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode } from 'react';
-import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';

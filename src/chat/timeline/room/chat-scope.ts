@@ -1,11 +1,15 @@
 // Which conversation a part of the screen belongs to, for what works in any of them: emoji, mini-apps, their stage.
 import { createContext, useContext } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+
+/** Whoever needs the keys finds them by this id. */
+interface Named {
+  readonly idHex: string;
+}
 
 export type ChatScope =
   | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
-  | { readonly kind: 'tavrine'; readonly community: Community; readonly channel: CommunityChannel }
+  | { readonly kind: 'tavrine'; readonly community: Named; readonly channel: Named }
   | { readonly kind: 'dm'; readonly conversation: string };
 
 /** Filled by `RoomMain`. */

@@ -1,9 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import {
-  listSyncActivities,
-  subscribeSyncActivities,
-  type SyncActivity,
-} from '#src/community/sync/store/sync-activity.ts';
+import { listSyncActivities, subscribeSyncActivities, type SyncActivity } from '#src/core/sync/sync-activity.ts';
 
 /** What is being read in the background now, oldest first. */
 export const useSyncActivities = (): readonly SyncActivity[] =>

@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { clipToBytes } from '#src/community/protocol/invites/clip-to-bytes.ts';
-import { CHAT_MESSAGE_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 
 const TEXTS = messageDescriptorMap({
   titleRequired: { id: 'tavrineForum.titleRequired', defaultMessage: 'A post needs a title.' },

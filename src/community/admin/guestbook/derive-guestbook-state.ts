@@ -5,7 +5,7 @@ import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { latestGuestbookStates, refoundSnapshot } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
-import { guestbookRights } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
 import type {
   GuestbookContext,
   GuestbookHistory,

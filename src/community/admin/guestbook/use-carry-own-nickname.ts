@@ -3,7 +3,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { nicknameToCarry } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { guestbookRights } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { clearPlaneMark, setPlaneMark } from './plane-marks.ts';

@@ -17,7 +17,8 @@ import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND, INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';

@@ -9,7 +9,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { isRevocationMarker, openInviteBundle } from '#src/community/protocol/invites/bundle-events.ts';
 import { revokedInviteError } from '#src/community/protocol/invites/invite-error.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
-import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { readBundleHead, writeBundleHead } from './bundle-heads.ts';
 

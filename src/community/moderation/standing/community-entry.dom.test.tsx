@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
-import { INVITE_BUNDLE_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import type { CommunityList } from '#src/community/sync/list/types.ts';

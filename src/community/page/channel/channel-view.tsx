@@ -12,7 +12,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
-import { replyParentIdOf } from '#src/chat/timeline/fold/rows/message-references.ts';
+import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { idOf, rowOf } from '#src/chat/timeline/fold/chat-row.fixture.ts';
+import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeFeed } from './merge-feed.ts';
 import { planFeedRows } from './plan-feed-rows.ts';

@@ -1,4 +1,4 @@
-import type { ChatRow } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
 
 export interface FeedChannel {
   /** What its readers see, in any order. */

@@ -8,7 +8,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
-import { useParticipatedThreads } from '#src/chat/timeline/list/threads/use-participated-threads.ts';
+import { useParticipatedThreads } from './use-participated-threads.ts';
 import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
 import { ThreadSummary } from '#src/chat/timeline/message/thread-summary.tsx';
 import type { Community } from '#src/community/protocol/types.ts';

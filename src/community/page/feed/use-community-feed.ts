@@ -7,7 +7,7 @@ import { communityFeedKey } from '#src/core/names/query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { assembleChatRows } from '#src/chat/timeline/fold/rows/assemble-chat-rows.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { CHANNEL_MESSAGE_KINDS } from '#src/community/sync/store/channel-kinds.ts';
 import { loadRecentByChannel } from '#src/community/sync/store/channel-queries.ts';

@@ -5,8 +5,9 @@ import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rum
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { ENCRYPTED_SEAL_KIND, TYPING_KIND } from '#src/community/protocol/kinds.ts';
-import { resolveWriterBinding } from '#src/community/protocol/writers/writer-binding.ts';
+import { TYPING_KIND } from '#src/core/nostr/kinds.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { resolveWriterBinding } from '#src/community/sync/keys/writer-binding.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 
 const RELAY_TIMEOUT_MS = 6_000;

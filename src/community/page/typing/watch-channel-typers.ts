@@ -5,7 +5,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { checkChannelBinding } from '#src/community/protocol/codec/channel-binding.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { TYPING_KIND } from '#src/community/protocol/kinds.ts';
+import { TYPING_KIND } from '#src/core/nostr/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { currentWriterStreams } from '#src/community/sync/channels/build-channel-list.ts';
 import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/typing/watch-group-wraps.ts';

@@ -8,8 +8,17 @@ import { epochKeyCommitment, historyScopeId } from '../keys/entity-ids.ts';
 import { parseHex32 } from '../keys/key-info.ts';
 import { deriveControlSignerKey } from '../keys/stream-keys.ts';
 import type { PlainRumor, StreamRumor } from '../types.ts';
-import { buildHistoryDelivery, ingestHistoryDeliveries, parseHistoryDelivery } from './history-delivery.ts';
-import { forgetHistoryViews, historyViewsOf, historyViewStreamKey, loadHistoryViews } from './history-views.ts';
+import {
+  buildHistoryDelivery,
+  ingestHistoryDeliveries,
+  parseHistoryDelivery,
+} from '#src/community/sync/keys/history-delivery.ts';
+import {
+  forgetHistoryViews,
+  historyViewsOf,
+  historyViewStreamKey,
+  loadHistoryViews,
+} from '#src/community/sync/keys/history-views.ts';
 import {
   decodeControlWrap,
   encodeControlWrap,
@@ -21,7 +30,7 @@ import {
   wrapEpochKey,
   wrapHistoryBlob,
 } from './key-blobs.ts';
-import { mintControlRoot, mintRekeyKey } from './minted-keys.ts';
+import { mintControlRoot, mintRekeyKey } from '#src/community/sync/keys/minted-keys.ts';
 import { parseRekeyContent } from './rekey-content.ts';
 import {
   checkRotation,
@@ -33,7 +42,7 @@ import {
   rotationPublishedMs,
 } from './rekey-rotation.ts';
 import { buildRekeyRumors, parseRekeyRumor } from './rekey-rumor.ts';
-import { isSuppressed, suppressRetry } from './retry-suppression.ts';
+import { isSuppressed, suppressRetry } from '#src/community/sync/keys/retry-suppression.ts';
 
 const bytes = (fill: number) => new Uint8Array(32).fill(fill);
 const hex = (fill: number) => bytesToHex(bytes(fill));

@@ -1,4 +1,4 @@
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { isValidRankKey } from '../roster/rank-key.ts';
 import { truncateName } from '../roster/truncate-name.ts';
 import type { ChannelCategory } from '../types.ts';

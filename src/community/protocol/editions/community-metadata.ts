@@ -1,4 +1,4 @@
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { isAtMostBytes, isRecord } from '../roster/content-values.ts';
 import type { CommunityMetadata } from '../types.ts';
 import { firstDistinct } from './first-distinct.ts';

@@ -1,4 +1,4 @@
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseEpoch } from '../keys/key-info.ts';
 import { normalizeChannelGitEntry } from '../rules/channel-git.ts';
 import type { ChannelMetadata, FoldedChannel } from '../types.ts';

@@ -2,7 +2,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { decryptFromStream } from '../codec/stream-cipher.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
 import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel } from '../types.ts';

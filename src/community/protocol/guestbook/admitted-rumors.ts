@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { singleTagValue } from '../blobs/single-tag.ts';
 import { ENCRYPTED_SEAL_KIND } from '../kinds.ts';
 import type { PlainRumor } from '../types.ts';
-import { boundedMemo } from '../writers/bounded-memo.ts';
+import { boundedMemo } from '#src/core/bounded-memo.ts';
 import { isXOnlyKey } from '../writers/x-only-key.ts';
 import type { AdmissionContext } from './types.ts';
 

@@ -2,7 +2,7 @@ import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseAuthorityTag } from '../authority.ts';
 import { GUESTBOOK_KICK_KIND, GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Hex64, PlainRumor } from '../types.ts';
-import { boundedMemo } from '../writers/bounded-memo.ts';
+import { boundedMemo } from '#src/core/bounded-memo.ts';
 import { admittedRumors, clearKeyMemo, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
 import type { GuestbookContext, GuestbookEntry, InviteAttribution } from './types.ts';
 

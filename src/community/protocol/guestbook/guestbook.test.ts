@@ -26,7 +26,7 @@ import {
 } from './guestbook-rumors.ts';
 import { guestbookAuthorityMap } from './guestbook-stream-keys.ts';
 import { currentMembers, latestGuestbookStates, refoundRejoinMs, refoundSnapshot } from './latest-guestbook-states.ts';
-import { clearGuestbookExtras, loadGuestbookExtras } from './load-guestbook-extras.ts';
+import { clearGuestbookExtras, loadGuestbookExtras } from '#src/community/sync/control/load-guestbook-extras.ts';
 import { nextGuestbookMs } from './next-guestbook-ms.ts';
 import { pendingBanKicks } from './pending-ban-kicks.ts';
 import type { GuestbookContext } from './types.ts';

@@ -7,7 +7,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
 import { deriveInviteKey } from '../keys/stream-keys.ts';
-import { INVITE_BUNDLE_KIND } from '../kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import type { Hex64 } from '../types.ts';
 import { expirySeconds } from './creator-invite-list.ts';
 import { InviteError, revokedInviteError } from './invite-error.ts';

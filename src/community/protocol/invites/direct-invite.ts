@@ -7,7 +7,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';

@@ -1,7 +1,7 @@
 import { naddrEncode } from 'nostr-tools/nip19';
-import { INVITE_BUNDLE_KIND } from '../kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import type { Hex64 } from '../types.ts';
-import { INVITE_PATH, linkSignerOfNaddr, splitInviteLink, withoutEndSlash } from './invite-address.ts';
+import { INVITE_PATH, linkSignerOfNaddr, splitInviteLink, withoutEndSlash } from '#src/shell/routes/invite-address.ts';
 import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts';
 import type { ParsedInviteLink } from './types.ts';
 

@@ -35,7 +35,7 @@ import {
 } from './direct-invite.ts';
 import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts';
 import { buildInviteLink, parseInviteLink, rebaseInviteUrl } from './invite-link.ts';
-import { isInviteLink } from './invite-address.ts';
+import { isInviteLink } from '#src/shell/routes/invite-address.ts';
 import { newLinkKeyPair } from './invite-secrets.ts';
 import type { InviteBundle, InviteLinkEntry } from './types.ts';
 import { validateInviteBundle } from './validate-invite-bundle.ts';

@@ -13,7 +13,7 @@ import type { EditionLink } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import { perObject } from '../editions/per-object.ts';
 import type { EditionFloor, Grant, Hex64, Role, Roster, SealedTenure, TenureEntry } from '../types.ts';
-import { boundedMemo } from '../writers/bounded-memo.ts';
+import { boundedMemo } from '#src/core/bounded-memo.ts';
 import { holdsAll, PERMISSIONS } from './permissions.ts';
 import type { GrantCandidate, RankedCandidates, RoleCandidate, TenureCandidate } from './ranked-candidates.ts';
 import { RoleIndex } from './role-index.ts';

@@ -2,14 +2,8 @@ import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { PERMISSIONS as P } from '../roster/permissions.ts';
 import type { Role, Roster } from '../types.ts';
-import {
-  buildRoleMentionTags,
-  everyoneMentioners,
-  mentionableRolesOf,
-  mentionsMyRole,
-  roleMentionIds,
-  rolesMentionableBy,
-} from './role-mentions.ts';
+import { buildRoleMentionTags, roleMentionIds } from '#src/chat/timeline/fold/role-mention-tags.ts';
+import { everyoneMentioners, mentionableRolesOf, mentionsMyRole, rolesMentionableBy } from './role-mentions.ts';
 
 const id = (char: string) => char.repeat(64);
 const [owner, crier, guest] = [id('0'), id('1'), id('2')] as [Pubkey, Pubkey, Pubkey];

@@ -1,35 +1,12 @@
-// A role is mentioned by its name in the text and its id in a tag, so that neither a renamed role nor a mere name counts.
-import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+// Who may mention which roles, and whether somebody is meant.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { roleMentionIds, type NamedRole } from '#src/chat/timeline/fold/role-mention-tags.ts';
 import { hasCommunityPermission, memberRoles } from '../roster/member-permissions.ts';
 import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
-import type { Hex64, Role, Roster } from '../types.ts';
-
-const MAX_ROLE_MENTIONS = 16;
-
-export interface NamedRole {
-  readonly id: Hex64;
-  readonly name: string;
-}
+import type { Role, Roster } from '../types.ts';
 
 /** `anyone`: every member may mention it. */
 export type MentionableRole = NamedRole & { readonly anyone: boolean };
-
-export function roleMentionIds(tags: readonly (readonly string[])[]): Hex64[] {
-  const ids = tags.flatMap(([name, id]) => (name === 'role' && isHex64(id) ? [id] : []));
-  return [...new Set(ids)].slice(0, MAX_ROLE_MENTIONS);
-}
-
-/** Tags for the roles that the text names, as far as the author picked them. */
-export function buildRoleMentionTags(
-  content: string,
-  roles: readonly NamedRole[],
-  allowedIds: ReadonlySet<Hex64>,
-): string[][] {
-  return roles
-    .filter(({ id, name }) => allowedIds.has(id) && content.includes(`@${name}`))
-    .slice(0, MAX_ROLE_MENTIONS)
-    .map(({ id }) => ['role', id]);
-}
 
 /** The member's own roles, as `mentionsMyRole` takes them. */
 export function mentionableRolesOf(roster: Roster, member: Pubkey): MentionableRole[] {

@@ -6,7 +6,7 @@ import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { epochBytes, parseHex32 } from '../keys/key-info.ts';
 import type { WriterLog } from '../types.ts';
-import { boundedMemo } from './bounded-memo.ts';
+import { boundedMemo } from '#src/core/bounded-memo.ts';
 import { certifierOf } from './writer-log.ts';
 
 const CERTIFICATE_KIND = 3320;

@@ -1,7 +1,8 @@
 // A channel is open to everyone, or to the holders of a writer key alone. Its writer log tells which writer address was
 // valid when: in the entries of its ledger, and in the spans of the writer epochs that have rolled out of the ledger.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { DELETION_KIND, REACTION_KIND, VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
+import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
 import type { WriterLog, WriterLogEntry, WriterSpan, WriterSpell } from '../types.ts';
 
 /** How far a member's clock may run ahead. */

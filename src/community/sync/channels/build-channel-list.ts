@@ -2,7 +2,7 @@
 // and from what the community's control entries say. Nobody else needs to know how the two belong together.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { historyViewsOf, historyViewStreamKey } from '#src/community/protocol/blobs/history-views.ts';
+import { historyViewsOf, historyViewStreamKey } from '../keys/history-views.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import {

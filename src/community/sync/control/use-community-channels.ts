@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { historyViewsVersion, subscribeHistoryViews } from '#src/community/protocol/blobs/history-views.ts';
+import { historyViewsVersion, subscribeHistoryViews } from '../keys/history-views.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, filterViewableChannels } from '../channels/build-channel-list.ts';
 import { useControlState } from './use-control-state.ts';

@@ -11,7 +11,7 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
-import { beginSyncActivity } from '../store/sync-activity.ts';
+import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { RelayWalk } from './relay-walk.ts';
 import { joinScopeCursors } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';

@@ -1,7 +1,7 @@
 // Where the wraps of a channel go that a round has read: opened, stored, announced.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../store/channel-kinds.ts';
 import { queryChannelMessagesByIds } from '../store/channel-queries.ts';

@@ -5,7 +5,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { retiredListRescuedName } from '#src/core/names/kv-prefixes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { type ListPool, queryEachRelay } from './query-each-relay.ts';
 import type { ListUser } from './list-access.ts';
 import { parseCommunityList } from './parse-list.ts';

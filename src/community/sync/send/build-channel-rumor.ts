@@ -6,16 +6,11 @@ import {
   parseStoredDefinitions,
 } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { expiresAtFor, messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { commentTagsFor } from '#src/chat/timeline/fold/rows/message-references.ts';
+import { commentTagsFor } from '#src/chat/timeline/fold/message-references.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
-import {
-  CHANNEL_EDIT_KIND,
-  CHAT_MESSAGE_KIND,
-  COMMENT_KIND,
-  DELETION_KIND,
-  REACTION_KIND,
-} from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, ControlState, Epoch, StreamRumor } from '#src/community/protocol/types.ts';
 
 export interface ChannelRumorContext {

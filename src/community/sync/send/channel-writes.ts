@@ -18,7 +18,6 @@ import type {
 } from '#src/chat/timeline/fold/types.ts';
 import {
   CALENDAR_RSVP_KIND,
-  CHANNEL_EDIT_KIND,
   COMMENT_KIND,
   DELETION_KIND,
   ONCHAIN_ZAP_KIND,
@@ -26,7 +25,8 @@ import {
   POLL_RESPONSE_KIND,
   REACTION_KIND,
   ZAP_RECEIPT_KIND,
-} from '#src/community/protocol/kinds.ts';
+} from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 
 const NEEDS_PROOF = messageDescriptor({

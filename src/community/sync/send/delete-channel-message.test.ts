@@ -1,9 +1,10 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { deletedMessagesKey } from '#src/core/names/query-keys.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { DELETION_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { getOutboxEntry } from '../outbox/channel-outbox.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';

@@ -5,7 +5,7 @@ import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
-import { guestbookRights } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import { guestbookRights } from '../control/load-guestbook-extras.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { GUESTBOOK_SNAPSHOT_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';

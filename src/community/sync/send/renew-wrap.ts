@@ -12,7 +12,7 @@ import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
-import { loadWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
+import { loadWriterKeys } from '../keys/writer-keys.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { readDeviceCopy } from '../list/device-copy.ts';

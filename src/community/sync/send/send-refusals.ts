@@ -3,16 +3,11 @@ import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import {
-  CHANNEL_EDIT_KIND,
-  CHAT_MESSAGE_KIND,
-  COMMENT_KIND,
-  POLL_KIND,
-  REACTION_KIND,
-} from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import type { ChannelSendInput, StreamRumor } from '#src/community/protocol/types.ts';
-import { resolveWriterBinding, type WriterBinding } from '#src/community/protocol/writers/writer-binding.ts';
+import { resolveWriterBinding, type WriterBinding } from '../keys/writer-binding.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { sentKindOf } from './build-channel-rumor.ts';
 import type { ChannelSender } from './channel-sender.ts';

@@ -1,7 +1,7 @@
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { CommunityChannel, ControlState, StreamKey } from '#src/community/protocol/types.ts';
-import { writerSigningGroup } from '#src/community/protocol/writers/writer-binding.ts';
-import { writerStreamKeyAt } from '#src/community/protocol/writers/writer-keys.ts';
+import { writerSigningGroup } from '../keys/writer-binding.ts';
+import { writerStreamKeyAt } from '../keys/writer-keys.ts';
 import { writerEpochOf } from '#src/community/protocol/writers/writer-tags.ts';
 
 /** The key under which a message that was written before goes out again; nothing when it is not held any more. */

@@ -7,7 +7,7 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { loadWriterKeys } from '#src/community/protocol/writers/writer-keys.ts';
+import { loadWriterKeys } from '../keys/writer-keys.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { useControlState } from '../control/use-control-state.ts';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';

@@ -5,7 +5,7 @@ import { WebSocket } from 'ws';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';

@@ -2,7 +2,6 @@ import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,
   CALENDAR_TIME_KIND,
-  CHANNEL_EDIT_KIND,
   CHAT_MESSAGE_KIND,
   COMMENT_KIND,
   DELETION_KIND,
@@ -12,7 +11,8 @@ import {
   REACTION_KIND,
   TIMER_NOTICE_KIND,
   ZAP_RECEIPT_KIND,
-} from '#src/community/protocol/kinds.ts';
+} from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 
 /** What stands in a channel as a row of its own. */
 export const CHANNEL_MESSAGE_KINDS: readonly number[] = [

@@ -2,7 +2,7 @@
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { isRemovedMessage } from './local/removed-messages.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { rowsByChannel } from './rows-by-channel.ts';
 
 type Rows = readonly OpenedRumorRow[];

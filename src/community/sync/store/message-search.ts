@@ -5,7 +5,7 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { quoteSearchWords } from '#src/core/store/search-language.ts';
-import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { WRITTEN_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
 import { withoutExpired } from './query-channel-rumors.ts';

@@ -6,15 +6,10 @@ import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { sealKey } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
-import {
-  CHANNEL_EDIT_KIND,
-  CHAT_MESSAGE_KIND,
-  COMMENT_KIND,
-  ENCRYPTED_SEAL_KIND,
-  PLAIN_SEAL_KIND,
-} from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { isRemovedMessage } from './local/removed-messages.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
 const MAX_IN_MEMORY = 4000;
 const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);

@@ -4,7 +4,7 @@ import { resetControlSnapshotMarks } from './control-snapshot-marks.ts';
 import { resetFirstSeen } from './first-seen.ts';
 import { resetGuestbookAddresses } from './guestbook-addresses.ts';
 import { resetLiveRows } from './live-rows.ts';
-import { forgetRemovedMessages } from './local/removed-messages.ts';
+import { forgetRemovedMessages } from '#src/core/store/removed-messages.ts';
 import { resetParkedWraps } from './parked-wraps.ts';
 import { resetExpirySweeps } from './remove-rumors.ts';
 import { resetSealCache } from './seal-cache.ts';

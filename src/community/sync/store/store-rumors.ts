@@ -1,7 +1,8 @@
 // The only writer of community stores.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { DELETION_KIND, STREAM_TABLE } from '#src/community/protocol/kinds.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { communityStore, toUnsignedEvent } from './community-store.ts';
 import { markControlSnapshot } from './control-snapshot-marks.ts';

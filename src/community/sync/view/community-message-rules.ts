@@ -1,16 +1,12 @@
 // What the members of a community may do with messages, as its control entries have it.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { ChatRowRules } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRowRules } from '../rows/types.ts';
 import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { canManageMessagesOf, channelWriters } from '#src/community/protocol/rules/channel-members.ts';
-import {
-  mentionableRolesOf,
-  mentionsMyRole,
-  type NamedRole,
-  rolesMentionableBy,
-} from '#src/community/protocol/rules/role-mentions.ts';
+import { type NamedRole } from '#src/chat/timeline/fold/role-mention-tags.ts';
+import { mentionableRolesOf, mentionsMyRole, rolesMentionableBy } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 
 export interface CommunityMessageRules extends Required<ChatRowRules> {

@@ -2,10 +2,10 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
-import { assembleChatRows } from '#src/chat/timeline/fold/rows/assemble-chat-rows.ts';
-import { FUTURE_SKEW_MS } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
-import type { ChatRow, ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
-import type { SpamPolicy } from '#src/chat/timeline/fold/spam/spam-policy.ts';
+import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
+import { FUTURE_SKEW_MS } from '../rows/scheduled-ahead.ts';
+import type { ChatRow, ChatRowSet } from '../rows/types.ts';
+import type { SpamPolicy } from '../rows/spam/spam-policy.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from './community-message-rules.ts';
 import { type GuestbookRules, rulesOfChannel } from './use-channel-rules.ts';

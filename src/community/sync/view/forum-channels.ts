@@ -6,7 +6,7 @@ import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FORUM_AS_CHAT_KEY } from '#src/core/names/storage-keys.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { CHAT_MESSAGE_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
 
 const changes = new Listeners();

@@ -7,7 +7,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { QUARANTINE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { getSpamPolicy, subscribeSpamPolicy } from '#src/chat/timeline/fold/spam/spam-policy.ts';
+import { getSpamPolicy, subscribeSpamPolicy } from './chosen-spam-policy.ts';
 
 /** The time of each message, by its id. */
 type Quarantine = Readonly<Record<string, number>>;

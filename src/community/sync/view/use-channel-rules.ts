@@ -7,7 +7,7 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
-import { guestbookRights } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import { guestbookRights } from '../control/load-guestbook-extras.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';

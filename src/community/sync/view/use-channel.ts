@@ -5,7 +5,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelFirstSeenKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import type { ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRowSet } from '../rows/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
 import { useControlState } from '../control/use-control-state.ts';

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import { setSpamPolicy, type SpamPolicy, spamPolicyFor } from '#src/chat/timeline/fold/spam/spam-policy.ts';
+import { setSpamPolicy } from './chosen-spam-policy.ts';
+import { type SpamPolicy, spamPolicyFor } from '../rows/spam/spam-policy.ts';
 
 /** What the person at this device has chosen in the settings. */
 export function useSpamPolicy(): SpamPolicy {

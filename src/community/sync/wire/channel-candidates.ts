@@ -7,7 +7,7 @@ import {
   normalizeReactionContent,
 } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsMyRole } from '#src/community/protocol/rules/role-mentions.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isSilencedInChannel } from './channel-silence.ts';

@@ -1,6 +1,6 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
-import { REACTION_KIND } from '#src/community/protocol/kinds.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSilence, WireChannelInput } from './types.ts';
 
 /** Whether a message must not notify: its author has no right to write it, or not for now. */

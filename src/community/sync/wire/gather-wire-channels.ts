@@ -11,7 +11,7 @@ import {
   wireDeferralsReady,
 } from '#src/core/wire/wire-focus.ts';
 import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
-import { loadGuestbookExtras } from '#src/community/protocol/guestbook/load-guestbook-extras.ts';
+import { loadGuestbookExtras } from '../control/load-guestbook-extras.ts';
 import {
   channelMutedMembers,
   channelWriterAllowlist,

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { hasChannelListeners } from '../store/live-rows.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';

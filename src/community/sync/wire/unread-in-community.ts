@@ -1,6 +1,6 @@
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { CHAT_MESSAGE_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { loadRecentByChannel } from '../store/channel-queries.ts';
 import type { RoomMarks } from './types.ts';

@@ -9,7 +9,7 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -19,7 +19,7 @@ import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
-import { beginSyncActivity } from '../store/sync-activity.ts';
+import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { refreshCommunityState } from './community-state.ts';
 import { gatherWirePlanes } from './gather-wire-planes.ts';
 

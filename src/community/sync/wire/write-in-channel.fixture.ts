@@ -6,7 +6,8 @@ import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rum
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { CHAT_MESSAGE_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import type { FixtureMember } from '../channel.fixture.ts';
 

@@ -1,5 +1,5 @@
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
-import { boundedMemo } from '#src/community/protocol/writers/bounded-memo.ts';
+import { boundedMemo } from '#src/core/bounded-memo.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 

@@ -6,10 +6,10 @@ import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { CommunityMetadata, OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
 import { communityDurationLabel, formatDisappearingDuration, formatTimeLeft } from './duration-texts.ts';
 import { disappearTimerOf, expiresAtFor, isExpired, messageExpirationSeconds } from './expiration.ts';
-import { sendCommunityTimerChange } from './send-community-timer-change.ts';
+import { sendCommunityTimerChange } from '#src/community/sync/send/send-community-timer-change.ts';
 import { communityTimerNoticeText, dmTimerNoticeText } from './timer-notices.ts';
 
 const [HOUR, DAY] = [3_600, 86_400];

@@ -1,7 +1,6 @@
 // When messages disappear (NIP-40), and how conversations say how long theirs stay. Times are in unix seconds.
 import { nowSeconds } from '#src/core/clock.ts';
-import { DELETION_KIND, TIMER_NOTICE_KIND } from '#src/community/protocol/kinds.ts';
-import type { CommunityMetadata } from '#src/community/protocol/types.ts';
+import { DELETION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { tagNumber, type Tags } from '../tags.ts';
 
 /** They outlive the messages that they act on. */
@@ -18,7 +17,7 @@ export function disappearTimerOf({ tags }: { readonly tags: Tags }): number | un
 }
 
 /** How long messages of the community stay, in whole seconds; 0 for good. */
-export function messageExpirationSeconds(metadata: CommunityMetadata | undefined): number {
+export function messageExpirationSeconds(metadata: Readonly<Record<string, unknown>> | undefined): number {
   const seconds = metadata?.['message_expiration'];
   return typeof seconds === 'number' && Number.isFinite(seconds) && seconds >= 1 ? Math.floor(seconds) : 0;
 }

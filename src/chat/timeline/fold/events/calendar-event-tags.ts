@@ -1,5 +1,5 @@
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { CALENDAR_TIME_KIND } from '#src/community/protocol/kinds.ts';
+import { CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import type { CalendarEventInput } from '../types.ts';
 
 /** What announces an event: `parseCalendarEvent` reads it. */

@@ -1,7 +1,7 @@
 // Calendar events (NIP-52), for whole days or for a time of day, and who comes.
 import { nowSeconds } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/community/protocol/kinds.ts';
+import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '../tags.ts';
 import type {
   CalendarEntry,

@@ -2,7 +2,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { ONCHAIN_ZAP_KIND, ZAP_RECEIPT_KIND } from '#src/community/protocol/kinds.ts';
+import { ONCHAIN_ZAP_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { tagNumber, type Tags, tagValue } from '../tags.ts';
 import { parseBolt11 } from './parse-bolt11.ts';
 

@@ -5,7 +5,7 @@ import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { hiddenMessagesKey } from '#src/core/names/storage-keys.ts';
-import { markRemovedMessage } from '#src/community/sync/store/local/removed-messages.ts';
+import { markRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { hiddenMessageIds, hideMessage, subscribeHiddenMessages, unhideMessage } from './hidden-messages.ts';
 import { useHiddenMessages, type HiddenMessages } from './use-hidden-messages.tsx';
 

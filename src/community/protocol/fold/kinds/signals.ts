@@ -1,4 +1,4 @@
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { type EditionLink } from '../../editions/edition-link.ts';
 import { perEdition } from '../../editions/per-object.ts';
 import { EDITION } from '../../kinds.ts';

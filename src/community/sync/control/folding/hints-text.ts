@@ -1,5 +1,5 @@
 // What a fold leaves for the next one, as text.
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import type { ControlSnapshotHints } from '#src/community/protocol/types.ts';
 
 /** Stands for a big integer. */

@@ -7,7 +7,7 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
-import { beginSyncActivity } from '../../store/sync-activity.ts';
+import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { resetJunkWraps } from './junk-wraps.ts';
 import { resetPlaneFloors } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';

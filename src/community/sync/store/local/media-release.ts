@@ -2,11 +2,11 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RumorStore, SarvikDB } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { parseJsonObject } from '#src/core/local-storage.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { evictAttachmentUrlsFor } from '#src/core/media/attachment-urls.ts';
 import { evictCachedMedia } from '#src/core/media/media-cache.ts';
 import { quoteSearchWords } from '#src/core/store/search-language.ts';
-import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { collectMediaRefs, type MediaRefs } from './media-refs.ts';
 
 type MediaSource = Pick<Rumor, 'tags' | 'content'>;

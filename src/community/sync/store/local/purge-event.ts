@@ -8,13 +8,13 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { forgetDecryptCacheEntry, purgeDecryptCacheForEvent } from '#src/accounts/signers/decrypt-cache.ts';
 import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { forgetOpenedChatRumor } from '#src/chat/timeline/fold/opening/opened-wraps.ts';
+import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { forgetCachedSeals } from '../seal-cache.ts';
 import { findMediaSharers, releaseUnsharedMedia, tenantIdsOf } from './media-release.ts';
 import { forgetDecryptedPlaintext } from './plaintext-memo.ts';
 import { removeFromQueryCache } from './query-cache-scrub.ts';
-import { markRemovedMessage } from './removed-messages.ts';
+import { markRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { dropFromSnapshots } from './timeline-snapshots.ts';
 
 const DIRECT_MESSAGE_KIND = 4;

@@ -14,7 +14,7 @@ import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { isUnsentRow } from '../../outbox/outbox-rows.ts';
 import { KvRecencyIndex } from './recency-index.ts';
-import { isRemovedMessage } from './removed-messages.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
 type Row = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
 

@@ -3,7 +3,7 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 import type { LoadedRows } from './loaded-rows.ts';

@@ -11,7 +11,7 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../../opening/open-chat-batch.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { ChannelFixture } from '../../channel.fixture.ts';

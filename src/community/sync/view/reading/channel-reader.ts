@@ -5,7 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
-import { forgetUnmatchedChatWraps } from '#src/chat/timeline/fold/opening/opened-wraps.ts';
+import { forgetUnmatchedChatWraps } from '../../opening/opened-wraps.ts';
 import { secretStreamKeys } from '../../channels/build-channel-list.ts';
 import { clearScopeExhausted } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/sync-channel-round.ts';

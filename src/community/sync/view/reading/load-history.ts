@@ -1,6 +1,6 @@
 // Reads further parts of a channel for its pager. The store answers first; what it lacks is fetched into it.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
-import { FUTURE_SKEW_MS, isHeldUntilDue } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
+import { FUTURE_SKEW_MS, isHeldUntilDue } from '../../rows/scheduled-ahead.ts';
 import { loadScopeCursor, updateScopeCursor } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';

@@ -4,7 +4,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
-import { filterRetiredEpochRows } from '#src/chat/timeline/fold/opening/filter-retired-epoch-rows.ts';
+import { filterRetiredEpochRows } from '../../opening/filter-retired-epoch-rows.ts';
 import { changeChannelRows, type ChannelRow, mergeChannelRows } from '../../send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 import type { ChannelSource } from './fetch-channel-wraps.ts';

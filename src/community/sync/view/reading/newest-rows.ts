@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { channelCursorScope, channelHistoryScope, channelScope, parkedScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
-import { openChatBatch } from '#src/chat/timeline/fold/opening/open-chat-batch.ts';
+import { openChatBatch } from '../../opening/open-chat-batch.ts';
 import { loadScopeCursor } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
 import { throttled } from '../../history/throttle.ts';

@@ -5,7 +5,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelFocusKey, channelQueryKey } from '#src/core/names/query-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { filterRetiredEpochRows } from '#src/chat/timeline/fold/opening/filter-retired-epoch-rows.ts';
+import { filterRetiredEpochRows } from '../../opening/filter-retired-epoch-rows.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';

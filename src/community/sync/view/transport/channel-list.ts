@@ -1,9 +1,9 @@
 // Which messages stand in a channel's own list, and which in its threads.
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
-import type { ChatRow } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRow } from '../../rows/types.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { COMMENT_KIND } from '#src/community/protocol/kinds.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
 

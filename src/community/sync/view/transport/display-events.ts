@@ -1,4 +1,4 @@
-import type { ChatRow } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRow } from '../../rows/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 

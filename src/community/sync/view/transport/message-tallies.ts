@@ -1,5 +1,5 @@
 // What is counted at a message.
-import type { ChatReactionGroup } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatReactionGroup } from '../../rows/types.ts';
 import type { ReactionTally, Zap, ZapTally } from '#src/chat/timeline/fold/types.ts';
 
 /** The most frequent first. People whom the viewer has muted don't count, except for the viewer's own mark. */

@@ -3,12 +3,9 @@ import { useMemo } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
-import { forgetOpenedChatRumor } from '#src/chat/timeline/fold/opening/opened-wraps.ts';
-import {
-  forgetRetractedReaction,
-  rememberRetractedReaction,
-} from '#src/chat/timeline/fold/rows/retracted-reactions.ts';
-import type { ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
+import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
+import { forgetRetractedReaction, rememberRetractedReaction } from '../../rows/retracted-reactions.ts';
+import type { ChatRowSet } from '../../rows/types.ts';
 import type {
   MessagePoll,
   MessageReactions,
@@ -20,7 +17,7 @@ import type {
   TimelineTransport,
   Zap,
 } from '#src/chat/timeline/fold/types.ts';
-import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { removeChannelRow } from '../../send/channel-rows.ts';
 import type { ReactionTarget } from '../../send/channel-writes.ts';

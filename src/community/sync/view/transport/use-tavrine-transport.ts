@@ -4,7 +4,7 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import type { ChatRow, ChatRowSet } from '#src/chat/timeline/fold/rows/types.ts';
+import type { ChatRow, ChatRowSet } from '../../rows/types.ts';
 import type { TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';

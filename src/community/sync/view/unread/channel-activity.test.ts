@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { idOf, NOW_MS, personOf, rowOf } from '#src/chat/timeline/fold/chat-row.fixture.ts';
-import { DEFAULT_SPAM_POLICY } from '#src/chat/timeline/fold/spam/spam-policy.ts';
+import { idOf, NOW_MS, personOf, rowOf } from '../../rows/chat-row.fixture.ts';
+import { DEFAULT_SPAM_POLICY } from '../../rows/spam/spam-policy.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { communityMessageRules } from '../community-message-rules.ts';

@@ -1,10 +1,10 @@
 // What is new in a channel, and whether it concerns the person. What the channel itself would hide counts for neither.
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { FUTURE_SKEW_MS, isScheduledAhead } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
-import { screenChatSpam } from '#src/chat/timeline/fold/spam/detect-chat-flood.ts';
-import type { SpamPolicy } from '#src/chat/timeline/fold/spam/spam-policy.ts';
+import { FUTURE_SKEW_MS, isScheduledAhead } from '../../rows/scheduled-ahead.ts';
+import { screenChatSpam } from '../../rows/spam/detect-chat-flood.ts';
+import type { SpamPolicy } from '../../rows/spam/spam-policy.ts';
 import type { GitActivity } from '#src/chat/timeline/fold/types.ts';
-import { CHAT_MESSAGE_KIND, DELETION_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';

@@ -4,7 +4,7 @@ import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { FUTURE_SKEW_MS } from '#src/chat/timeline/fold/rows/scheduled-ahead.ts';
+import { FUTURE_SKEW_MS } from '../../rows/scheduled-ahead.ts';
 import type { GitActivity } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityListEntry } from '../../list/use-communities.ts';

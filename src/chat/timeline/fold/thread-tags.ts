@@ -1,0 +1,88 @@
+// Which thread a message of a relay group or workspace channel belongs to: marked "e" tags (NIP-10), or the "E" tag of
+// a comment (NIP-22).
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import type { Tags } from './tags.ts';
+
+interface ThreadedEvent {
+  readonly id: string;
+  readonly kind: number;
+  readonly tags: Tags;
+}
+
+interface Nip10Reply {
+  readonly parentId?: string;
+  readonly rootId?: string;
+}
+
+interface SentFromThread {
+  readonly rootId: string;
+  readonly excerpt?: string;
+}
+
+/** On a channel message that was written in a thread's panel. */
+export const SENT_FROM_THREAD_TAG = 'velk:sent-from-thread';
+
+/** An event id in either case, as groups and workspaces write it. */
+export const isLooseHex64 = (text: string | undefined): text is string =>
+  text !== undefined && /^[0-9a-f]{64}$/i.test(text);
+
+/** Only a tag marked "reply" makes a message a reply; one that merely names a root stands at the top level. */
+export function parseNip10Reply(tags: Tags): Nip10Reply {
+  const references = tags.filter(([name, id]) => name === 'e' && id !== undefined);
+  const parentId = references.findLast((tag) => tag[3] === 'reply')?.[1];
+  if (parentId === undefined) return {};
+  return { parentId, rootId: references.find((tag) => tag[3] === 'root')?.[1] ?? parentId };
+}
+
+/** The thread that opens when somebody opens one from this message. */
+export const threadRootOrSelf = ({ id, tags }: Pick<ThreadedEvent, 'id' | 'tags'>): string =>
+  parseNip10Reply(tags).rootId || id;
+
+export function threadRootIdOf({ kind, tags }: Omit<ThreadedEvent, 'id'>): string | undefined {
+  if (kind === COMMENT_KIND) return tags.find(([name, id]) => name === 'E' && id)?.[1];
+  return (kind === CHAT_MESSAGE_KIND && parseNip10Reply(tags).rootId) || undefined;
+}
+
+/** A thread reply that the channel shows as well. */
+export const isBroadcastReply = (tags: Tags): boolean =>
+  tags.some((tag) => tag.length === 2 && tag[0] === 'broadcast' && tag[1] === '1');
+
+export const isThreadOnlyMessage = (event: Omit<ThreadedEvent, 'id'>): boolean =>
+  event.kind === COMMENT_KIND || (threadRootIdOf(event) !== undefined && !isBroadcastReply(event.tags));
+
+export function parseSentFromThread(tags: Tags): SentFromThread | undefined {
+  const [, rootId, excerpt] =
+    tags.find((tag) => tag[0] === SENT_FROM_THREAD_TAG && (tag.length === 2 || tag.length === 3)) ?? [];
+  return isLooseHex64(rootId) ? { rootId, excerpt: excerpt?.trim() || undefined } : undefined;
+}
+
+export const velkThreadReplyTags = (
+  channelId: string,
+  parentAuthor: string,
+  parentId: string,
+  rootId: string,
+): string[][] => [
+  ['p', parentAuthor],
+  ['h', channelId],
+  ...(parentId === rootId ? [] : [['e', rootId, '', 'root']]),
+  ['e', parentId, '', 'reply'],
+];
+
+export function groupThreadReplyTags(
+  parent: ThreadedEvent & { readonly pubkey: string },
+  groupId: string,
+  relayUrl: string,
+): string[][] {
+  const rootId = threadRootIdOf(parent) ?? parent.id;
+  return [
+    ['h', groupId],
+    ...(rootId === parent.id ? [] : [['e', rootId, '', 'root']]),
+    ['e', parent.id, '', 'reply'],
+    ['q', parent.id, relayUrl, parent.pubkey],
+    ['p', parent.pubkey],
+  ];
+}
+
+/** The last "e" tag that holds an id: what an edit or a vote is about. */
+export const lastTargetId = (tags: Tags): string | undefined =>
+  tags.findLast(([name, id]) => name === 'e' && isLooseHex64(id))?.[1];

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { idOf, NOW_MS, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { foldParticipatedThreads } from './fold-participated-threads.ts';
+import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
+
+const reply = (id: string, author: string, root: string, second: number) =>
+  rowOf(id, author, { kind: 1111, tags: [['E', idOf(root)]], ms: NOW_MS + second * 1000 });
+
+test('threads are mine when I began or answered them, the liveliest first', () => {
+  const [here, there] = ['c1', 'c2'].map((name) => idOf(name) as string as ChannelId) as [ChannelId, ChannelId];
+  const threads = foldParticipatedThreads(
+    new Map([
+      [
+        here,
+        [
+          rowOf('begun', 'me'),
+          reply('1', 'ann', 'begun', 1),
+          reply('2', 'bob', 'begun', 2),
+          reply('3', 'ann', 'begun', 3),
+          rowOf('foreign', 'ann'),
+          reply('4', 'bob', 'foreign', 9),
+          rowOf('unanswered', 'me'),
+        ],
+      ],
+      [there, [reply('5', 'me', 'not loaded', 5)]],
+    ]),
+    personOf('me'),
+  );
+  expect(threads.map(({ root, channelIdHex, replyCount }) => [root.id, channelIdHex, replyCount])).toEqual([
+    [idOf('not loaded'), there, 1],
+    [idOf('begun'), here, 3],
+  ]);
+  expect(threads.map(({ root }) => isTombstoneRow(root))).toEqual([true, false]);
+  expect(threads[1]).toMatchObject({
+    lastReplyAt: NOW_MS / 1000 + 3,
+    participants: [personOf('ann'), personOf('bob')],
+  });
+});

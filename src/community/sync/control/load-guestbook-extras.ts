@@ -1,0 +1,106 @@
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
+import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { MAX_AHEAD_MS } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { foldNicknames, type NicknameContext } from '#src/community/protocol/guestbook/fold-nicknames.ts';
+import { foldTimeouts, isTimeoutActive, type TimeoutContext } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+
+/** What channel rules and name lists need of the guestbook, in a form that can be handed to a worker. */
+export interface GuestbookExtras {
+  /** The time-outs that still run. */
+  readonly timeouts: readonly { readonly pk: Pubkey; readonly fromSecs: number; readonly until: number }[];
+  readonly nicknames: Readonly<Record<Pubkey, string>>;
+}
+
+/** The guestbook as the device keeps it. */
+export interface StoredGuestbook {
+  /** Changes whenever the store does. */
+  readonly revision: number;
+  /** All rumors, each with the address it was read from. */
+  readonly loadRumors: () => Promise<readonly PlainRumor[]>;
+}
+
+interface KnownExtras {
+  readonly extras: GuestbookExtras;
+  readonly revision: number;
+  readonly roots: string;
+  readonly state: ControlState;
+  readonly validUntilMs: number;
+}
+
+const known = new Map<CommunityId, KnownExtras>();
+
+/** Kept until something that they depend on has changed. A guestbook that can't be read has none. */
+export async function loadGuestbookExtras(
+  community: Community,
+  state: ControlState,
+  { revision, loadRumors }: StoredGuestbook,
+  nowMs: number,
+): Promise<GuestbookExtras> {
+  const { heldRoots, idHex, rootEpoch } = community;
+  const roots = `${rootEpoch}:${heldRoots.map(({ epoch }) => epoch).join()}`;
+  const kept = known.get(idHex);
+  if (kept?.revision === revision && kept.roots === roots && kept.state === state && nowMs < kept.validUntilMs) {
+    return kept.extras;
+  }
+  try {
+    const folded = foldGuestbookExtras(await loadRumors(), community, state, nowMs);
+    registerExitReset('guestbook-extras', clearGuestbookExtras);
+    known.set(idHex, { ...folded, revision, roots, state });
+    return folded.extras;
+  } catch {
+    // Without them a channel still shows, only unmoderated; the next call tries again.
+    return { timeouts: [], nicknames: {} };
+  }
+}
+
+export const clearGuestbookExtras = (): void => known.clear();
+
+function foldGuestbookExtras(
+  rumors: readonly PlainRumor[],
+  community: Community,
+  state: ControlState,
+  nowMs: number,
+): Pick<KnownExtras, 'extras' | 'validUntilMs'> {
+  const context = { ...guestbookRights(state, community.id), nowMs, banned: state.banned, ownerHex: state.ownerHex };
+  const timeouts = foldTimeouts(rumors, context);
+  const running = [...timeouts].filter(([, timeout]) => isTimeoutActive(timeout, nowMs)).toSorted(byMember);
+  const livePk = currentGuestbookStreamKey(community).pk;
+  const nicknames = foldNicknames(
+    rumors.filter(({ streamPk }) => streamPk === livePk),
+    { ...context, timeouts },
+  );
+  const changesMs = [
+    ...running.map(([, { until }]) => until * 1000),
+    ...rumors.filter(({ ms }) => ms > nowMs + MAX_AHEAD_MS).map(({ ms }) => ms - MAX_AHEAD_MS),
+  ];
+  return {
+    extras: {
+      timeouts: running.map(([pk, { fromSecs, until }]) => ({ pk, fromSecs, until })),
+      nicknames: Object.fromEntries([...nicknames].toSorted(byMember).map(([member, { nick }]) => [member, nick])),
+    },
+    validUntilMs: changesMs.reduce((first, ms) => Math.min(first, ms), Number.POSITIVE_INFINITY),
+  };
+}
+
+const byMember = ([a]: readonly [Pubkey, unknown], [b]: readonly [Pubkey, unknown]): number => (a < b ? -1 : 1);
+
+/** Whose time-outs and nicknames count in this community. */
+export function guestbookRights(
+  state: ControlState,
+  communityId: Uint8Array,
+): Pick<TimeoutContext, 'mayTimeout'> & Pick<NicknameContext, 'mayName'> {
+  const { ownerHex, roster } = state;
+  return {
+    mayTimeout: (author, target, authority) =>
+      canActOnMember(roster, author, ownerHex, target, PERMISSIONS.MODERATE_MEMBERS) &&
+      citesCurrentGrant(state, communityId, author, authority),
+    mayName: (author, target, authority) =>
+      canSetNickname(roster, author, ownerHex, target) &&
+      (author === target || citesCurrentGrant(state, communityId, author, authority)),
+  };
+}

@@ -1,0 +1,58 @@
+// Carries the derived stream keys from one visit to the next, so that a start doesn't derive hundreds of them again.
+import type { Release } from '#src/core/contracts/release.ts';
+import type { KvStore } from '#src/core/contracts/store.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { STREAM_KEYS_KEY } from '#src/core/names/kv-prefixes.ts';
+import {
+  clearStreamKeys,
+  exportStreamKeys,
+  restoreStreamKeys,
+  setStreamKeyPersistHook,
+} from '#src/community/protocol/keys/stream-key-memo.ts';
+
+const SAVE_DELAY_MS = 3_000;
+const KEPT_KEYS = 4_096;
+
+type SecretStore = Pick<KvStore, 'get' | 'set'>;
+
+let stopSaving: Release | undefined;
+
+/**
+ * Saves new keys from now on and takes over those of the last visit. The keys are secrets: `store` seals what it keeps.
+ * `page` tells when the page is about to go.
+ */
+export async function restoreGroupKeyMemo(store: SecretStore, page: EventTarget): Promise<void> {
+  stopSaving?.();
+  const stop = saveOnChange(store, page);
+  stopSaving = stop;
+  registerExitReset('stream keys', stopGroupKeyMemo);
+  const entries = await store.get(STREAM_KEYS_KEY).catch(() => undefined); // without them, keys are derived anew
+  if (Array.isArray(entries) && stopSaving === stop) restoreStreamKeys(entries);
+}
+
+/** For the end of an account's stay: saves nothing any more, also what was waiting, and forgets all keys. */
+export function stopGroupKeyMemo(): void {
+  stopSaving?.();
+  stopSaving = undefined;
+  clearStreamKeys();
+}
+
+function saveOnChange(store: SecretStore, page: EventTarget): Release {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const cancel = () => {
+    clearTimeout(timer);
+    timer = undefined;
+  };
+  const save = () => {
+    if (timer === undefined) return;
+    cancel();
+    store.set(STREAM_KEYS_KEY, exportStreamKeys(KEPT_KEYS)).catch(() => undefined); // the next change tries again
+  };
+  setStreamKeyPersistHook(() => (timer ??= setTimeout(save, SAVE_DELAY_MS)));
+  page.addEventListener('pagehide', save);
+  return () => {
+    cancel();
+    setStreamKeyPersistHook(() => undefined);
+    page.removeEventListener('pagehide', save);
+  };
+}

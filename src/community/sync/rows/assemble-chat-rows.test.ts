@@ -1,0 +1,234 @@
+import fc from 'fast-check';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
+import { assembleChatRows } from './assemble-chat-rows.ts';
+import { rememberRetractedReaction } from './retracted-reactions.ts';
+import type { ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
+
+beforeEach(() => void vi.useFakeTimers({ now: NOW_MS, toFake: ['Date'] }));
+
+const rules: ChatRowRules = { banned: new Set(), canDelete: (deleter) => deleter === personOf('mod') };
+const textsOf = ({ messages }: ChatRowSet) => messages.map(({ content }) => content);
+const edit = (on: string, author: string, content: string, ms = NOW_MS) =>
+  rowOf(`${author} makes it ${content}`, author, { on, content, kind: 3302, ms });
+
+describe('whatever the order of the rows', () => {
+  const people = ['ann', 'ben', 'mod', 'eve'];
+  const targets = ['hello', 'a question', 'a poll', 'an answer'];
+  const messages = [
+    rowOf('hello', 'ann'),
+    rowOf('a question', 'ben', { tags: [['q', idOf('hello')]], ms: NOW_MS - 9 }),
+    rowOf('a poll', 'ann', { kind: 1068 }),
+    rowOf('an answer', 'ben', { kind: 1111, tags: [['E', idOf('hello')]] }),
+  ];
+  const reactionIds = people.flatMap((person) => targets.map((target) => `👍 ${person} ${target}`));
+
+  /** Anybody does anything to any message, in few moments, so that many things happen at once. */
+  const deeds = fc
+    .record({
+      by: fc.constantFrom(...people),
+      on: fc.constantFrom(...targets),
+      ms: fc.integer({ min: NOW_MS - 3, max: NOW_MS }),
+      what: fc.constantFrom('edit', 'delete', 'react', 'take back', 'vote', 'answer an invitation'),
+      reaction: fc.constantFrom(...reactionIds),
+      choice: fc.constantFrom('one', 'two'),
+    })
+    .map(({ by, on, ms, what, reaction, choice }) => {
+      const id = `${what} ${by} ${on} ${choice} ${ms}`;
+      switch (what) {
+        case 'edit':
+          return rowOf(id, by, { on, ms, kind: 3302 });
+        case 'delete':
+          return rowOf(id, by, { on, ms, kind: 5, content: '' });
+        case 'react':
+          return rowOf(`👍 ${by} ${on}`, by, { on, kind: 7, content: '👍' });
+        case 'take back':
+          return rowOf(id + reaction, by, { on: reaction, ms, kind: 5, tags: [['k', '7']] });
+        case 'vote':
+          return rowOf(id, by, { on, ms, kind: 1018, tags: [['response', choice]] });
+        case 'answer an invitation':
+          return rowOf(id, by, { on, ms, kind: 31925, tags: [['status', choice === 'one' ? 'accepted' : 'declined']] });
+      }
+    });
+  const histories = fc.array(deeds, { maxLength: 40 }).map((deedsDone) => [...messages, ...deedsDone]);
+
+  test('everybody sees the same', () => {
+    const shuffled = histories.chain((history) =>
+      fc.tuple(fc.constant(history), fc.shuffledSubarray(history, { minLength: history.length })),
+    );
+    fc.assert(
+      fc.property(shuffled, ([history, other]) => {
+        expect(assembleChatRows(other, rules)).toEqual(assembleChatRows(history, rules));
+      }),
+    );
+  });
+
+  test('nobody changes what is not theirs', () => {
+    const eve = personOf('eve');
+    // She edits and deletes, but has nothing of her own here.
+    const meddled = histories.map((history) =>
+      history.filter(({ author, kind }) => author !== eve || kind === 5 || kind === 3302),
+    );
+    fc.assert(
+      fc.property(meddled, (history) => {
+        const untouched = history.filter(({ author }) => author !== eve);
+        expect(assembleChatRows(history, rules)).toEqual(assembleChatRows(untouched, rules));
+      }),
+    );
+  });
+});
+
+test('an edit replaces the text and its definitions, and the row stays the same one until the next edit', () => {
+  const definition = ['ostrel-definition', '{}'];
+  const rows = [
+    rowOf('tpyo', 'ann', { tags: [['p', 'x'], definition, ['edited', '1']] }),
+    {
+      ...edit('tpyo', 'ann', 'typo', NOW_MS + 1_999),
+      tags: [
+        ['e', idOf('tpyo')],
+        ['ostrel-definition', '{"term":1}'],
+      ],
+    },
+    rowOf('untouched', 'ben'),
+  ];
+  const { messages } = assembleChatRows(rows);
+  const [edited] = messages.filter(({ editedMs }) => editedMs);
+  expect(edited).toMatchObject({
+    rumorId: idOf('tpyo'),
+    content: 'typo',
+    ms: NOW_MS,
+    editedMs: NOW_MS + 1_999,
+    tags: [
+      ['p', 'x'],
+      ['ostrel-definition', '{"term":1}'],
+      ['edited', String(NOW_MS / 1000 + 1)],
+    ],
+  });
+  expect(messages).toContain(rows[2]);
+  const later = assembleChatRows([...rows, rowOf('new', 'ben')]).messages;
+  expect(messages.every((message) => later.includes(message))).toBe(true);
+});
+
+test('a refused deletion takes nothing away from an allowed one of the same person', () => {
+  const deletion = (ms: number) => rowOf(`deletion ${ms}`, 'mod', { on: 'spam', kind: 5, ms });
+  const untilDissolved: ChatRowRules = { ...rules, canDelete: (_, __, { ms }) => ms < NOW_MS };
+  const rows = [rowOf('spam', 'eve'), deletion(NOW_MS - 1), deletion(NOW_MS + 1)];
+  expect(assembleChatRows(rows, untilDissolved)).toMatchObject({ messages: [], removed: [{ content: 'spam' }] });
+});
+
+test('banned people, expired rows and rows without sense count for nothing', () => {
+  const expiration = (secs: number) => [['expiration', String(NOW_MS / 1000 + secs)]];
+  const rows = [
+    rowOf('hello', 'ann', { tags: expiration(1) }),
+    rowOf('gone', 'ann', { tags: expiration(0) }),
+    rowOf('spam', 'eve'),
+    rowOf('unknown kind', 'ann', { kind: 4242 }),
+    rowOf('no emoji', 'ann', { on: 'hello', kind: 7, content: 'https://ads.example' }),
+    rowOf('on nothing', 'ann', { kind: 7, content: '👍' }),
+    rowOf('no choice', 'ann', { on: 'hello', kind: 1018 }),
+    rowOf('perhaps', 'ann', { on: 'hello', kind: 31925, tags: [['status', 'perhaps']] }),
+    rowOf('free', 'ann', {
+      on: 'hello',
+      kind: 9735,
+      tags: [
+        ['amount', '1000'],
+        ['preimage', 'ab'.repeat(32)],
+      ],
+    }),
+    rowOf('never', 'ann', { kind: 1740, tags: [['timer', '']] }),
+    rowOf('no tags', 'ann', { kind: 5, tags: [[], ['e']] }),
+  ];
+  const folded = assembleChatRows(rows, { banned: new Set([personOf('eve')]) });
+  expect(textsOf(folded)).toEqual(['hello']);
+  expect(folded).toMatchObject({ timerNotices: [], calendarEvents: [], removed: [] });
+  expect([folded.reactions.size, folded.pollVotes.size, folded.rsvps.size, folded.zaps.size]).toEqual([0, 0, 0, 0]);
+});
+
+test('a reaction that was just taken back is gone before its deletion arrives', () => {
+  const rows = [
+    rowOf('wave', 'ann', { on: 'hello', kind: 7, content: ':wave:', tags: [['emoji', 'wave', 'https://a.example/w']] }),
+    rowOf('plus', 'ben', { on: 'hello', kind: 7, content: '+' }),
+  ];
+  const pills = () => assembleChatRows(rows).reactions.get(idOf('hello'));
+  expect(pills()?.get(':wave:')).toEqual({
+    reactors: new Map([[personOf('ann'), idOf('wave')]]),
+    url: 'https://a.example/w',
+    urls: new Map([[personOf('ann'), 'https://a.example/w']]),
+  });
+  rememberRetractedReaction(idOf('wave'));
+  expect([...(pills()?.keys() ?? [])]).toEqual(['👍']);
+});
+
+test('two zaps with one payment count once, as the earlier one', () => {
+  const zap = (id: string, ms: number) =>
+    rowOf(id, 'ann', {
+      on: 'hello',
+      kind: 8333,
+      ms,
+      tags: [
+        ['i', `bitcoin:tx:${'ab'.repeat(32)}`],
+        ['amount', '2100'],
+      ],
+    });
+  expect([...assembleChatRows([zap('copy', NOW_MS), zap('thanks', NOW_MS - 1)]).zaps]).toEqual([
+    [idOf('hello'), [{ id: idOf('thanks'), pubkey: personOf('ann'), sats: 2100, comment: 'thanks', rail: 'onchain' }]],
+  ]);
+});
+
+test.each([
+  ['a little ahead', 9, 5_999, true, undefined],
+  ['further ahead', 9, 6_000, false, NOW_MS + 6_000],
+  ['hours ahead', 1111, 7_200_000, false, undefined],
+  ['a poll ahead', 1068, 7_200_000, true, undefined],
+])('a message dated %s', (_, kind, aheadMs, isShown, nextRevealMs) => {
+  const folded = assembleChatRows([rowOf('soon', 'ann', { kind, ms: NOW_MS + aheadMs })]);
+  expect(folded.messages).toHaveLength(isShown ? 1 : 0);
+  expect(folded.nextRevealMs).toBe(nextRevealMs);
+});
+
+test('an answer stands right below what it quotes, also at the end of a long chain', () => {
+  const answer = (id: string, parent: string, ms: number) => rowOf(id, 'ben', { ms, tags: [['q', idOf(parent)]] });
+  const rows = [
+    rowOf('question', 'ann', { ms: NOW_MS + 1_000 }),
+    answer('answer', 'question', NOW_MS),
+    answer('thanks', 'answer', NOW_MS + 1_000),
+    rowOf('later', 'ann', { ms: NOW_MS + 1_001 }),
+    answer('itself', 'itself', NOW_MS + 500),
+  ];
+  expect(textsOf(assembleChatRows(rows))).toEqual(['itself', 'question', 'answer', 'thanks', 'later']);
+
+  const chain = Array.from({ length: 12_000 }, (_, index) => answer(`${index}`, `${index - 1}`, NOW_MS - index));
+  expect(textsOf(assembleChatRows(chain)).at(-1)).toBe('11999');
+});
+
+test('the channel decides what is held back and what is folded away', () => {
+  const options: ChatRowOptions = {
+    self: personOf('me'),
+    staff: (member) => member === personOf('mod'),
+    pauseSince: NOW_MS / 1000,
+    hold: ({ author }) => author === personOf('eve'),
+    collapse: ({ author }) => author === personOf('ben'),
+  };
+  const rows = [
+    rowOf('early', 'ann', { ms: NOW_MS - 1 }),
+    rowOf('paused', 'ann'),
+    rowOf('silenced', 'ben', { ms: NOW_MS - 1 }),
+    rowOf('by staff', 'mod'),
+    rowOf('mine', 'me'),
+    rowOf('held', 'eve'),
+  ];
+  const folded = assembleChatRows(rows, rules, options);
+  expect(textsOf(folded)).toHaveLength(5);
+  expect(folded.paused).toEqual(new Set([idOf('paused')]));
+  expect(folded.ruled).toEqual(new Set([idOf('silenced')]));
+  expect(folded.quarantined).toEqual(new Set([idOf('paused'), idOf('silenced')]));
+});
+
+test('only who may set the timer has a notice of it', () => {
+  const rows = ['mod', 'eve'].map((person) =>
+    rowOf(`timer ${person}`, person, { kind: 1740, tags: [['timer', '60']] }),
+  );
+  const mayMod = { ...rules, canSetTimer: rules.canDelete as unknown as ChatRowRules['canSetTimer'] };
+  expect(assembleChatRows(rows).timerNotices).toHaveLength(2);
+  expect(assembleChatRows(rows, mayMod).timerNotices).toEqual([rows[0]]);
+});

@@ -1,0 +1,179 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
+import {
+  CALENDAR_DATE_KIND,
+  CALENDAR_RSVP_KIND,
+  CALENDAR_TIME_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+  ONCHAIN_ZAP_KIND,
+  POLL_KIND,
+  POLL_RESPONSE_KIND,
+  REACTION_KIND,
+  TIMER_NOTICE_KIND,
+  ZAP_RECEIPT_KIND,
+} from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
+import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
+import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
+import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
+import { detectChatFlood } from './spam/detect-chat-flood.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
+import { foldReactions } from './fold-reactions.ts';
+import { foldZaps } from './fold-zaps.ts';
+import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import { orderRepliesAfterParents } from './order-replies-after-parents.ts';
+import { rememberRetraction } from './retracted-reactions.ts';
+import { FUTURE_SKEW_MS, isHeldUntilDue, MAX_WAIT_MS } from './scheduled-ahead.ts';
+import type { ChatDeletion, ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
+
+/**
+ * Everything that was sent in a channel as what its members see: edits, deletions, reactions and votes applied to the
+ * messages that they name. The order of the rows doesn't matter, and a message changes by its author's hand alone,
+ * unless the rules let somebody else delete it. Rows that make no sense count for nothing.
+ */
+export function assembleChatRows(
+  rows: readonly ChatRow[],
+  rules?: ChatRowRules,
+  options: ChatRowOptions = {},
+): ChatRowSet {
+  const nowSecs = nowSeconds();
+  const counted = rows
+    .filter(({ author, tags }) => !rules?.banned.has(author) && !isExpired(tags, nowSecs))
+    .sort(compareByTime)
+    .filter(({ rumorId }, index, sorted) => rumorId !== sorted[index - 1]?.rumorId);
+  const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
+
+  const deletions = collectDeletions(ofKind(DELETION_KIND));
+  const isDeletedByAuthor = ({ rumorId, author }: ChatRow) =>
+    deletions.get(rumorId)?.some(({ deleter }) => deleter === author) === true;
+  const isDeleted = (row: ChatRow) =>
+    isDeletedByAuthor(row) ||
+    deletions
+      .get(row.rumorId)
+      ?.some((deletion) => rules?.canDelete?.(deletion.deleter, row.author, deletion, row.channelIdHex)) === true;
+
+  const written = ofKind(CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND);
+  const edited = applyEdits(written, ofKind(CHANNEL_EDIT_KIND), options.hold);
+  const removed = new Set(edited.filter(isDeleted));
+  const standing = edited.filter((row) => !removed.has(row));
+  const { shown, nextRevealMs } = holdBack(standing, nowSecs, options.hold);
+
+  return {
+    messages: orderRepliesAfterParents(shown),
+    nextRevealMs,
+    ...quarantine(shown, rules, options),
+    reactions: foldReactions(ofKind(REACTION_KIND), isDeletedByAuthor),
+    zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
+    pollVotes: collectVotes(ofKind(POLL_RESPONSE_KIND)),
+    calendarEvents: ofKind(CALENDAR_DATE_KIND, CALENDAR_TIME_KIND).filter((row) => !isDeleted(row)),
+    rsvps: collectRsvps(ofKind(CALENDAR_RSVP_KIND)),
+    timerNotices: ofKind(TIMER_NOTICE_KIND).filter(
+      (row) => disappearTimerOf(row) !== undefined && rules?.canSetTimer?.(row.author) !== false,
+    ),
+    removed: [...removed],
+  };
+}
+
+/** Ids decide between rows of one moment, so that every device folds alike. */
+const compareByTime = (a: ChatRow, b: ChatRow): number => a.ms - b.ms || compareTexts(a.rumorId, b.rumorId);
+
+interface Deletion extends ChatDeletion {
+  readonly deleter: ChatRow['author'];
+}
+
+/** All of them by target: one that the rules refuse takes nothing away from another that they allow. */
+function collectDeletions(rows: readonly ChatRow[]): Map<string, Deletion[]> {
+  const byTarget = new Map<string, Deletion[]>();
+  for (const { author: deleter, ms, tags } of rows) {
+    const deletion: Deletion = { deleter, ms, citation: parseAuthorityTag(tags) };
+    const isRetraction = tagValue(tags, 'k') === String(REACTION_KIND);
+    for (const [name, target] of tags) {
+      if (name !== 'e' || !target) continue;
+      appendTo(byTarget, target, deletion);
+      if (isRetraction) rememberRetraction(target, deleter);
+    }
+  }
+  return byTarget;
+}
+
+function applyEdits(
+  messages: readonly ChatRow[],
+  edits: readonly ChatRow[],
+  hold: ChatRowOptions['hold'],
+): readonly ChatRow[] {
+  if (edits.length === 0) return messages;
+  const authors = new Map(messages.map(({ rumorId, author }) => [rumorId as string, author]));
+  const newest = new Map<string, ChatRow>();
+  for (const edit of edits) {
+    const target = firstETagId(edit);
+    if (!target || authors.get(target) !== edit.author || hold?.(edit)) continue;
+    const known = newest.get(target);
+    if (!known || edit.ms > known.ms) newest.set(target, edit);
+  }
+  return messages.map((message) => {
+    const edit = newest.get(message.rumorId);
+    return edit ? editedRow(message, edit) : message;
+  });
+}
+
+const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow): ChatRow => ({
+  ...message,
+  content,
+  editedMs: ms,
+  tags: [
+    ...message.tags.filter(([name]) => name !== 'edited' && name !== DEFINITION_TAG),
+    ...tags.filter(([name]) => name === DEFINITION_TAG),
+    ['edited', String(Math.floor(ms / 1000))],
+  ],
+}));
+
+function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ChatRowOptions['hold']) {
+  const secondEndMs = nowSecs * 1000 + 999;
+  const isDue = ({ kind, ms }: ChatRow) => !isHeldUntilDue(kind) || ms <= secondEndMs + FUTURE_SKEW_MS;
+  const admitted = hold ? messages.filter((row) => !hold(row)) : messages;
+  const next = admitted.find((row) => !isDue(row));
+  return {
+    shown: next ? admitted.filter(isDue) : admitted,
+    nextRevealMs: next && next.ms <= secondEndMs + MAX_WAIT_MS ? next.ms : undefined,
+  };
+}
+
+function quarantine(
+  shown: readonly ChatRow[],
+  rules: ChatRowRules | undefined,
+  { self, firstSeen, establishedSinceMs, policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
+): Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled'> {
+  const staff = options.staff ?? rules?.isStaff ?? (() => false);
+  const { flagged, trusted } = detectChatFlood(shown, { self, firstSeen, establishedSinceMs, policy, staff });
+  const fromOthers = shown.filter(({ author }) => author !== self);
+  const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));
+  const paused = idsOf(fromOthers.filter(({ ms, author }) => ms >= pauseSince * 1000 && !staff(author)));
+  const ruled = idsOf(collapse ? fromOthers.filter(collapse) : []);
+  return { quarantined: new Set([...flagged, ...paused, ...ruled]), trusted, paused, ruled };
+}
+
+function collectVotes(rows: readonly ChatRow[]): Map<string, PollVote[]> {
+  const byPoll = new Map<string, PollVote[]>();
+  for (const row of rows) {
+    const poll = firstETagId(row);
+    const optionIds = row.tags.flatMap(([name, id]) => (name === 'response' && id ? [id] : []));
+    if (poll && optionIds.length > 0) appendTo(byPoll, poll, { pubkey: row.author, optionIds, ms: row.ms });
+  }
+  return byPoll;
+}
+
+function collectRsvps(rows: readonly ChatRow[]): Map<string, RsvpEntry[]> {
+  const byEvent = new Map<string, RsvpEntry[]>();
+  for (const row of rows) {
+    const event = firstETagId(row);
+    const status = parseRsvpStatus(tagValue(row.tags, 'status'));
+    if (event && status) appendTo(byEvent, event, { pubkey: row.author, status, ms: row.ms });
+  }
+  return byEvent;
+}

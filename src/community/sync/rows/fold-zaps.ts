@@ -1,0 +1,36 @@
+import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { tagNumber } from '#src/chat/timeline/fold/tags.ts';
+import type { Zap } from '#src/chat/timeline/fold/types.ts';
+import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/chat/timeline/fold/zaps/payment-proofs.ts';
+import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import type { ChatRow } from './types.ts';
+
+/** By rumor, `null` for a receipt without proof: reading an invoice is slow. */
+const paymentHashes = boundedMemo<string | null>(8_192);
+
+/** By message. Of several that show the same payment, the first one in these rows counts. */
+export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
+  const paid = new Set<string>();
+  const byTarget = new Map<string, Zap[]>();
+  for (const row of rows) {
+    const isLightning = row.kind === ZAP_RECEIPT_KIND;
+    const target = firstETagId(row);
+    const payment = isLightning
+      ? paymentHashes.recall(row.rumorId, () => verifyPrivateZapReceipt(row) ?? null)
+      : onchainZapTxid(row);
+    if (!target || !payment || paid.has(payment)) continue;
+    paid.add(payment);
+    const amount = tagNumber(row.tags, 'amount') ?? 0;
+    const zap: Zap = {
+      id: row.rumorId,
+      pubkey: row.author,
+      sats: isLightning ? Math.floor(amount / 1000) : amount,
+      comment: row.content,
+      rail: isLightning ? 'lightning' : 'onchain',
+    };
+    appendTo(byTarget, target, zap);
+  }
+  return byTarget;
+}

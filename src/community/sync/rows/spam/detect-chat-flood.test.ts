@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { idOf, NOW_MS, personOf, rowOf } from '../chat-row.fixture.ts';
+import type { ChatRow } from '../types.ts';
+import { detectChatFlood, type FloodOptions, screenChatSpam } from './detect-chat-flood.ts';
+import { floodShape } from './flood-shape.ts';
+import { spamPolicyFor } from './spam-policy.ts';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+interface Talk {
+  readonly count: number;
+  readonly by?: readonly string[];
+  readonly text?: (index: number) => string;
+  readonly everyMs?: number;
+  readonly fromMs?: number;
+  readonly tags?: string[][];
+}
+
+/** So many messages, by these people in turn. */
+const talk = ({ count, by = ['eve'], text = () => 'buy gold', everyMs = 1_000, fromMs = 0, tags }: Talk): ChatRow[] =>
+  Array.from({ length: count }, (_, index) => {
+    const ms = NOW_MS + fromMs + index * everyMs;
+    return rowOf(`${fromMs} ${index}`, by[index % by.length]!, { content: text(index), ms, tags });
+  });
+
+const flagged = (rows: readonly ChatRow[], options?: FloodOptions) => detectChatFlood(rows, options).flagged.size;
+const seenBefore = (...people: string[]) => new Map(people.map((person) => [personOf(person), NOW_MS - 24 * HOUR]));
+
+test.each([
+  ['Win 100 COINS at https://a.example/x?y!', 'win # coins at @'],
+  ['Join us! x7k2p', 'join us!#'],
+  ['s\u200boooo   goooood', 'so god'],
+])('what %j boils down to', (text, shape) => expect(floodShape(text)).toBe(shape));
+
+const LONG = 'everybody who joins our lovely new channel today gets two free tickets';
+const variations = ['lovely', 'great', 'funny', 'little'];
+const chatter = (index: number) =>
+  `w${'abcdefghijklmnopqrstuvwxyz'[index % 26]}x${'abcdefg'[index % 7]} ${'so we say '.repeat(index % 3)}`;
+
+test.each<[string, number, Talk, FloodOptions?]>([
+  ['eight copies by one person', 8, { count: 8 }],
+  ['seven', 0, { count: 7 }],
+  ['eight over an hour', 0, { count: 8, everyMs: 8 * MINUTE }],
+  ['eight by three people who have just come', 8, { count: 8, by: ['eve', 'mia', 'zoe'] }],
+  [
+    'eight by three members',
+    0,
+    { count: 8, by: ['ann', 'ben', 'cat'] },
+    { firstSeen: seenBefore('ann', 'ben', 'cat') },
+  ],
+  ['one word, so often', 0, { count: 23, text: () => 'yes' }],
+  ['one word, too often', 24, { count: 24, text: () => 'yes' }],
+  ['one word, for a relaxed reader', 0, { count: 35, text: () => 'yes' }, { policy: spamPolicyFor('relaxed') }],
+  [
+    'a long text by three members',
+    4,
+    { count: 4, by: ['ann', 'ben', 'cat'], text: () => LONG, everyMs: 15 * MINUTE },
+    { firstSeen: seenBefore('ann', 'ben', 'cat') },
+  ],
+  [
+    'a long text with other words',
+    4,
+    { count: 4, by: ['ann', 'ben', 'cat'], text: (index) => LONG.replace('lovely', variations[index]!) },
+  ],
+  ['a long text by two members', 0, { count: 4, by: ['ann', 'ben'], text: () => LONG }],
+  ['from another network', 0, { count: 8, tags: [['proxy', 'x']] }, { policy: spamPolicyFor('standard', true) }],
+  ['my own', 0, { count: 8 }, { self: personOf('eve') }],
+  ['by staff', 0, { count: 8 }, { staff: () => true }],
+  ['random keys', 12, { count: 12, text: (index) => 'asasas'.slice(index % 3), everyMs: 5 * MINUTE }],
+])('copies: %s', (_, expected, written, options) => expect(flagged(talk(written), options)).toBe(expected));
+
+test('an account that floods is folded away from its first copy to its last', () => {
+  const rows = [...talk({ count: 8 }), rowOf('in between', 'eve', { ms: NOW_MS + 3_500 })];
+  expect(flagged(rows.sort((a, b) => a.ms - b.ms))).toBe(9);
+});
+
+test('nobody whom I answered is taken for a spammer, but those whom staff answered are', () => {
+  const spam = [...talk({ count: 8 }), ...talk({ count: 8, by: ['zoe'], fromMs: 10 * MINUTE })];
+  const rows = [
+    ...spam,
+    rowOf('answer', 'me', { on: '0 0', ms: NOW_MS + HOUR }),
+    rowOf('warning', 'mod', { tags: [['p', personOf('zoe')]], ms: NOW_MS + HOUR }),
+    rowOf('thanks', 'me', { tags: [['p', personOf('mod')]], ms: NOW_MS + HOUR }),
+  ];
+  const { flagged: spammed, trusted } = detectChatFlood(rows, {
+    self: personOf('me'),
+    staff: (member) => member === personOf('mod'),
+  });
+  expect(trusted).toEqual(new Set(['me', 'eve', 'mod'].map(personOf)));
+  expect(spammed).toEqual(new Set(spam.slice(8).map(({ rumorId }) => rumorId)));
+});
+
+const crowd = 'stuvwxyz'.split('');
+const regulars = talk({ count: 5, by: ['ann', 'ben'], text: chatter, everyMs: HOUR, fromMs: -10 * HOUR });
+
+test.each<[string, number, Talk, FloodOptions?]>([
+  ['eight accounts that come and go within two minutes', 8, { count: 8, by: crowd, everyMs: 10_000 }],
+  ['a wave of eight that goes on for hours', 40, { count: 40, by: crowd, everyMs: 6 * MINUTE }],
+  ['a loud newcomer', 30, { count: 30, everyMs: 2_000 }],
+  ['two members who talk as fast', 0, { count: 30, by: ['ann', 'ben'], everyMs: 2_000 }],
+  ['a wave, for a relaxed reader', 0, { count: 40, by: crowd }, { policy: spamPolicyFor('relaxed') }],
+])('newcomers: %s', (_, expected, written, options) => {
+  expect(flagged([...regulars, ...talk({ text: chatter, ...written })], options)).toBe(expected);
+});
+
+test('screens the messages of a channel in any order, and once for each question', () => {
+  const rows = [...talk({ count: 8 }), rowOf('reaction', 'eve', { kind: 7, content: 'buy gold' })].reverse();
+  const spam = screenChatSpam(rows);
+  expect(spam.size).toBe(8);
+  expect(spam.has(idOf('reaction'))).toBe(false);
+  expect(screenChatSpam(rows)).toBe(spam);
+  expect(screenChatSpam(rows, personOf('eve')).size).toBe(0);
+});

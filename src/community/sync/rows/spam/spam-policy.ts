@@ -1,0 +1,34 @@
+// How eagerly messages are taken for spam.
+import type { AppConfig } from '#src/core/config/app-config.ts';
+
+export type SpamSensitivity = AppConfig['spamSensitivity'];
+
+export interface SpamPolicy {
+  readonly sensitivity: SpamSensitivity;
+  /** Leaves out messages that a bridge carried in from another network. */
+  readonly exemptBridged: boolean;
+}
+
+/** How many copies make a flood, and how many an echo. */
+export const SPAM_THRESHOLDS: Readonly<Record<SpamSensitivity, { readonly min: number; readonly echo: number }>> = {
+  relaxed: { min: 12, echo: 6 },
+  standard: { min: 8, echo: 4 },
+  strict: { min: 5, echo: 3 },
+};
+
+const policiesOf = (sensitivity: SpamSensitivity): readonly [plain: SpamPolicy, exempting: SpamPolicy] => [
+  Object.freeze({ sensitivity, exemptBridged: false }),
+  Object.freeze({ sensitivity, exemptBridged: true }),
+];
+
+const POLICIES = {
+  relaxed: policiesOf('relaxed'),
+  standard: policiesOf('standard'),
+  strict: policiesOf('strict'),
+};
+
+/** One object for each choice: equal policies are the same one. */
+export const spamPolicyFor = (sensitivity: SpamSensitivity = 'standard', exemptBridged = false): SpamPolicy =>
+  POLICIES[sensitivity][exemptBridged ? 1 : 0];
+
+export const DEFAULT_SPAM_POLICY = spamPolicyFor();

@@ -1,0 +1,15 @@
+// The event kinds that every sort of conversation knows. What only one feature publishes stands there.
+export const DELETION_KIND = 5;
+export const REACTION_KIND = 7;
+export const CHAT_MESSAGE_KIND = 9;
+export const POLL_RESPONSE_KIND = 1018;
+export const POLL_KIND = 1068;
+export const COMMENT_KIND = 1111;
+export const TIMER_NOTICE_KIND = 1740;
+export const ONCHAIN_ZAP_KIND = 8333;
+export const ZAP_RECEIPT_KIND = 9735;
+export const TYPING_KIND = 23311;
+export const CALENDAR_DATE_KIND = 31922;
+export const CALENDAR_TIME_KIND = 31923;
+export const CALENDAR_RSVP_KIND = 31925;
+export const INVITE_BUNDLE_KIND = 33301;

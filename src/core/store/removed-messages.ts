@@ -1,0 +1,51 @@
+// Messages that a person has removed from this device only. Relays send them again; nothing shows them any more.
+import { getActivePubkey } from '../config/active-account.ts';
+import type { EventId, Pubkey } from '../contracts/ids.ts';
+import type { Release } from '../contracts/release.ts';
+import { readLocal, writeLocal } from '../local-storage.ts';
+import { removedMessagesKey } from '../names/storage-keys.ts';
+import { Listeners } from './listeners.ts';
+
+const MAX_REMOVED = 5000;
+
+/** Of one account at a time, oldest first. */
+let known: { readonly viewer: Pubkey; readonly ids: ReadonlySet<string> } | undefined;
+const changes = new Listeners();
+
+export const removedMessageIds = (viewer: Pubkey | undefined): ReadonlySet<string> =>
+  viewer ? removedBy(viewer) : new Set();
+
+export function isRemovedMessage(rumorId: string): boolean {
+  const viewer = getActivePubkey();
+  return viewer !== null && removedBy(viewer).has(rumorId);
+}
+
+export function markRemovedMessage(viewer: Pubkey, rumorId: EventId): void {
+  const before = removedBy(viewer);
+  if (before.has(rumorId)) return;
+  // Another tab may have written since this one has read.
+  const ids = [...new Set([...readIds(viewer), ...before, rumorId])].slice(-MAX_REMOVED);
+  known = { viewer, ids: new Set(ids) };
+  writeLocal(removedMessagesKey(viewer), JSON.stringify(ids));
+  changes.notify();
+}
+
+export const subscribeRemovedMessages = (listener: () => void): Release => changes.subscribe(listener);
+
+export function forgetRemovedMessages(): void {
+  known = undefined;
+}
+
+function removedBy(viewer: Pubkey): ReadonlySet<string> {
+  if (known?.viewer !== viewer) known = { viewer, ids: new Set(readIds(viewer)) };
+  return known.ids;
+}
+
+function readIds(viewer: Pubkey): string[] {
+  try {
+    const ids: unknown = JSON.parse(readLocal(removedMessagesKey(viewer)) ?? '[]');
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+  } catch {
+    return [];
+  }
+}

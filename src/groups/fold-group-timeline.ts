@@ -1,0 +1,79 @@
+// A relay group's stored events as its timeline: edits and deletions applied, thread replies under their roots.
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { VELK_DELETE_EVENT_KIND, VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
+import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { isBroadcastReply, isLooseHex64, lastTargetId, parseNip10Reply } from '#src/chat/timeline/fold/thread-tags.ts';
+
+export interface GroupTimelineFold {
+  /** What the channel shows, oldest first. */
+  readonly timeline: readonly TimelineMessage[];
+  /** Oldest first; a reply that the channel shows too is in both. */
+  readonly repliesByRoot: ReadonlyMap<string, readonly TimelineMessage[]>;
+  readonly deletedIds: ReadonlySet<string>;
+}
+
+export function foldGroupTimeline(
+  events: readonly TimelineMessage[],
+  messageKinds: readonly number[],
+): GroupTimelineFold {
+  const deletedIds = collectDeletedIds(events);
+  const standing = events.filter(({ id }) => !deletedIds.has(id));
+  const messages = new Map(
+    standing.filter(({ kind }) => messageKinds.includes(kind)).map((event) => [event.id, event]),
+  );
+  const edits = newestEdits(standing, messages);
+
+  const timeline: TimelineMessage[] = [];
+  const repliesByRoot = new Map<string, TimelineMessage[]>();
+  for (const message of [...messages.values()].sort(compareByTime)) {
+    const edit = edits.get(message.id);
+    const shown = edit ? editedMessage(message, edit) : message;
+    const { rootId } = parseNip10Reply(shown.tags);
+    if (!rootId || isBroadcastReply(shown.tags)) timeline.push(shown);
+    if (rootId) appendTo(repliesByRoot, rootId, shown);
+  }
+  return { timeline, repliesByRoot, deletedIds };
+}
+
+/** Whose deletions count is for the group's relay to say: it keeps no others. */
+export function collectDeletedIds(events: readonly TimelineMessage[]): Set<string> {
+  const deletions = events.filter(({ kind }) => kind === DELETION_KIND || kind === VELK_DELETE_EVENT_KIND);
+  const targets = deletions.flatMap(({ tags }) => tags.filter(([name]) => name === 'e').map(([, id]) => id));
+  return new Set(targets.filter(isLooseHex64));
+}
+
+/** By message; only its author can edit it. */
+function newestEdits(
+  events: readonly TimelineMessage[],
+  messages: ReadonlyMap<string, TimelineMessage>,
+): Map<string, TimelineMessage> {
+  const edits = new Map<string, TimelineMessage>();
+  for (const event of events) {
+    const target = event.kind === VELK_EDIT_KIND ? messages.get(lastTargetId(event.tags) ?? '') : undefined;
+    if (!target || target.pubkey !== event.pubkey) continue;
+    const known = edits.get(target.id);
+    if (!known || isNewer(event, known)) edits.set(target.id, event);
+  }
+  return edits;
+}
+
+const editedMessage = lastPairMemo((message: TimelineMessage, edit: TimelineMessage): TimelineMessage => ({
+  ...message,
+  content: edit.content,
+  tags: [
+    ...message.tags.filter(([name]) => name !== 'imeta' && name !== 'edited'),
+    ...edit.tags.filter(([name]) => name === 'imeta'),
+    ['edited', String(edit.created_at)],
+  ],
+}));
+
+type Dated = Pick<TimelineMessage, 'id' | 'created_at'>;
+
+/** Of two events in one second the one with the lower id counts, so that every device picks the same. */
+export const isNewer = (a: Dated, b: Dated): boolean =>
+  a.created_at > b.created_at || (a.created_at === b.created_at && a.id < b.id);
+
+const compareByTime = (a: Dated, b: Dated): number => a.created_at - b.created_at || compareTexts(a.id, b.id);

@@ -1,0 +1,82 @@
+import { LogOut, UserPlus } from 'lucide-react';
+import { useEffect, type RefObject } from 'react';
+import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
+import { switchToLogin } from '#src/accounts/login/switch-account.ts';
+import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { logOut } from '#src/onboarding/logout/log-out.ts';
+import { AccountAvatar, AccountName } from './account-face.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  switchAccount: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
+  addAccount: { id: 'accountSwitcher.addAccount', defaultMessage: 'Add another account' },
+  logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
+});
+
+export interface AccountMenuProps {
+  /** Opens and closes it. The menu covers the same box. */
+  readonly button: RefObject<HTMLElement | null>;
+  readonly isOpen: boolean;
+  readonly onOpenChange: (isOpen: boolean) => void;
+  readonly otherUsers: readonly LoggedInAccount[];
+  readonly onAddAccountClick: () => void;
+  readonly 'aria-labelledby': string;
+}
+
+export function AccountMenu(props: AccountMenuProps) {
+  const { button, isOpen, onOpenChange, otherUsers, onAddAccountClick } = props;
+  const { formatMessage } = useAppIntl();
+  useEffect(() => AccountExitScreen.preload(), []);
+  return (
+    // Not modal: the conversation beside it goes on.
+    <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
+      <DropdownMenuTrigger asChild>
+        <span aria-hidden className="pointer-events-none absolute inset-0" />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        side="top"
+        align="start"
+        className="w-(--radix-dropdown-menu-trigger-width) min-w-50"
+        aria-labelledby={props['aria-labelledby']}
+        onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          // Whoever went on elsewhere has the focus there.
+          if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+        }}
+      >
+        {otherUsers.length > 0 && (
+          <>
+            <DropdownMenuLabel>{formatMessage(MESSAGES.switchAccount)}</DropdownMenuLabel>
+            {otherUsers.map((account) => (
+              <DropdownMenuItem key={account.id} onSelect={() => void switchToLogin(account.id)}>
+                <AccountAvatar account={account} className="size-6" />
+                <span className="truncate">
+                  <AccountName account={account} />
+                </span>
+              </DropdownMenuItem>
+            ))}
+          </>
+        )}
+        <DropdownMenuItem onSelect={onAddAccountClick}>
+          <UserPlus />
+          {formatMessage(MESSAGES.addAccount)}
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem destructive onSelect={() => void logOut()}>
+          <LogOut />
+          {formatMessage(MESSAGES.logOut)}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
