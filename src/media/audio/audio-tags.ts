@@ -1,0 +1,48 @@
+import { ALL_FORMATS, type AttachedImage, BlobSource, Input, type MetadataTags } from 'mediabunny';
+
+/** What a worker reads from the file of a piece of music. */
+export interface WorkerAudioTags {
+  readonly title?: string;
+  readonly artist?: string;
+  readonly album?: string;
+  /** Of four digits. */
+  readonly year?: string;
+  readonly cover?: Blob;
+}
+
+const MAX_TAG_LENGTH = 200;
+
+/** For workers: the library for it is large. Empty when nothing can be read. */
+export async function readWorkerAudioTags(file: Blob): Promise<WorkerAudioTags> {
+  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
+  try {
+    return pickTags(await input.getMetadataTags());
+  } catch {
+    return {}; // The player shows the file's name.
+  } finally {
+    input.dispose();
+  }
+}
+
+function pickTags({ title, artist, albumArtist, album, date, images = [] }: MetadataTags): WorkerAudioTags {
+  const year = date && !Number.isNaN(date.getTime()) ? String(date.getUTCFullYear()) : '';
+  const pictures = images.filter(({ mimeType }) => mimeType.startsWith('image/'));
+  const cover = pictures.find(({ kind }) => kind === 'coverFront') ?? pictures[0];
+  return {
+    title: cleanTagText(title),
+    artist: cleanTagText(artist) ?? cleanTagText(albumArtist),
+    album: cleanTagText(album),
+    year: /^\d{4}$/.test(year) ? year : undefined,
+    cover: cover && pictureBlob(cover),
+  };
+}
+
+const pictureBlob = ({ data, mimeType }: AttachedImage): Blob => new Blob([Uint8Array.from(data)], { type: mimeType });
+
+/** One line of text; nothing when it is empty. */
+export const cleanTagText = (text: string | undefined): string | undefined =>
+  text
+    // oxlint-disable-next-line no-control-regex
+    ?.replace(/[\s\0-\x1f\x7f]+/g, ' ')
+    .trim()
+    .slice(0, MAX_TAG_LENGTH) || undefined;

@@ -1,0 +1,44 @@
+// What all readers of media files share.
+
+export type Bytes = Uint8Array<ArrayBuffer>;
+
+/** One character a byte; shorter where the bytes end. */
+export const textAt = (bytes: Uint8Array, start: number, length: number): string =>
+  String.fromCharCode(...bytes.subarray(start, start + length));
+
+export const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
+export const textBytes = (text: string): Bytes => Uint8Array.from(text, (character) => character.charCodeAt(0));
+
+/** Names of boxes and chunks, written with spaces between them. */
+export const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '));
+
+/** Many thousand pieces are fine: an animation has as many. */
+export function joinBytes(pieces: readonly Uint8Array[]): Bytes {
+  const joined = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    joined.set(piece, at);
+    at += piece.length;
+  }
+  return joined;
+}
+
+export function sameBytes(first: Uint8Array, second: Uint8Array): boolean {
+  if (first.length !== second.length) return false;
+  for (let at = 0; at < first.length; at++) if (first[at] !== second[at]) return false;
+  return true;
+}
+
+/**
+ * Runs a reader that trusts `DataView` to refuse what lies outside the file: it gives `broken` instead of throwing.
+ * Readers throw a `RangeError` themselves where a structure does not add up.
+ */
+export function readSafely<Result, Broken>(read: () => Result, broken: Broken): Result | Broken {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof RangeError) return broken;
+    throw error;
+  }
+}

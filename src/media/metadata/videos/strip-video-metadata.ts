@@ -1,0 +1,20 @@
+import { isIsoVideo, stripIsoVideo } from './strip-iso-video.ts';
+import { isMatroska, stripMatroska } from './strip-matroska.ts';
+import { readRange } from './patch-file.ts';
+
+/**
+ * An MP4, MOV, WebM or Matroska file with picture and sound and nothing that tells of place, time or camera: the file
+ * itself when there was nothing to remove, and when it is of another kind. Nothing when it can't be done for certain.
+ * Only the index of the film is held in memory.
+ */
+export async function stripVideoMetadata(file: File): Promise<File | undefined> {
+  const head = await readRange(file, 0, 16);
+  const strip = isMatroska(head) ? stripMatroska : isIsoVideo(head) ? stripIsoVideo : undefined;
+  if (!strip) return file;
+  try {
+    return await strip(file);
+  } catch (error) {
+    if (error instanceof RangeError) return undefined;
+    throw error;
+  }
+}
