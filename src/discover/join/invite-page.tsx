@@ -8,7 +8,7 @@ import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
-import { Link, Navigate, useLocation, useNavigate, useParams } from '#src/shell/routes/router.tsx';
+import { Link, Navigate, useLocation, useNavigate, usePageId } from '#src/shell/routes/router.tsx';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -51,7 +51,7 @@ const MESSAGES = messageDescriptorMap({
 
 /** The page behind an invite link. The part behind the "#" is the link's secret and never reaches a server. */
 export function InvitePage() {
-  const { naddr = '' } = useParams();
+  const naddr = usePageId();
   const secret = useLocation().hash.slice(1).trim();
   const { user } = useCurrentUser();
   const swipes = useSwipeRailLayout();

@@ -2,16 +2,15 @@ import { Suspense, useEffect, useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { matchRoute, type Route } from '#src/shell/routes/match-route.ts';
 import {
   backgroundFor,
   ProfileOverlayContext,
   routeStateOf,
   SettingsOverlayContext,
 } from '#src/shell/routes/overlays.ts';
-import { TAVRINE_PANES } from '#src/shell/routes/panes.ts';
+import { parsePageAddress, type PageAddress } from '#src/shell/routes/route-path.ts';
 import {
-  ParamsContext,
+  PageIdContext,
   RouterContext,
   useLocation,
   useNavigate,
@@ -38,76 +37,55 @@ import { useSettingsOverlayController } from './use-settings-overlay-controller.
 
 export const MainLayout = lazyPart(async () => (await import('#src/shell/layout/main-layout.tsx')).MainLayout);
 
-interface PageRoute extends Route {
-  readonly element: ReactNode;
-  /** Without the rail and what belongs to it. */
-  readonly isBare?: boolean;
-}
-
-const community = (path: string, page: ReactNode = <PAGES.TavrinePage />): PageRoute => ({
-  path: `c/:communityId${path}`,
-  element: <RequireCommunity>{page}</RequireCommunity>,
-});
-const messages = (path: string): PageRoute => ({
-  path,
-  element: (
-    <RequireDms>
-      <PAGES.DMsPage />
-    </RequireDms>
-  ),
-});
-const signedIn = (path: string, page: ReactNode): PageRoute => ({
-  path,
-  element: <RequireSignIn>{page}</RequireSignIn>,
-});
-/** Paths of other builds, for features that this one does not offer. */
-const retired = (path: string): PageRoute => ({ path, element: <ToStart /> });
-
 const KitPage = import.meta.env.DEV
   ? lazyPart(async () => (await import('./kit-with-pages.tsx')).KitWithPages)
   : undefined;
 
-/** A word in a path goes before a parameter in the same place, whatever their order here. */
-const ROUTES: readonly PageRoute[] = [
-  { path: '', element: <HomeRedirect />, isBare: true },
-  { ...retired('welcome'), isBare: true },
-  { path: 'join', element: <JoinRoute />, isBare: true },
-  ...(KitPage ? [{ path: 'kit', element: <KitPage />, isBare: true }] : []),
-  ...['', '/projects', '/inbox', '/:groupId', '/:groupId/m/:messageId'].map((path) => retired(`s/:server${path}`)),
-  ...['', '/m/:messageId'].map((path) => retired(`s/:server/:groupId/t/:threadRoot${path}`)),
-  community(''),
-  community('/history', <PAGES.HistoryAuditPage />),
-  ...TAVRINE_PANES.map((pane) => community(`/${pane}`)),
-  community('/dialogs/:dialogId'),
-  community('/dialogs/:dialogId/:dialogSource/t/:threadRoot'),
-  community('/dialogs/:dialogId/:dialogSource/t/:threadRoot/m/:messageId'),
-  community('/:channelId'),
-  community('/:channelId/m/:messageId'),
-  community('/:channelId/t/:threadRoot'),
-  community('/:channelId/t/:threadRoot/m/:messageId'),
-  { path: 'invite/:naddr', element: <InviteRoute /> },
-  { path: 'gift/:from', element: <PAGES.GiftPage /> },
-  { path: 'changelog', element: <PAGES.ChangelogPage /> },
-  { path: 'downloads', element: <PAGES.DownloadsPage /> },
-  { path: 'privacy', element: <PAGES.PrivacyPolicyPage /> },
-  { path: 'terms', element: <PAGES.TermsPage /> },
-  { path: 'support', element: <PAGES.SupportPage /> },
-  { path: 'share', element: <PAGES.SharePage /> },
-  { path: 'remoteloginsuccess', element: <PAGES.RemoteLoginSuccessPage /> },
-  { path: 'discover', element: <PAGES.DiscoverPage /> },
-  retired('create'),
-  retired('import/discord'),
-  signedIn('mesh', <PAGES.MeshPage />),
-  signedIn('invites', <PAGES.InvitesPage />),
-  signedIn('notifications', <PAGES.NotificationsPage />),
-  messages('dm'),
-  messages('dm/:peer'),
-  messages('dm/:peer/m/:messageId'),
-  { path: 'dms', element: <DmsRedirect /> },
-  { path: 'dms/:peer', element: <DmsRedirect /> },
-  signedIn('settings', <PAGES.SettingsPage />),
-  { path: ':user', element: <UserRoute /> },
-];
+/** Without the rail and what belongs to it. */
+const BARE: readonly PageAddress['kind'][] = ['home', 'welcome', 'join', 'kit'];
+
+/** What each address shows. `parsePageAddress` says which addresses there are. */
+const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
+  home: <HomeRedirect />,
+  tavrine: (
+    <RequireCommunity>
+      <PAGES.TavrinePage />
+    </RequireCommunity>
+  ),
+  'community-history': (
+    <RequireCommunity>
+      <PAGES.HistoryAuditPage />
+    </RequireCommunity>
+  ),
+  dm: (
+    <RequireDms>
+      <PAGES.DMsPage />
+    </RequireDms>
+  ),
+  discover: <PAGES.DiscoverPage />,
+  notifications: signedIn(<PAGES.NotificationsPage />),
+  invites: signedIn(<PAGES.InvitesPage />),
+  settings: signedIn(<PAGES.SettingsPage />),
+  mesh: signedIn(<PAGES.MeshPage />),
+  join: <JoinRoute />,
+  invite: <InviteRoute />,
+  gift: <PAGES.GiftPage />,
+  share: <PAGES.SharePage />,
+  user: <UserRoute />,
+  changelog: <PAGES.ChangelogPage />,
+  downloads: <PAGES.DownloadsPage />,
+  privacy: <PAGES.PrivacyPolicyPage />,
+  terms: <PAGES.TermsPage />,
+  support: <PAGES.SupportPage />,
+  remoteloginsuccess: <PAGES.RemoteLoginSuccessPage />,
+  kit: KitPage ? <KitPage /> : <UserRoute />,
+  'former-dms': <DmsRedirect />,
+  // Of other builds, for features that this one does not offer.
+  welcome: <ToStart />,
+  nip29: <ToStart />,
+  create: <ToStart />,
+  'discord-import': <ToStart />,
+};
 
 /** From the address to a page. An overlay leaves the page beneath it as it is. */
 export function AppRoutes() {
@@ -116,7 +94,7 @@ export function AppRoutes() {
   const settings = useSettingsOverlayController(location, navigate);
   const profile = useProfileOverlay(location);
   const shown = useStableLocation(backgroundFor(location));
-  const match = matchRoute(ROUTES, shown.pathname);
+  const page = parsePageAddress(shown.pathname);
   // The last step of the history may have been that of an overlay, so it is none of the page's.
   const pageRouter: RouterState = { location: shown, navigationType: 'POP' };
   useEffect(() => {
@@ -128,16 +106,26 @@ export function AppRoutes() {
     <ProfileOverlayContext value={profile}>
       <SettingsOverlayContext value={settings}>
         <RouterContext value={pageRouter}>
-          <ParamsContext value={match?.params ?? {}}>
-            <Suspense fallback={<BootSplash />}>{match ? pageOf(match.route) : <NotFound />}</Suspense>
-          </ParamsContext>
+          <PageIdContext value={page ? idOf(page) : ''}>
+            <Suspense fallback={<BootSplash />}>{page ? drawPage(page) : <NotFound />}</Suspense>
+          </PageIdContext>
         </RouterContext>
       </SettingsOverlayContext>
     </ProfileOverlayContext>
   );
 }
 
-const pageOf = ({ element, isBare }: PageRoute): ReactNode => (isBare ? element : <MainLayout>{element}</MainLayout>);
+function signedIn(page: ReactNode): ReactNode {
+  return <RequireSignIn>{page}</RequireSignIn>;
+}
+
+const drawPage = ({ kind }: PageAddress): ReactNode =>
+  BARE.includes(kind) ? PAGE_OF[kind] : <MainLayout>{PAGE_OF[kind]}</MainLayout>;
+
+function idOf(page: PageAddress): string {
+  if ('communityId' in page) return page.communityId;
+  return 'id' in page ? page.id : '';
+}
 
 function useProfileOverlay(location: Location) {
   const [openingFrom, setOpeningFrom] = useState<Location>();

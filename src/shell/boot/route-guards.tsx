@@ -3,7 +3,7 @@ import { useLayoutEffect, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
-import { Navigate, useLocation, useParams } from '#src/shell/routes/router.tsx';
+import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { PAGES } from '#src/shell/layout/pages.ts';
@@ -24,7 +24,7 @@ export const CommunityEntry = lazyPart(
 
 /** This deployment opens one community, and takes in who isn't a member yet. */
 export function RequireCommunity({ children }: GuardProps) {
-  const { communityId = '' } = useParams();
+  const communityId = usePageId();
   if (!isConfiguredCommunity(communityId)) return <ToStart />;
   return (
     <RequireSignIn>
@@ -38,15 +38,15 @@ export function RequireDms({ children }: GuardProps) {
   return dmsDisabled ? <ToStart /> : <RequireSignIn>{children}</RequireSignIn>;
 }
 
-const isAddress = (text = ''): boolean => text.toLowerCase().startsWith('naddr1');
+const isAddress = (text: string): boolean => text.toLowerCase().startsWith('naddr1');
 
 export function InviteRoute() {
-  return isAddress(useParams().naddr) ? <PAGES.InvitePage /> : <ToStart />;
+  return isAddress(usePageId()) ? <PAGES.InvitePage /> : <ToStart />;
 }
 
 /** A path of one word names a person, or something that was published. */
 export function UserRoute() {
-  return isAddress(useParams().user) ? <PAGES.NaddrPage /> : <PAGES.UserPage />;
+  return isAddress(usePageId()) ? <PAGES.NaddrPage /> : <PAGES.UserPage />;
 }
 
 /** An invitation to sign up waits for the signed-out screen. Who is signed in already has no use for it. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { buildRouteBasePath, buildShareUrl, shortcutTargetRoute, stripRouteMessage } from './route-functions.ts';
-import { buildRoutePath, parseRoutePath, type AppRoute } from './route-path.ts';
+import { buildRoutePath, parsePageAddress, parseRoutePath, type AppRoute, type PageAddress } from './route-path.ts';
 
 const HEX = 'ab'.repeat(32);
 const KEY = '3bf0c63fcb93463407af97a5e5ee64fa883d107ef9e558472c4eb9aaaefa459d';
@@ -87,3 +87,19 @@ test('a shared link leads to the public site from inside the phone shell', () =>
   expect(buildShareUrl(community)).toBe('https://ostrel.example/c/X');
   vi.unstubAllGlobals();
 });
+
+test.each<[string, PageAddress | null]>([
+  ['/', { kind: 'home' }],
+  ['/DM/', { kind: 'dm' }],
+  ['/dms/abc', { kind: 'former-dms' }],
+  ['/c/X/C', { ...community, channelId: 'C' }],
+  ['/c/X/history', { kind: 'community-history', communityId: 'X' }],
+  ['/Settings', { kind: 'settings' }],
+  ['/invite/NADDR1foo', { kind: 'invite', id: 'NADDR1foo' }],
+  ['/npub1x', { kind: 'user', id: 'npub1x' }],
+  ['/100%', { kind: 'user', id: '100%' }],
+  ['/import/discord', { kind: 'discord-import' }],
+  ['/settings/x', null],
+  ['/invite/a/b', null],
+  ['/c/X/C/x/y', null],
+])('%s leads to its page', (path, page) => expect(parsePageAddress(path)).toEqual(page));

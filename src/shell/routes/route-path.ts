@@ -2,7 +2,7 @@
 // another can show:
 //   /c/<community>[/<pane> | /<channel> + focus]        /c/<community>/dialogs/<dialog>[/<source> + focus]
 //   /dm[/<peer>,<peer>… + message]                      /s/<relay>[/<pane> | /<group> + focus]
-// where the focus is [/t/<thread root>][/m/<message>].
+// where the focus is [/t/<thread root>][/m/<message>]. Every other page is one word, or a word and what it is about.
 import { decodeRelayFromRoute, encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { isHex64, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
@@ -54,6 +54,66 @@ export function parseRoutePath(path: string): AppRoute | null {
   } catch (error) {
     if (error instanceof URIError) return null;
     throw error;
+  }
+}
+
+/** Pages that are one word in the address. */
+const WORDS = [
+  'welcome',
+  'join',
+  'discover',
+  'notifications',
+  'invites',
+  'settings',
+  'share',
+  'mesh',
+  'changelog',
+  'downloads',
+  'privacy',
+  'terms',
+  'support',
+  'remoteloginsuccess',
+  'create',
+  'kit',
+] as const;
+/** Pages about one thing, whose name follows the word. */
+const WORDS_WITH_ID = ['invite', 'gift'] as const;
+
+/** What an address leads to: a conversation, or another page. */
+export type PageAddress =
+  | AppRoute
+  | { readonly kind: (typeof WORDS)[number] | 'home' | 'former-dms' | 'discord-import' }
+  | { readonly kind: 'community-history'; readonly communityId: string }
+  /** `user`: a person, or something that was published. */
+  | { readonly kind: (typeof WORDS_WITH_ID)[number] | 'user'; readonly id: string };
+
+/** Null where nothing is. Words may be written in any case. */
+export function parsePageAddress(path: string): PageAddress | null {
+  const [first = '', ...rest] = path.split('/').filter(Boolean);
+  const word = first.toLowerCase();
+  const [id, ...more] = rest;
+  if (!word) return { kind: 'home' };
+  if (word === 'dms') return { kind: 'former-dms' };
+  if (word === 'import' && id?.toLowerCase() === 'discord' && more.length === 0) return { kind: 'discord-import' };
+  if (word === 'c' && id && more.length === 1 && more[0]?.toLowerCase() === 'history') {
+    return { kind: 'community-history', communityId: decodeLoosely(id) };
+  }
+  const route = parseRoutePath([word, ...rest].join('/'));
+  if (route) return route;
+  if (id === undefined) {
+    const kind = WORDS.find((name) => name === word);
+    return kind ? { kind } : { kind: 'user', id: decodeLoosely(first) };
+  }
+  const kind = WORDS_WITH_ID.find((name) => name === word);
+  return kind && more.length === 0 ? { kind, id: decodeLoosely(id) } : null;
+}
+
+/** Somebody may have typed a "%" that encodes nothing. */
+function decodeLoosely(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
   }
 }
 

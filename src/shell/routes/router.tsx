@@ -43,15 +43,15 @@ interface EntryState {
 
 export const RouterContext = createContext<RouterState | undefined>(undefined);
 export const NavigateContext = createContext<NavigateFunction | undefined>(undefined);
-/** The parameters of the route that is shown, by their names. */
-export const ParamsContext = createContext<Readonly<Record<string, string | undefined>>>({});
+/** What the shown page is about, where its address names it. */
+export const PageIdContext = createContext('');
 
 export const useLocation = (): Location => inRouter(use(RouterContext)).location;
 /** How the person came here. */
 export const useNavigationType = (): NavigationType => inRouter(use(RouterContext)).navigationType;
 /** The function never changes. */
 export const useNavigate = (): NavigateFunction => inRouter(use(NavigateContext));
-export const useParams = (): Readonly<Record<string, string | undefined>> => use(ParamsContext);
+export const usePageId = (): string => use(PageIdContext);
 
 function inRouter<Value>(value: Value | undefined): Value {
   if (value === undefined) throw new Error('This component stands outside of the router');
