@@ -1,4 +1,4 @@
-import { getConversationKey } from '#src/core/nostr/nip44.ts';
+import { getConversationKey } from 'nostr-tools/nip44';
 
 const MAX_KEYS = 512;
 const MAX_SEEN_ONCE = 2_048;

@@ -2,7 +2,7 @@
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
-import * as nip44 from '#src/core/nostr/nip44.ts';
+import * as nip44 from 'nostr-tools/nip44';
 import { ConversationKeys } from './conversation-keys.ts';
 import { loadProofOfWork } from './load-proof-of-work.ts';
 import { signNsecPsbt } from './psbt-signing.ts';

@@ -1,12 +1,21 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { encrypt } from 'nostr-tools/nip44';
 import { expect, test } from 'vitest';
-import vectors from '#src/core/nostr/nip44-vectors.json' with { type: 'json' };
+import vectors from './nip44-vectors.json' with { type: 'json' };
 import { decryptFromStream, encryptForStream } from './stream-cipher.ts';
 
 const key = hexToBytes('7a'.repeat(32));
 
 test.each(vectors.opens)('opens $plaintext', ({ conversation_key, payload, plaintext }) => {
   expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(plaintext);
+});
+
+test.each(vectors.opens_long)('opens $repeat times "$pattern"', (vector) => {
+  const { conversation_key, nonce, pattern, payload_sha256, repeat } = vector;
+  const payload = encrypt(pattern.repeat(repeat), hexToBytes(conversation_key), hexToBytes(nonce));
+  expect(bytesToHex(sha256(utf8ToBytes(payload)))).toBe(payload_sha256);
+  expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
 });
 
 test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => {

@@ -4,7 +4,7 @@ import { chacha20 } from '@noble/ciphers/chacha.js';
 import { equalBytes } from '@noble/ciphers/utils.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { encrypt, paddedLength } from '#src/core/nostr/nip44.ts';
+import { encrypt, v2 } from 'nostr-tools/nip44';
 import { StreamError } from './stream-error.ts';
 
 const MAX_TEXT_BYTES = 65_535;
@@ -73,7 +73,7 @@ function messageKeys(convKey: Uint8Array, nonce: Uint8Array): Uint8Array {
 
 function unpad(padded: Uint8Array): Uint8Array {
   const length = (padded[0]! << 8) | padded[1]!;
-  if (length === 0 || padded.length !== 2 + paddedLength(length)) throw new Error('invalid padding');
+  if (length === 0 || padded.length !== 2 + v2.utils.calcPaddedLen(length)) throw new Error('invalid padding');
   return padded.subarray(2, 2 + length);
 }
 
