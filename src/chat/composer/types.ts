@@ -2,24 +2,28 @@ import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands.ts';
 import type { MentionableRole } from './complete/mention-autocomplete.tsx';
 
-/** How messages are written to a chat. */
-export interface ChatWriting {
+/** What a kind of chat gives to every composer in it, also to those of threads. */
+export interface ChatPlace {
   /** The relay of a relay group or a workspace server; "dm" for every other chat. */
   readonly relayUrl: string;
   readonly groupId: string;
-  /** Sends what was written. A failure is told here, and the text comes back. */
-  readonly sendOverride: (content: string, tags: string[][]) => Promise<void>;
-  /** The message travels encrypted, and nothing in its tags may lead out. */
-  readonly sealed?: boolean;
-  /** Why nothing can be sent now. */
-  readonly canSend?: (() => string | undefined) | undefined;
-  readonly replyTo?: (ReplyTarget & { readonly content: string }) | undefined;
-  readonly onSent?: (() => void) | undefined;
+  readonly mentionPubkeys?: readonly string[] | undefined;
   /** The person may act on others here, also by commands. */
   readonly canModerate?: boolean | undefined;
   /** Does what a command asks of the chat: without it such commands are plain text. */
   readonly onSlashAction?: ((action: SlashCommandAction) => void | Promise<void>) | undefined;
-  readonly mentionPubkeys?: readonly string[] | undefined;
+}
+
+/** How messages are written to a chat. */
+export interface ChatWriting extends ChatPlace {
+  /** Sends what was written. A failure is told here, and the text comes back. */
+  readonly sendOverride: (content: string, tags: string[][]) => Promise<void>;
+  /** The message travels encrypted, and nothing in its tags may lead out. */
+  readonly sealed?: boolean | undefined;
+  /** Why nothing can be sent now. */
+  readonly canSend?: (() => string | undefined) | undefined;
+  readonly replyTo?: (ReplyTarget & { readonly content: string }) | undefined;
+  readonly onSent?: (() => void) | undefined;
   readonly canMentionEveryone?: boolean | undefined;
   readonly mentionRoles?: readonly MentionableRole[] | undefined;
 }

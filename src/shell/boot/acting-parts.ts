@@ -16,7 +16,7 @@ const ACTING_PARTS: readonly (() => Promise<unknown>)[] = [
   () => import('#src/chat/composer/emoji-panel.tsx'),
   // What has to be waited for at its first opening shows a third of a second late, however soon it is there.
   async () => (await import('#src/chat/timeline/message/chat-message.tsx')).preloadMessageTools(),
-  async () => (await import('#src/community/page/channel/channel-thread.tsx')).ThreadPanel.preload(),
+  async () => (await import('#src/chat/conversation/conversation-thread.tsx')).ThreadPanel.preload(),
   async () => (await import('#src/community/page/column/channel-column.tsx')).CommunityMenu.preload(),
   async () => (await import('#src/community/page/column/channel-list.tsx')).ChannelMenuItems.preload(),
   async () => (await import('#src/community/page/page-header.tsx')).PaneTitle.preload(),

@@ -5,7 +5,7 @@ import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { keepFirstLooks } from '#src/media/pictures/downscale-cache.ts';
-import { ChatComposer } from '#src/community/page/channel/channel-composer.tsx';
+import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/page/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/sync/view/prepare-channel.ts';

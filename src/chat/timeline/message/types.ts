@@ -75,7 +75,7 @@ export interface ChatMessageProps {
   readonly onEdit?: ((message: TimelineMessage) => void) | undefined;
   readonly onEditSubmit?: ((message: TimelineMessage, text: string) => void) | undefined;
   readonly onEditCancel?: (() => void) | undefined;
-  readonly onTogglePin?: ((message: TimelineMessage) => void) | undefined;
+  readonly onTogglePin?: ((message: TimelineMessage) => void | Promise<void>) | undefined;
   readonly onDelete?: ((message: TimelineMessage) => void) | undefined;
   readonly onJump?: ((message: TimelineMessage) => void) | undefined;
   readonly onRetry?: ((message: TimelineMessage) => void) | undefined;

@@ -1,26 +1,20 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
+import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { ComposerPlace } from '#src/chat/conversation/conversation-composer.tsx';
+import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
-import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
-import type { ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
-import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
-import { useChatEditing } from '#src/chat/timeline/message/edit/use-chat-editing.ts';
-import { ComposerAnchorProvider } from '#src/chat/timeline/message/menu/composer-anchor.ts';
-import { useThreadPanel } from '#src/chat/timeline/panels/thread/use-thread-panel.ts';
-import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
-import { useTimelineControls } from '#src/chat/timeline/panels/use-timeline-controls.ts';
 import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -29,10 +23,8 @@ import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
-import { ChannelComposer, ComposerPlace } from './channel-composer.tsx';
-import { ChannelMessage } from './channel-message.tsx';
-import { ChannelThread } from './channel-thread.tsx';
 import { postingNoticeKind } from './posting-notice-kind.ts';
+import { useChannelWriting } from './use-channel-writing.ts';
 import { useReadMarks } from './use-read-marks.ts';
 
 const DisappearingTimerNotice = lazyPart(async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice);
@@ -52,7 +44,6 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const ASKED_AFTER_MS = 2_000;
-const NO_REPLIES: readonly TimelineMessage[] = [];
 
 export interface ChannelViewProps {
   readonly route: TavrineRoute;
@@ -98,142 +89,60 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     isSyncing: status === 'idle' || status === 'pending',
   });
 
-  const { hasMore, isLoading, loadOlder } = transport;
-  const { activeId, clearMessageFocus, jumpToMessage, timelineRef, toggleActive } = useTimelineControls({
-    messages,
-    isLoading,
-    hasMore,
-    loadOlder,
-    resetKey: channelId,
-  });
-  const editing = useChatEditing({
-    edit: (message, text) => transport.editMessage?.(message, text),
-    messages,
-    self: me,
-    isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
-  });
-  const composer = useRef<HTMLElement>(null);
-  const known = new Map(allMessages.map((message) => [message.id, message]));
-  const [replyTarget, setReplyTarget] = useState<ReplyTarget>();
-  const answered = (replyTarget && known.get(replyTarget.id)?.content) ?? '';
   const notice = postingNoticeKind(page);
   const { state: pendingJoin } = usePendingGuestbookJoin(community);
   const typers = useChannelTypers(community, channel, allMessages);
-  const signalTyping = useChannelTypingSender(community, channel, allMessages);
-
-  const permalink: TavrineRoute = { kind: 'tavrine', communityId, channelId };
-  const thread = useThreadPanel({
-    room: permalink,
-    messages: withThreadRoot(allMessages, isLoading ? undefined : route.threadRoot),
-    canWrite: transport.canWrite,
-  });
-  const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
-  const renderMessage = (message: TimelineMessage, continuation: boolean) => {
-    const { id } = message;
-    const replyToId = replyParentIdOf(message);
-    const isEditing = editing.editingId === id;
-    return (
-      <ChannelMessage
-        event={message}
-        continuation={continuation}
-        canWrite={transport.canWrite}
-        canModerate={transport.canModerate}
-        permalink={permalink}
-        everyoneMention={transport.mentionsEveryone?.(message)}
-        reactions={transport.reactionsFor?.(id)}
-        poll={transport.pollFor?.(id)}
-        replies={transport.threadRepliesFor?.(id) ?? NO_REPLIES}
-        sendStatus={transport.sendStatusFor?.(id)}
-        replyToId={replyToId}
-        replyParent={replyToId ? known.get(replyToId) : undefined}
-        active={activeId === id}
-        onToggleActive={toggleActive}
-        onJumpToReply={jumpToMessage}
-        onOpenThread={thread.onOpenThread}
-        onReply={transport.canWrite && !notice ? setReplyTarget : undefined}
-        onDelete={transport.deleteMessage}
-        onRetry={transport.retry}
-        onDiscard={transport.discard}
-        isEditing={isEditing}
-        editText={isEditing ? editing.editText : undefined}
-        onEdit={transport.canWrite ? editing.startEditing : undefined}
-        onEditSubmit={submitEdit}
-        onEditCancel={editing.cancelEditing}
-      />
-    );
-  };
+  const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
+  const { markRead } = useReadState();
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
-      <div className="relative flex min-h-0 flex-1 overflow-clip">
-        <div className={cn('flex min-w-0 flex-1 flex-col', thread.chatColumnClass)}>
-          {header}
-          <ComposerAnchorProvider value={composer}>
-            <MessageTimeline
-              key={channelId}
-              transport={transport}
-              entries={entries}
-              newDividerId={newDividerId}
-              handleRef={timelineRef}
-              syncing={!channel || status === 'pending' || (status === 'idle' && !isNotAsked)}
-              syncFailed={status === 'error'}
-              renderMessage={renderMessage}
-              renderEntry={(entry) =>
-                entry.type === 'dm-timer' && (
-                  <SeldomPart place={<p className="h-8" />}>
-                    <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
-                  </SeldomPart>
-                )
-              }
-              emptyState={
-                <EmptyState icon={<MessageCircleDashed />}>
-                  {formatMessage(
-                    channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-                  )}
-                </EmptyState>
-              }
-            />
-            <TypingIndicator pubkeys={typers} />
-            {!notice && pendingJoin && (
-              <SeldomPart>
-                <PendingJoinNotice />
-              </SeldomPart>
+      <Conversation
+        id={channelId}
+        room={{ kind: 'tavrine', communityId, channelId }}
+        transport={transport}
+        allMessages={allMessages}
+        entries={entries}
+        newDividerId={newDividerId}
+        syncing={!channel || status === 'pending' || (status === 'idle' && !isNotAsked)}
+        syncFailed={status === 'error'}
+        typers={typers}
+        writing={writing}
+        threads={{
+          rootId: route.threadRoot,
+          onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
+        }}
+        header={header}
+        renderEntry={(entry) =>
+          entry.type === 'dm-timer' && (
+            <SeldomPart place={<p className="h-8" />}>
+              <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+            </SeldomPart>
+          )
+        }
+        emptyState={
+          <EmptyState icon={<MessageCircleDashed />}>
+            {formatMessage(
+              channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
             )}
-            {notice ? (
-              <SeldomPart place={<ComposerPlace />}>
-                <PostingNotice kind={notice} />
-              </SeldomPart>
-            ) : (
-              channel && (
-                <ChannelComposer
-                  channel={channel}
-                  replyTo={replyTarget && { ...replyTarget, content: answered }}
-                  onCancelReply={() => setReplyTarget(undefined)}
-                  onJumpToReply={jumpToMessage}
-                  canSend={transport.canSend}
-                  canMentionEveryone={transport.canMentionEveryone}
-                  mentionRoles={transport.mentionRoles}
-                  onTyping={signalTyping}
-                  onEditLast={transport.canWrite ? editing.editLast : undefined}
-                  // Whoever answers from far above wants to see the answer.
-                  onSend={() => timelineRef.current?.pinToBottom()}
-                  onSent={clearMessageFocus}
-                />
-              )
-            )}
-          </ComposerAnchorProvider>
-        </div>
-        <ChannelThread
-          thread={thread}
-          room={permalink}
-          transport={transport}
-          canWrite={transport.canWrite && !notice}
-        />
-      </div>
+          </EmptyState>
+        }
+        aboveComposer={
+          !notice &&
+          pendingJoin && (
+            <SeldomPart>
+              <PendingJoinNotice />
+            </SeldomPart>
+          )
+        }
+        insteadOfComposer={
+          notice && (
+            <SeldomPart place={<ComposerPlace />}>
+              <PostingNotice kind={notice} />
+            </SeldomPart>
+          )
+        }
+      />
     </CommunityMediaPolicyProvider>
   );
 }
-
-/** A thread can be older than everything that is loaded. */
-const withThreadRoot = (messages: readonly TimelineMessage[], rootId: string | undefined) =>
-  !rootId || messages.some(({ id }) => id === rootId) ? messages : [...messages, tombstoneRoot(rootId)];

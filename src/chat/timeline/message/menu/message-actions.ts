@@ -91,7 +91,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   }
   if (onTogglePin && canModerate && isSettled && !isEditing) {
     const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];
-    offer('pin', translate(label), icon, () => onTogglePin(event));
+    offer('pin', translate(label), icon, () => void onTogglePin(event));
   }
 
   offer('copy-text', translate(LABELS.copyText), Copy, () => copyQuietly(event.content), { groupStart: true });

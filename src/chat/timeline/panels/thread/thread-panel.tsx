@@ -1,6 +1,5 @@
 import { ArrowDown } from 'lucide-react';
-import { useContext, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
@@ -8,10 +7,11 @@ import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { ChatComposer, type ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
-import type { ReplyTarget, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { ChatPlace } from '#src/chat/composer/types.ts';
+import { useMessageProps } from '#src/chat/conversation/use-message-props.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { FloatingButton } from '../../list/jump-buttons.tsx';
 import { useMessageFocus } from '../../list/page/use-message-focus.ts';
-import { useChatEditing } from '../../message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '../../message/menu/composer-anchor.ts';
 import type { ThreadInsert } from './plan-thread-rows.ts';
 import { ThreadHeader, type ThreadHeaderProps } from './thread-header.tsx';
@@ -33,10 +33,7 @@ const MESSAGES = messageDescriptorMap({
 
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-export interface ThreadPanelProps extends Pick<
-  ChatComposerProps,
-  'relayUrl' | 'groupId' | 'mentionPubkeys' | 'autoFocus'
-> {
+export interface ThreadPanelProps extends ChatPlace, Pick<ChatComposerProps, 'autoFocus'> {
   /** The message that began the thread. */
   readonly root: TimelineMessage;
   /** The root is a post with this title, and its replies are comments. */
@@ -90,7 +87,6 @@ type ThreadProps = Omit<ThreadPanelProps, 'onExpandChange'> & Pick<ThreadHeaderP
 function Thread(props: ThreadProps) {
   const { root, rootTitle, transport, canWrite, open = true, nestedReplies = false } = props;
   const { formatMessage } = useAppIntl();
-  const { user } = useContext(CurrentUserContext);
   const replies = useShownReplies(transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
   const isLoading = transport.threadLoading?.(root.id) ?? false;
   const messages = [root, ...replies];
@@ -105,40 +101,19 @@ function Thread(props: ThreadProps) {
     enabled: open,
   });
 
-  const editing = useChatEditing({
-    edit: (message, text) => transport.editMessage?.(message, text),
+  const { answered, onEditLast, replyTarget, replyTo, setReplyTarget, ...handling } = useMessageProps({
+    transport,
     messages,
-    self: user?.pubkey,
-    isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
+    findMessage: (id) => [...messages, props.initialReply].find((message) => message?.id === id),
+    canWrite,
+    canReply: nestedReplies && canWrite,
+    initialReply: props.initialReply,
+    permalink: props.permalink,
   });
-  const [replyTarget, setReplyTarget] = useState<ReplyTarget | undefined>(props.initialReply);
-  const answered = replyTarget && [...messages, props.initialReply].find((each) => each?.id === replyTarget.id);
-  const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
-  const messageProps = (event: TimelineMessage): ThreadMessageProps => {
-    const { id } = event;
-    const isEditing = editing.editingId === id;
-    return {
-      event,
-      rumor: transport.isRumor ? event : undefined,
-      canWrite,
-      canModerate: transport.canModerate,
-      permalink: props.permalink,
-      everyoneMention: transport.mentionsEveryone?.(event),
-      reactions: transport.reactionsFor?.(id),
-      poll: transport.pollFor?.(id),
-      sendStatus: transport.sendStatusFor?.(id),
-      onJumpToReply: scroller.scrollToMessage,
-      onReply: nestedReplies && canWrite ? setReplyTarget : undefined,
-      onDelete: transport.deleteMessage,
-      onRetry: transport.retry,
-      onDiscard: transport.discard,
-      isEditing,
-      editText: isEditing ? editing.editText : undefined,
-      onEdit: transport.editMessage && editing.startEditing,
-      onEditSubmit: submitEdit,
-      onEditCancel: editing.cancelEditing,
-    };
-  };
+  const messageProps = (event: TimelineMessage): ThreadMessageProps => ({
+    ...handling.messageProps(event),
+    onJumpToReply: scroller.scrollToMessage,
+  });
 
   const { sendThreadReply } = transport;
   const send = async (content: string, tags: string[][]) => {
@@ -188,10 +163,10 @@ function Thread(props: ThreadProps) {
             sealed={transport.isRumor}
             canMentionEveryone={transport.canMentionEveryone}
             canSend={transport.canSend}
-            replyTo={answered && { ...answered, ...replyTarget }}
+            replyTo={answered && replyTo}
             onCancelReply={() => setReplyTarget(undefined)}
             onJumpToReply={scroller.scrollToMessage}
-            onEditLast={transport.editMessage && editing.editLast}
+            onEditLast={onEditLast}
             onSent={scroller.scrollToBottom}
             placeholder={
               props.placeholder ?? formatMessage(rootTitle ? MESSAGES.placeholderComment : MESSAGES.placeholderReply)

@@ -1,19 +1,12 @@
-import { Suspense } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import type { ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
+import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
-
-/** People read first. Its place is kept meanwhile. */
-export const ChatComposer = lazyPart(async () => (await import('#src/chat/composer/chat-composer.tsx')).ChatComposer);
-export const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
 const MESSAGES = messageDescriptorMap({
   chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
@@ -35,52 +28,27 @@ const MESSAGES = messageDescriptorMap({
   open: { id: 'tavrinePage.composer.placeholder', defaultMessage: 'Message #{channel}' },
 });
 
-export interface ChannelComposerProps extends Pick<
-  ChatComposerProps,
-  | 'canMentionEveryone'
-  | 'canSend'
-  | 'mentionRoles'
-  | 'onCancelReply'
-  | 'onEditLast'
-  | 'onJumpToReply'
-  | 'onTyping'
-  | 'replyTo'
-> {
-  readonly channel: CommunityChannel;
-  /** The message is about to stand in the conversation. */
-  readonly onSend: () => void;
-  /** The message is on its way. */
-  readonly onSent: () => void;
-}
-
-/** The composer of the chat, as an encrypted channel needs it. */
-export function ChannelComposer({ channel, onSend, onSent, ...props }: ChannelComposerProps) {
+/** What writing needs to know of an encrypted channel; nothing while the channel's keys haven't been read. */
+export function useChannelWriting(
+  channel: CommunityChannel | undefined,
+  onTyping: () => void,
+): ConversationWriting | undefined {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { mutateAsync } = useSendChannelMessage(page.community, channel);
-  const isTouch = useIsCoarsePointer();
+  if (!channel) return undefined;
   const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
-  const isReply = props.replyTo !== undefined;
-  return (
-    <Suspense fallback={<ComposerPlace />}>
-      <ChatComposer
-        {...props}
-        relayUrl="dm"
-        groupId={channel.idHex}
-        sealed
-        placeholder={formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name })}
-        mentionPubkeys={page.members}
-        canSend={() => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : props.canSend?.())}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
-        autoFocus={!isTouch}
-        sendOverride={async (content, tags) => {
-          onSend();
-          await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
-          onSent();
-        }}
-      />
-    </Suspense>
-  );
+  return {
+    relayUrl: 'dm',
+    groupId: channel.idHex,
+    placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
+    mentionPubkeys: page.members,
+    canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
+    onTyping,
+    send: async (content, tags, isReply) => {
+      await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
+    },
+  };
 }
 
 function placeholderOf(

@@ -1,10 +1,10 @@
 import { memo } from 'react';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
-import { ReplyParentPreview } from '#src/chat/timeline/message/reply-parent-preview.tsx';
-import type { ChatMessageProps } from '#src/chat/timeline/message/types.ts';
+import type { TimelineMessage } from '../timeline/fold/types.ts';
+import { ChatMessage } from '../timeline/message/chat-message.tsx';
+import { ReplyParentPreview } from '../timeline/message/reply-parent-preview.tsx';
+import type { ChatMessageProps } from '../timeline/message/types.ts';
 
-export interface ChannelMessageProps extends Omit<
+export interface ConversationMessageProps extends Omit<
   ChatMessageProps,
   'replyContext' | 'replyCount' | 'threadParticipants' | 'lastReplyAt'
 > {
@@ -16,22 +16,18 @@ export interface ChannelMessageProps extends Omit<
   readonly onJumpToReply: (id: string) => void;
 }
 
-/** A message of an encrypted channel, with what it answers and the thread that it began. */
-export const ChannelMessage = memo(function ChannelMessage(props: ChannelMessageProps) {
-  const { onDiscard, onJumpToReply, onRetry, replies, replyParent, replyToId, ...message } = props;
-  const isFailed = message.sendStatus === 'failed';
+/** A message in the list, with what it answers and the thread that it began. */
+export const ConversationMessage = memo(function ConversationMessage(props: ConversationMessageProps) {
+  const { onJumpToReply, replies, replyParent, replyToId, ...message } = props;
   return (
     <ChatMessage
       {...message}
-      rumor={message.event}
       replyCount={replies.length}
       threadParticipants={newestAuthorsFirst(replies)}
       lastReplyAt={replies.at(-1)?.created_at}
       replyContext={
         replyToId && <ReplyParentPreview parentId={replyToId} parent={replyParent} onJump={onJumpToReply} />
       }
-      onRetry={isFailed ? onRetry : undefined}
-      onDiscard={isFailed ? onDiscard : undefined}
     />
   );
 });

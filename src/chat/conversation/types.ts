@@ -1,0 +1,44 @@
+import type { ReactNode } from 'react';
+import type { AppRoute } from '#src/shell/routes/route-path.ts';
+import type { ChatComposerProps } from '../composer/chat-composer.tsx';
+import type { ChatPlace } from '../composer/types.ts';
+import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import type { MessageTimelineProps } from '../timeline/list/message-timeline.tsx';
+
+/** Where what is written goes, and what its composers offer. */
+export interface ConversationWriting extends ChatPlace, Pick<ChatComposerProps, 'onTyping' | 'placeholder'> {
+  /** Rejects when the message could not be handed over; its text then comes back into the composer. */
+  readonly send: (content: string, tags: string[][], isReply: boolean) => Promise<void>;
+  /** Asked before the transport's own. */
+  readonly canSend?: (() => string | undefined) | undefined;
+}
+
+/** A conversation whose messages begin threads. */
+export interface ConversationThreads {
+  /** The thread that the address names. It can be older than everything that is loaded. */
+  readonly rootId: string | undefined;
+  /** Told how far a thread has been read. */
+  readonly onRead: (rootId: string, newestSecs: number) => void;
+}
+
+export interface ConversationProps extends Pick<
+  MessageTimelineProps,
+  'emptyState' | 'entries' | 'newDividerId' | 'renderEntry' | 'syncFailed' | 'syncing'
+> {
+  /** Names the conversation: another one begins anew. */
+  readonly id: string | undefined;
+  /** Its address, without a message or a thread in it. */
+  readonly room: AppRoute;
+  readonly transport: TimelineTransport;
+  /** Replies in threads too, where they are not among those of the list. */
+  readonly allMessages?: readonly TimelineMessage[] | undefined;
+  /** Missing while nobody knows yet where messages go. */
+  readonly writing: ConversationWriting | undefined;
+  readonly threads?: ConversationThreads | undefined;
+  readonly typers?: readonly string[] | undefined;
+  /** Above the messages; a thread has its own. */
+  readonly header?: ReactNode;
+  readonly aboveComposer?: ReactNode;
+  /** Says why nobody can write here now. */
+  readonly insteadOfComposer?: ReactNode;
+}
