@@ -4,7 +4,7 @@ import { CHROMIUM_ARGS, chromiumPath } from './test/chromium.ts';
 import viteConfig from './vite.config.ts';
 
 /** Generous limits: a busy machine is no fault of the program. */
-const PATIENT = { testTimeout: 60_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000 } } };
+const PATIENT = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
 
 /** A real browser beside other load can lose a moment that a test waits for; a fault shows twice. */
 const RETRY = { retry: 1 };
@@ -13,6 +13,8 @@ export default mergeConfig(
   viteConfig,
   defineConfig({
     test: {
+      // The first page waits until all packages for the browser are bundled.
+      browser: { connectTimeout: 300_000 },
       projects: [
         {
           extends: true,
@@ -45,8 +47,9 @@ export default mergeConfig(
             ...RETRY,
             setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
-            // All files share one origin, and with it the browser's storage.
-            fileParallelism: false,
+            // Each worker has a browser context, and with it a storage, of its own. A page keeps more than one core busy.
+            maxWorkers: '50%',
+            sequence: { groupOrder: 1 },
             browser: {
               enabled: true,
               headless: true,

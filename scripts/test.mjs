@@ -15,8 +15,10 @@ const CHECKS = [
 ];
 
 const startedMs = Date.now();
-const outcomes = await Promise.all(CHECKS.map(([name, command]) => step(name, command)));
-outcomes.push(await step('unit and component tests', 'vitest run --project unit --project dom'));
+const outcomes = await Promise.all([
+  ...CHECKS.map(([name, command]) => step(name, command)),
+  step('unit and component tests', 'vitest run --project unit --project dom'),
+]);
 outcomes.push(await step('browser tests', 'vitest run --project browser'));
 // Builds the program first, as people get it.
 outcomes.push(await step('end-to-end tests', 'vitest run --project e2e'));

@@ -36,6 +36,7 @@ export async function measurePageScripts(page: Page): Promise<PageScripts> {
   await page.reload({ waitUntil: 'commit' });
   await asked;
   await page.waitForTimeout(SETTLED_MS);
+  await page.waitForFunction(() => performance.getEntriesByName('readable').length > 0);
 
   const first = await page.evaluate(() => {
     const shownMs = performance.getEntriesByName('readable')[0]?.startTime ?? 0;

@@ -22,13 +22,11 @@ async function arrive(name: string): Promise<Page> {
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 
-/** How long it takes from the key press until the other member has the message on the screen. */
-async function say(text: string, from: Page, to: Page): Promise<number> {
+/** Ends when the other member has the message on the screen; how soon that is, `npm run bench message` measures. */
+async function say(text: string, from: Page, to: Page): Promise<void> {
   await composer(from).fill(text);
-  const sentMs = performance.now();
   await composer(from).press('Enter');
   await conversation(to).getByText(text).waitFor();
-  return performance.now() - sentMs;
 }
 
 test('two members read yesterday’s conversation and go on with it', async () => {
@@ -41,8 +39,8 @@ test('two members read yesterday’s conversation and go on with it', async () =
 
   await composer(alice).pressSequentially('Is');
   await bob.getByRole('status', { name: 'Someone is typing' }).waitFor();
-  expect(await say('Is the roof door open?', alice, bob)).toBeLessThan(1_000);
-  expect(await say('It is, and the kettle is on.', bob, alice)).toBeLessThan(1_000);
+  await say('Is the roof door open?', alice, bob);
+  await say('It is, and the kettle is on.', bob, alice);
   await conversation(alice).getByText('Is the roof door open?').waitFor();
 
   await alice.reload();

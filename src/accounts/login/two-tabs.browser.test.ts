@@ -38,7 +38,7 @@ async function openTab() {
   const script = `${imports.join('\n')} (await import('${urlOf('watch-logins')}')).watchLogins(); window.isReady = true;`;
   frame.srcdoc = `<script type="module">${script}</script>`;
   document.body.append(frame);
-  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('isReady'), 5_000);
+  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('isReady'));
   const tab = frame.contentWindow as TabWindow;
   const hasLeft = vi.fn<() => void>();
   // What it would start as is none of this test's business.

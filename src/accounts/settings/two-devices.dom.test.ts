@@ -69,7 +69,7 @@ async function startDevice(name: string): Promise<SettingsDevice> {
 
 const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).join();
 const CUSTOM_THEME = { colors: { background: '222 18% 9%', text: '0 0% 100%', primary: '200 80% 50%' } };
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
+const eventually = (check: () => void) => vi.waitFor(check, { interval: 10 });
 
 /** Devices of an account that has synced settings: somebody has picked a theme. */
 async function startSyncedDevices<Names extends readonly string[]>(...names: Names) {
@@ -80,7 +80,7 @@ async function startSyncedDevices<Names extends readonly string[]>(...names: Nam
   return started as { readonly [Index in keyof Names]: SettingsDevice };
 }
 
-test('settings, read positions and notification levels arrive on the other device', { timeout: 60_000 }, async () => {
+test('settings, read positions and notification levels arrive on the other device', async () => {
   const [phone, laptop] = await startSyncedDevices('phone', 'laptop');
   laptop.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
   phone.screen.markRead('t2:a', 1_000);
@@ -94,7 +94,7 @@ test('settings, read positions and notification levels arrive on the other devic
   await eventually(() => expect(laptop.screen.config).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
 });
 
-test('they arrive as well although a relay of the account is gone for good', { timeout: 60_000 }, async () => {
+test('they arrive as well although a relay of the account is gone for good', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
   relays[1]?.script({ down: true });
   const [phone, laptop] = await startSyncedDevices('first of one relay', 'second of one relay');
@@ -106,7 +106,7 @@ test('they arrive as well although a relay of the account is gone for good', { t
   });
 });
 
-test('two devices that change different things at once both keep their change', { timeout: 60_000 }, async () => {
+test('two devices that change different things at once both keep their change', async () => {
   const [phone, laptop] = await startSyncedDevices('left', 'right');
   phone.screen.levels.setLevel('t2:c', 'nothing');
   await eventually(() => expect(laptop.screen.levels.getLevel('t2:c')).toBe('nothing'));
@@ -142,7 +142,7 @@ test.each<[string, RelayScript]>([
   ['is silent', { silent: true }],
   ['answers late', { delayMs: 9_000 }],
   ['is down', { down: true }],
-])('nothing is overwritten when the relay with the newest settings %s', { timeout: 60_000 }, async (name, trouble) => {
+])('nothing is overwritten when the relay with the newest settings %s', async (name, trouble) => {
   const [first, second] = relays as readonly [TestRelay, TestRelay];
   const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
   laptop.close();

@@ -18,7 +18,7 @@ async function openTab(): Promise<TabWindow> {
     window.retry = await import('${urlOf('outbox-retry')}');
   </script>`;
   document.body.append(frame);
-  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('retry'), 5_000);
+  await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('retry'));
   return frame.contentWindow as TabWindow;
 }
 
@@ -50,7 +50,7 @@ test('two tabs lose nothing of what they queue at the same time, and send it onc
     },
   } as unknown as RelayPool;
   const stops = tabs.map(({ retry }) => retry.startOutboxRetry(pool, 8_000));
-  await vi.waitFor(async () => expect(await tabs[0]!.outbox.listOutbox()).toEqual([]), 5_000);
+  await vi.waitFor(async () => expect(await tabs[0]!.outbox.listOutbox()).toEqual([]));
   for (const stop of stops) stop();
   expect(sent.toSorted()).toEqual(notes.map(({ id }) => id));
 });

@@ -9,6 +9,8 @@ test('the compiled module loads in a page', async () => {
 });
 
 test('real workers check and sign', async () => {
+  // On a busy machine the page would lose patience with them and do the work itself.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const answers = vi.fn<() => void>();
   const RealWorker = Worker;
   vi.stubGlobal(
@@ -35,4 +37,5 @@ test('real workers check and sign', async () => {
   expect(sigs).toEqual([expect.stringMatching(/^[0-9a-f]{128}$/), null]);
   expect(answers.mock.calls.length).toBeGreaterThanOrEqual(2);
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });

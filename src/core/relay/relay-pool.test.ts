@@ -141,7 +141,7 @@ describe('encrypted streams', () => {
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
     expect(loginsOf(relays[0])).not.toContain(getPublicKey(secretKey));
-    await vi.waitFor(() => expect(loginsOf(relays[0])).toContain(getPublicKey(secretKey)), { timeout: 3_000 });
+    await vi.waitFor(() => expect(loginsOf(relays[0])).toContain(getPublicKey(secretKey)));
   });
 });
 

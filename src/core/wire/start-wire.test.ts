@@ -116,7 +116,7 @@ describe('as time goes by', () => {
       await vi.advanceTimersByTimeAsync(200);
       return readWireCursor(relays[0].url);
     };
-    await expect.poll(cursorLater, { timeout: 10_000 }).toBe(events[0]!.created_at);
+    await expect.poll(cursorLater).toBe(events[0]!.created_at);
   };
 
   test('a catch-up that breaks is begun again where it began', async () => {

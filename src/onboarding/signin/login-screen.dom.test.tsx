@@ -57,7 +57,7 @@ async function choose(option: string) {
   await act(async () => find('[role=menuitem]', option).click());
 }
 const expectSignedInAs = async (pubkey: string) => {
-  await act(async () => vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce(), 5_000));
+  await act(async () => vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce()));
   expect(onLogin).toHaveBeenCalledOnce();
   expect(getLogins().map((login) => login.pubkey)).toEqual([pubkey]);
 };

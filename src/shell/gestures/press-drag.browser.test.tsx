@@ -36,15 +36,21 @@ function List(options: Partial<PressDragOptions<string>>) {
 async function showList(options: Partial<PressDragOptions<string>> = {}) {
   const screen = await render(<List {...options} />);
   const row = screen.getByText('row').element() as HTMLElement;
-  const send = (type: string, pointerType: string, clientX = 50, clientY = 100) =>
-    row.dispatchEvent(
-      new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 7, pointerType, clientX, clientY }),
-    );
+  let timeMs = 0;
+  const send = (type: string, pointerType: string, clientX = 50, clientY = 100) => {
+    const where = { pointerId: 7, pointerType, clientX, clientY };
+    const event = new PointerEvent(type, { bubbles: true, cancelable: true, ...where });
+    // A finger is as quick on each machine.
+    row.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: (timeMs += 8) }));
+  };
   return { screen, row, send, list: row.parentElement as HTMLElement };
 }
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-afterEach(() => vi.clearAllMocks());
+afterEach(() => {
+  vi.clearAllMocks();
+  vi.useRealTimers();
+});
 
 test('a mouse that moves drags, drops, and does not click', async () => {
   const { row, send } = await showList();
@@ -63,10 +69,11 @@ test('a mouse that moves drags, drops, and does not click', async () => {
 
 test('a finger that stays picks up, and lifting it without a move changes nothing', async () => {
   const { send } = await showList();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   send('pointerdown', 'touch');
-  await wait(250);
+  vi.advanceTimersByTime(250);
   expect(calls.onPickup).not.toHaveBeenCalled();
-  await wait(120);
+  vi.advanceTimersByTime(120);
   expect(calls.onPickup).toHaveBeenCalledOnce();
   send('pointerup', 'touch');
   expect([calls.onAbort.mock.calls.length, calls.onDrop.mock.calls.length]).toEqual([1, 0]);
@@ -75,10 +82,7 @@ test('a finger that stays picks up, and lifting it without a move changes nothin
 test('a finger that moves scrolls the list, which runs on until it is touched', async () => {
   const { row, send, list } = await showList();
   send('pointerdown', 'touch', 50, 150);
-  for (let y = 138; y >= 90; y -= 12) {
-    send('pointermove', 'touch', 50, y);
-    await wait(8);
-  }
+  for (let y = 138; y >= 90; y -= 12) send('pointermove', 'touch', 50, y);
   const atRelease = list.scrollTop;
   expect(atRelease).toBe(48);
   send('pointerup', 'touch', 50, 90);

@@ -177,13 +177,10 @@ test('texts that keep their libraries busy for ever stay as they are, and the ne
     `$$${bomb}$$\n$a^2$\n\`\`\`md\n${'[a]('.repeat(4_900)}\n\`\`\`\n\`\`\`js\nlet a\n\`\`\``,
   );
   await screen.getByRole('button', { name: 'Read more' }).click();
-  await vi.waitFor(
-    () => {
-      expect(screen.container.querySelectorAll('.katex')).toHaveLength(1);
-      expect(screen.container.querySelector('.hljs-keyword')?.textContent).toBe('let');
-    },
-    { timeout: 10_000 },
-  );
+  await vi.waitFor(() => {
+    expect(screen.container.querySelectorAll('.katex')).toHaveLength(1);
+    expect(screen.container.querySelector('.hljs-keyword')?.textContent).toBe('let');
+  });
   expect(screen.container.textContent).toContain(bomb);
 });
 

@@ -2,10 +2,11 @@
 import { array, assert, constantFrom, property } from 'fast-check';
 import { naddrEncode, npubEncode } from 'nostr-tools/nip19';
 import { afterEach, expect, test } from 'vitest';
+import { countSearchedCharacters } from './count-searched-characters.fixture.ts';
+import { ENDLESS_FRAGMENTS, endlessText } from './endless-texts.fixture.ts';
 import { maskCodeSpans } from './markdown/inline-code.ts';
 import { parseInlineMarkdown } from './markdown/parse-inline-markdown.ts';
 import { renderTokenCache } from './render-token-cache.ts';
-import { buildTextMentionIndex, splitTextMentions } from './text-mentions.ts';
 import { tokenizeContent } from './tokenize-content.ts';
 import type { MessageToken } from './types.ts';
 
@@ -78,29 +79,9 @@ test('a message with more links than anybody reads stays as it was written', () 
   expect(tokenize('a', images)).toHaveLength(1);
 });
 
-// Eight times the text may take eight times as long, with room for a busy machine; a search that starts over at each
-// character would take 64 times as long.
-test.each(
-  [
-    ['`', '``` ', '~~~a\n', '[', '![', '[a](', '](http://a', '![](http://a', 'a.', 'a.bc/ ', '/', '$', '$a ', '$$\n'],
-    ['*', '** ', '*a', '_a', '||', '\\', '> ', '>', '- - ', '  - a\n', '|', '|-|\n', '#', '# ', '#a-', '@', '@a ', ' '],
-    ['npub1q', 'lnbc1', 'cashuA', 'https://', 'https://a.b?', 'magnet:?', 'http://a)', '?invite=..', '=', '\n', '.'],
-  ]
-    .flat()
-    .map((fragment) => [fragment]),
-)('%j over and over takes no longer for each character', (fragment) => {
-  const index = buildTextMentionIndex([[KEY, { name: fragment.repeat(10), display_name: 'a'.repeat(60) }]]);
-  const read = (length: number) => {
-    const content = `[${fragment.repeat(length / fragment.length)}x](https://a.example/) ${fragment.repeat(length / fragment.length)}x`;
-    const start = performance.now();
-    tokenize(content);
-    parseInlineMarkdown([content]);
-    splitTextMentions(content, index);
-    return performance.now() - start;
-  };
-  const quickest = (length: number) => Math.min(...Array.from({ length: 5 }, () => read(length)));
-  // Another program may take the processor away for a moment, but not each time.
-  const growth = () => quickest(40_000) / Math.max(quickest(5000), 0.05);
-  const isLinear = () => growth() < 32;
-  expect(isLinear() || isLinear() || isLinear() || isLinear()).toBe(true);
+// For eight times the text eight times as many characters are searched; a search that starts over at each character would
+// pass 64 times as many. What regular expressions do inside a search, `npm run bench endless` measures.
+test.each(ENDLESS_FRAGMENTS.map((fragment) => [fragment]))('%j over and over is searched once', (fragment) => {
+  const [short, long] = [5000, 40_000].map((length) => countSearchedCharacters(endlessText(fragment, length)));
+  expect(long! / short!).toBeLessThan(16);
 });

@@ -63,7 +63,7 @@ test('a moderator sees at once what a time-out, a nickname and a kick have done'
     return null;
   }
   close = showScreen(<Screen />);
-  await vi.waitFor(() => expect([...members]).toEqual([member.pubkey]), 3_000);
+  await vi.waitFor(() => expect([...members]).toEqual([member.pubkey]));
   await vi.waitFor(() => expect(moderation.mayTimeout(member.pubkey)).toBe(true));
   expect(moderation!.mayTimeout(me.pubkey)).toBe(false);
 
@@ -110,5 +110,5 @@ test('a join that a new root has left behind is written again, as old as the roo
   }
   close = showScreen(<Screen />);
   const restored = expect.objectContaining({ author: me.pubkey, content: 'join', ms: cutMs });
-  await vi.waitFor(() => expect(entries()).toContainEqual(restored), 4_000);
+  await vi.waitFor(() => expect(entries()).toContainEqual(restored));
 });

@@ -184,10 +184,10 @@ test('a ban counts also when a relay sends only the newest of many entries at on
 
 test('a link opens a moment after the first relay has it, whatever the others do', async () => {
   relays[1].script({ silent: true });
-  const startMs = performance.now();
+  // The silent relay is never given up, so nothing opens for whoever waits for it.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal);
   const bundle = await openInvite(pool, town.invite(relays.map(({ url }) => url)), []);
   expect(bundle.name).toBe('Harbour');
-  expect(performance.now() - startMs).toBeLessThan(700);
 });
 
 test("the community's own relays know a newer bundle, also when it comes later", async () => {
@@ -214,13 +214,10 @@ test('an accepted join that fails is tried again until it stands', async () => {
   expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(true);
 
   relays[0].script();
-  await vi.waitFor(
-    async () => {
-      await retryPendingJoins(access, () => true);
-      await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
-    },
-    { timeout: 10_000 },
-  );
+  await vi.waitFor(async () => {
+    await retryPendingJoins(access, () => true);
+    await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
+  });
   expect(liveCommunityEntries(list!).map(({ added_at }) => added_at)).toEqual([1_234_567]);
   expect(toasts).toHaveLength(1);
 });

@@ -52,11 +52,11 @@ const askedForInvite = () => JSON.stringify(relay.received).includes(`"kinds":[$
 
 test('a newcomer is taken in at once; who has left the community is asked first', async () => {
   const left = open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
-  await vi.waitFor(() => expect(left()).toContain('Join OSTREL with your current account.'), 5_000);
+  await vi.waitFor(() => expect(left()).toContain('Join OSTREL with your current account.'));
   expect(askedForInvite()).toBe(false);
   close();
 
   const isNew = open({ entries: [], tombstones: [] });
-  await vi.waitFor(() => expect(askedForInvite()).toBe(true), 5_000);
-  await vi.waitFor(() => expect(isNew()).toContain("Couldn't find that invite on its relays."), 5_000);
+  await vi.waitFor(() => expect(askedForInvite()).toBe(true));
+  await vi.waitFor(() => expect(isNew()).toContain("Couldn't find that invite on its relays."));
 });

@@ -59,6 +59,6 @@ test('a community shows what its relay has, and opens without one the next time'
   relay.script();
   await addChannel('harbour');
   const closeThird = showScreen(<Channels />);
-  await vi.waitFor(() => expect(shown.toSorted()).toEqual(['general', 'harbour']), 3_000);
+  await vi.waitFor(() => expect(shown.toSorted()).toEqual(['general', 'harbour']));
   closeThird();
 });

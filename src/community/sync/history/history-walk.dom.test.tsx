@@ -66,7 +66,7 @@ test('the history of channels that nobody has opened gets onto the device, unles
     const recent = await loadRecentByChannel(community.idHex, [channel.idHex], { perChannel: 10 });
     return recent.get(channel.idHex)?.map(({ content }) => content);
   };
-  await vi.waitFor(async () => expect(await textsOf(harbour)).toEqual(['Hello from Harbour']), 4_000);
+  await vi.waitFor(async () => expect(await textsOf(harbour)).toEqual(['Hello from Harbour']));
   const wreckAddress = wreck.channel.current.group.pk;
   expect(relay.received.some((frame) => JSON.stringify(frame).includes(wreckAddress))).toBe(false);
   close();

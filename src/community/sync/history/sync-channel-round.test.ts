@@ -153,6 +153,6 @@ test('the background sync fills a channel that is wanted', async () => {
     wantSyncTopic(channelHistoryTopic(general.idHex), 'prefetch'),
   ];
   markBootSettled();
-  await expect.poll(storedCount, { timeout: 4000 }).toBe(80);
+  await expect.poll(storedCount).toBe(80);
   for (const release of releases) release();
 });

@@ -56,7 +56,7 @@ test.each([{ down: true }, { silent: true }])(
     const deleting = deleteChannelMessage(fixture.sender(), rumorId);
     const findDeletion = async () =>
       (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).find(({ kind }) => kind === DELETION_KIND);
-    await expect.poll(findDeletion, { timeout: 4_000 }).toBeDefined();
+    await expect.poll(findDeletion).toBeDefined();
     expect(tagValue((await findDeletion())?.tags ?? [], 'expiration')).toBeUndefined();
     await deleting;
   },

@@ -52,7 +52,7 @@ async function startDevice(name: string, setup: Omit<DeviceSetup, 'community'>):
   const { openDevice } = await import('./member-device.fixture.tsx');
   const device = openDevice({ ...setup, community });
   devices.push(device);
-  await vi.waitFor(() => expect(device.screen.isReady).toBe(true), 3_000);
+  await vi.waitFor(() => expect(device.screen.isReady).toBe(true));
   return device;
 }
 
@@ -74,9 +74,9 @@ const pictureOf = (device: MemberDevice) => {
   }));
 };
 
-const SOON = { timeout: 1_000, interval: 20 };
+const SOON = { interval: 20 };
 
-test('members see the same, whoever did what, and so does a device that comes later', { timeout: 30_000 }, async () => {
+test('members see the same, whoever did what, and so does a device that comes later', async () => {
   const alice = await startDevice('alice', { member: owner });
   const bob = await startDevice('bob', { member: guest });
   const ofAlice = () => alice.screen.channel.transport;
@@ -124,10 +124,10 @@ test('members see the same, whoever did what, and so does a device that comes la
   await vi.waitFor(() => expect(pictureOf(alice)).toMatchObject(seen), SOON);
   await vi.waitFor(() => expect(pictureOf(bob)).toEqual(pictureOf(alice)), SOON);
   const tablet = await startDevice('tablet', { member: guest });
-  await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)), 5_000);
+  await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)));
 });
 
-test('what is unread is still so after a reload without a network, until it is read', { timeout: 30_000 }, async () => {
+test('what is unread is still so after a reload without a network, until it is read', async () => {
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });
   const bob = await startDevice('sailor', { member: guest, marks });

@@ -97,11 +97,11 @@ test('messages of a community that was just joined arrive, and those of a channe
   const first = await hearNewChannel();
   await actions?.mutateAsync({ type: 'add', entry });
   relay.add(await writeInChannel(first, 'welcome', other));
-  await vi.waitFor(() => expect(heard).toEqual(['welcome']), 3_000);
+  await vi.waitFor(() => expect(heard).toEqual(['welcome']));
 
   const second = await hearNewChannel();
   relay.add(await writeInChannel(second, 'new here', other));
-  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']), 3_000);
+  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']));
   root.unmount();
   await vi.waitFor(() => expect(relay.socketCount).toBe(0));
 });

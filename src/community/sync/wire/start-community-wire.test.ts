@@ -83,7 +83,7 @@ test('a message is on the screen of another member at once, from relays that wan
     .toEqual([true, true]);
   const wrap = await write('hello');
   for (const relay of relays) relay.add(wrap);
-  await vi.waitFor(() => expect(texts()).toEqual(['hello']), { timeout: 500, interval: 5 });
+  await vi.waitFor(() => expect(texts()).toEqual(['hello']), { interval: 5 });
 });
 
 test('what two relays send after an absence is shown once, and stored', async () => {

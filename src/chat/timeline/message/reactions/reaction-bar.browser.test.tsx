@@ -38,9 +38,12 @@ test('a pill adds a reaction and takes the own one back', async () => {
 
 test('who reacted shows under a resting pointer, also to those who may not react', async () => {
   const { screen, onReact, thumbs, card } = await showBar(false);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await thumbs.hover();
-  await pause(200);
+  vi.advanceTimersByTime(300);
   expect(card.query()).toBeNull();
+  vi.advanceTimersByTime(50);
+  vi.useRealTimers();
   await expect.element(card).toHaveTextContent('MMiraJJonah');
   await thumbs.click();
   await expect.element(card).toBeVisible();
