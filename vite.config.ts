@@ -5,8 +5,6 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
-import { drawAnew } from './scripts/draw-anew.ts';
-import { directIcons } from './scripts/direct-icons.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
@@ -83,8 +81,6 @@ function bootScripts(): Plugin {
 export default defineConfig({
   plugins: [
     compileMessages(),
-    directIcons(),
-    drawAnew(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),
@@ -97,12 +93,10 @@ export default defineConfig({
   build: {
     target: 'baseline-widely-available',
     sourcemap: true,
-    // What a part needs beside itself is mostly there already, and listing it would cost every import some bytes. Only
-    // the file for acting has others that must come with it.
+    // What a part needs beside itself is mostly there already, and listing it would cost every import some bytes.
     modulePreload: {
       polyfill: false,
-      resolveDependencies: (file, files, { hostType }) =>
-        hostType === 'html' || file.includes('acting-') ? files : [],
+      resolveDependencies: (_, files, { hostType }) => (hostType === 'html' ? files : []),
     },
     // In thousands: the stages of the start are large on purpose.
     chunkSizeWarningLimit: 1_000,
@@ -111,7 +105,8 @@ export default defineConfig({
       // Of the cipher package only the cipher is used, but this constant would hold the rest.
       treeshake: { manualPureFunctions: ['_poly1305_aead'] },
       // Parts that wait for their moment may lie in the same file as what doesn't.
-      checks: { ineffectiveDynamicImport: false },
+      // React's compiler has read by then which files it shall leave alone.
+      checks: { ineffectiveDynamicImport: false, moduleLevelDirective: false },
     },
   },
 });

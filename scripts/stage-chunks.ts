@@ -1,41 +1,22 @@
 // Few large files instead of many small ones: what a signed-in start needs comes in as many files as it has stages, and
-// compresses better together. Everything else is cut by the bundler itself.
+// compresses better together. Which part comes when is said where the part is declared (src/core/waves.ts); all that it
+// imports comes with it. Everything else is cut by the bundler itself.
+import { readFileSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
+import type { Wave } from '../src/core/waves.ts';
 
 const SOURCES = fileURLToPath(new URL('../src/', import.meta.url));
 
-/** What each stage begins with. It holds all that these import. */
-const STAGES = {
-  start: ['shell/boot/start-program.tsx'],
-  signedOut: ['shell/boot/signed-out-screen.tsx', 'onboarding/signin/login-screen.tsx'],
-  /** The conversation, what stands around it, and what runs from then on: a file of its own would cost more. */
-  page: [
-    'shell/layout/main-layout.tsx',
-    'community/moderation/standing/community-entry.tsx',
-    'shell/layout/community-page.tsx',
-    'settings/account-menu/login-area.tsx',
-    'chat/composer/chat-composer.tsx',
-    'shell/boot/account-services.tsx',
-    'shell/ui/sync-status-ring.tsx',
-  ],
-  /** Some of it goes out while nobody is there, such as what has been read. */
-  publishing: [
-    'accounts/settings/documents/write-settings-doc.ts',
-    'accounts/settings/keys/ensure-settings-root.ts',
-    'accounts/signers/proof-of-work.ts',
-    'core/publish/publish-event.ts',
-    'core/publish/send-outbox.ts',
-  ],
-  /** What the first sign of a person loads: all that this file imports when asked. */
-  acting: ['shell/boot/acting-parts.ts'],
-};
-type Stage = keyof typeof STAGES;
-
-/** What everything else stands on, the icons too. It seldom changes, so browsers keep it from release to release. */
+/** What everything else stands on. It seldom changes, so browsers keep it from release to release. */
 const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/icons\/))\//;
 /** Packages that import everything they have; who uses what of it only the bundler knows. */
 const CATALOGUE = /\/node_modules\/(?:lucide-react\/dist\/esm\/lucide-react|radix-ui\/dist\/index)/;
+const ICON = /\/node_modules\/lucide-react\/.*\/icons\//;
+const ICON_NAMES = fileURLToPath(new URL('../node_modules/lucide-react/dist/esm/lucide-react.mjs', import.meta.url));
+const DECLARATION =
+  /\blazy(?:Part|Module)(?:<[^>]*>)?\(\s*'([\w-]+)',(?:(?!\blazy(?:Part|Module)\b)[^;])*?\bimport\('([^']+)'\)/g;
 
 interface ModuleGraph {
   getModuleInfo(
@@ -44,11 +25,7 @@ interface ModuleGraph {
 }
 
 export const STAGE_CHUNKS = {
-  groups: [
-    { name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false },
-    // What several files draw would otherwise be a file for each icon.
-    { name: 'icons', test: /lucide-react.*\/icons\//, minShareCount: 2, includeDependenciesRecursively: false },
-  ],
+  groups: [{ name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false }],
 };
 
 /** Tells the page which files each stage consists of, so that public/boot/boot-splash.js can fetch them together. */
@@ -66,7 +43,7 @@ export function nameStageFiles(): Plugin {
           named.add(fileName);
           return [`/${fileName}`, ...chunk.imports.flatMap(filesOf)];
         };
-        return ['start', 'page'].map((stage) => {
+        return ['start', 'reading'].map((stage) => {
           const chunks = Object.values(bundle).filter((file) => file.type === 'chunk' && file.name === stage);
           const content = chunks.flatMap(({ fileName }) => filesOf(fileName)).join(' ');
           return { tag: 'meta', attrs: { name: `${stage}-files`, content }, injectTo: 'head' };
@@ -77,36 +54,91 @@ export function nameStageFiles(): Plugin {
 }
 
 function chunkOf(id: string, graph: ModuleGraph): string | null {
-  const isIn = (stage: Stage) => membersOf(stage, graph).has(id);
   // What loads the stages belongs to none of them.
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
-  if (isIn('start')) return 'start';
-  const stage = (['page', 'publishing', 'acting'] as const).find(isIn) ?? null;
+  const { firstIcons, pageShares, reading, signIn, start } = stagesOf(graph);
+  if (ICON.test(id)) return firstIcons.has(id) ? 'icons' : 'more-icons';
+  if (start.has(id)) return 'start';
   // Nobody signs in with the whole conversation page, and what both need comes with the start.
-  if (!stage || stage === 'publishing' || !isIn('signedOut')) return stage;
-  return stage === 'acting' ? 'tools' : 'start';
+  if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
+  // What only one part needs stays with it: a picture in the conversation must not wait for all menus.
+  if ((pageShares.get(id) ?? 0) < 2) return null;
+  return signIn.has(id) ? 'tools' : 'page';
 }
 
-const members = new WeakMap<ModuleGraph, Map<Stage, ReadonlySet<string>>>();
+interface Stages {
+  readonly start: ReadonlySet<string>;
+  readonly signIn: ReadonlySet<string>;
+  readonly reading: ReadonlySet<string>;
+  /** Of the start and of reading. */
+  readonly firstIcons: ReadonlySet<string>;
+  /** How many parts of the page need a module. */
+  readonly pageShares: ReadonlyMap<string, number>;
+}
 
-function membersOf(stage: Stage, graph: ModuleGraph): ReadonlySet<string> {
-  const known = members.get(graph) ?? new Map<Stage, ReadonlySet<string>>();
-  members.set(graph, known);
-  let found = known.get(stage);
-  if (!found) {
-    const files = STAGES[stage].map((file) => SOURCES + file);
-    const asked = files.flatMap((id) => graph.getModuleInfo(id)?.dynamicallyImportedIds ?? []);
-    known.set(stage, (found = importsOf(stage === 'acting' ? [...files, ...asked] : files, graph)));
+const known = new WeakMap<ModuleGraph, Stages>();
+
+function stagesOf(graph: ModuleGraph): Stages {
+  let stages = known.get(graph);
+  if (!stages) known.set(graph, (stages = findStages(graph)));
+  return stages;
+}
+
+function findStages(graph: ModuleGraph): Stages {
+  const start = importsOf(graph.getModuleInfo(`${SOURCES}main.tsx`)?.dynamicallyImportedIds ?? [], graph);
+  const signIn = importsOf(declaredIn(start, 'sign-in', graph), graph);
+  const reading = importsOf(partsOf('reading', start, graph), graph);
+  const pageShares = new Map<string, number>();
+  for (const part of partsOf('page', new Set([...start, ...reading]), graph)) {
+    for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? 0) + 1);
   }
-  return found;
+  return { start, signIn, reading, firstIcons: iconsIn([...start, ...reading]), pageShares };
+}
+
+/** All icons come from one module that names them, so only the sources tell who draws which. */
+function iconsIn(modules: readonly string[]): ReadonlySet<string> {
+  const files = new Map<string, string>();
+  for (const [, names = '', file = ''] of readFileSync(ICON_NAMES, 'utf8').matchAll(
+    /export \{([^}]*)\} from '([^']*)'/g,
+  )) {
+    for (const [, name = ''] of names.matchAll(/default as (\w+)/g))
+      files.set(name, resolve(dirname(ICON_NAMES), file));
+  }
+  const drawn = modules
+    .filter((id) => id.startsWith(SOURCES))
+    .flatMap((id) => [...readFileSync(id, 'utf8').matchAll(/import \{([^}]*)\} from 'lucide-react'/g)])
+    .flatMap(([, names = '']) => names.match(/\w+/g) ?? []);
+  return new Set(drawn.flatMap((name) => files.get(name) ?? []));
+}
+
+/** What these modules declare for a wave, and what that declares for it in turn. */
+function partsOf(wave: Wave, declaring: ReadonlySet<string>, graph: ModuleGraph): readonly string[] {
+  const parts = new Set<string>();
+  let found = declaredIn(declaring, wave, graph);
+  while (found.length > 0) {
+    for (const id of found) parts.add(id);
+    found = declaredIn(importsOf(found, graph), wave, graph).filter((id) => !parts.has(id));
+  }
+  return [...parts];
+}
+
+/** The modules that these declare as parts of a wave. */
+function declaredIn(modules: ReadonlySet<string>, wave: Wave, graph: ModuleGraph): string[] {
+  return [...modules].flatMap((id) => {
+    if (!id.startsWith(SOURCES) || !graph.getModuleInfo(id)?.dynamicallyImportedIds.length) return [];
+    return [...readFileSync(id, 'utf8').matchAll(DECLARATION)].flatMap(([, declared, path = '']) => {
+      if (declared !== wave) return [];
+      const part = path.startsWith('#src/') ? SOURCES + path.slice('#src/'.length) : resolve(dirname(id), path);
+      if (!graph.getModuleInfo(part)) throw new Error(`${id} declares ${path}, which is not there`);
+      return [part];
+    });
+  });
 }
 
 function importsOf(files: readonly string[], graph: ModuleGraph): ReadonlySet<string> {
   const found = new Set<string>();
   const waiting = [...files];
-  const missing = waiting.find((id) => !graph.getModuleInfo(id));
-  if (missing) throw new Error(`A stage of the start begins with ${missing}, which is not there`);
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
     if (found.has(id) || CATALOGUE.test(id)) continue;
     found.add(id);

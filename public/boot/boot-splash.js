@@ -23,7 +23,7 @@
   };
   void Promise.resolve(window.lastScreen).then(() => {
     fetchFiles('start');
-    if (isSignedIn()) fetchFiles('page');
+    if (isSignedIn()) fetchFiles('reading');
   });
 
   /** As the program itself does when a newer release has taken its files away: once in a tab. */

@@ -32,6 +32,16 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
+/** Calls once, when the page has nothing better to do, or at the latest after `withinMs`. */
+export function whenIdle(action: () => void, withinMs: number): Release {
+  if (typeof requestIdleCallback !== 'function') {
+    const timer = setTimeout(action);
+    return () => clearTimeout(timer);
+  }
+  const request = requestIdleCallback(action, { timeout: withinMs });
+  return () => cancelIdleCallback(request);
+}
+
 export function every(ms: number, action: () => void): Release {
   const timer = setInterval(action, ms);
   return () => clearInterval(timer);

@@ -6,7 +6,6 @@ import react from '@vitejs/plugin-react';
 import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { drawAnew } from '../../scripts/draw-anew.ts';
 
 const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', css: 'text/css', wasm: 'application/wasm' };
 
@@ -35,7 +34,7 @@ async function bundle(entry: string): Promise<ReadonlyMap<string, string | Uint8
     configFile: false,
     logLevel: 'error',
     define: { 'process.env.NODE_ENV': '"production"' },
-    plugins: [drawAnew(), react({ compiler: true }), tailwindcss()],
+    plugins: [react({ compiler: true }), tailwindcss()],
     build: { write: false, target: 'esnext', lib: { entry, formats: ['es'], fileName: 'page', cssFileName: 'page' } },
   });
   const outputs = [result].flat().flatMap((each) => ('output' in each ? each.output : []));

@@ -4,7 +4,10 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 
 /** Preload it where people leave: it shows from the first moment of an exit. */
-export const AccountExitScreen = lazyPart(async () => (await import('./account-exit-screen.tsx')).AccountExitScreen);
+export const AccountExitScreen = lazyPart(
+  'page',
+  async () => (await import('./account-exit-screen.tsx')).AccountExitScreen,
+);
 
 /** Covers the program from the moment an account is left until the page starts again. Stands once near the root. */
 export function AccountExitGate() {

@@ -4,12 +4,15 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { LOCKED_LOGIN_KEY, LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { VaultError } from '#src/core/vault/vault-error.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { clearDecryptCacheMemory } from '../signers/decrypt-cache.ts';
 import { refuseToActFor } from '../signers/left-accounts.ts';
 import { watchOtherTabs } from './account-exit.ts';
 import { hasKey, openLoginKey } from './login-record.ts';
 import { getLogins, loadLogins, readStoredLogins, sealStoredLogins, storeLogins } from './logins.ts';
 import { once } from './once.ts';
+
+const loadSwitch = lazyModule('page', () => import('./switch-account.ts'));
 
 /** A tab that was told of an exit starts again by then, also when the exit failed elsewhere. */
 const RELOAD_AFTER_FENCE_MS = 5_000;
@@ -86,5 +89,5 @@ async function leaveUnreadableLogin(): Promise<void> {
   if (readLocal(LOCKED_LOGIN_KEY) === null) writeLocal(LOCKED_LOGIN_KEY, JSON.stringify([active]));
   const others = (await readStoredLogins()).filter(({ id }) => id !== active.id);
   await storeLogins(others); // Fails when nothing can be stored: starting the page again would then change nothing.
-  await (await import('./switch-account.ts')).switchAccount(others);
+  await (await loadSwitch()).switchAccount(others);
 }

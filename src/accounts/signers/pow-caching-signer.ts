@@ -4,7 +4,7 @@ import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { decryptCacheKey, keepDecrypted, readDecrypted, type DecryptMethod } from './decrypt-cache.ts';
 import { requireAccountInUse } from './left-accounts.ts';
-import { loadProofOfWork } from './load-proof-of-work.ts';
+import { powPrepare } from './proof-of-work.ts';
 
 const OTHER_ACCOUNT = {
   id: 'signer.otherAccount',
@@ -30,7 +30,6 @@ export class PowCachingSigner implements Signer {
   }
 
   async signEvent(template: EventTemplate): Promise<NostrEvent> {
-    const { powPrepare } = await loadProofOfWork();
     const prepared = await powPrepare(template, this.#pubkey);
     requireAccountInUse(this.#pubkey);
     const event = await this.#signer.signEvent(prepared);

@@ -1,15 +1,16 @@
 // Signers whose key lies on this device.
+import * as nip44 from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
-import * as nip44 from 'nostr-tools/nip44';
+import { lazyModule } from '#src/core/waves.ts';
 import { ConversationKeys } from './conversation-keys.ts';
-import { loadProofOfWork } from './load-proof-of-work.ts';
+import { powPrepare } from './proof-of-work.ts';
 import { signNsecPsbt } from './psbt-signing.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
 
 /** Only old programs still encrypt in this way. */
-const loadNip04 = () => import('#src/core/nostr/nip04.ts');
+const loadNip04 = lazyModule('page', () => import('#src/core/nostr/nip04.ts'));
 
 /** A stored key is opened when it is first needed. */
 export type SecretKeySource = Uint8Array | (() => Promise<Uint8Array>);
@@ -79,7 +80,6 @@ export class NsecSigner extends SecretKeySigner {
 /** For keys that the program derives or keeps for itself; its events carry the usual proof of work. */
 export class PowSecretKeySigner extends SecretKeySigner {
   override async signEvent(template: EventTemplate): Promise<NostrEvent> {
-    const { powPrepare } = await loadProofOfWork();
     return super.signEvent(await powPrepare(template, await this.getPublicKey()));
   }
 }

@@ -1,10 +1,14 @@
 // A signature may need somebody's approval in another place, and may never come. Here every request gets an end, and
 // the person hears what is waited for.
 import { deviceMs } from '#src/core/clock.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { showSignerToast, type SignerToast } from './signer-toast.tsx';
+import type { SignerToast } from './signer-toast.tsx';
 import type { SignerNudgeOptions } from './signer-with-nudge.ts';
+
+const loadNotices = lazyModule('page', () => import('./signer-toast.tsx'));
+type Notices = Awaited<ReturnType<typeof loadNotices>>;
 
 interface Operation {
   readonly kind?: number;
@@ -75,13 +79,17 @@ export class SignerNudger {
   }
 
   #nudgeIn(ms: number): void {
-    this.#timer = setTimeout(() => {
+    const nudge = async () => {
+      const notices = await loadNotices().catch(() => undefined);
+      if (this.#timer !== timer) return; // Everything was answered meanwhile.
       this.#timer = undefined;
-      this.#nudge();
-    }, ms);
+      if (notices) this.#nudge(notices);
+    };
+    const timer = setTimeout(() => void nudge(), ms);
+    this.#timer = timer;
   }
 
-  #nudge(): void {
+  #nudge({ showSignerToast }: Notices): void {
     const [oldest] = this.#operations;
     if (!oldest) return;
     const restMs = this.#shownMs + NUDGE_SPACING_MS - deviceMs();

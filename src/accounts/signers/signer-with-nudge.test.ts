@@ -4,7 +4,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
 import { signerOpenLinks } from './signer-open-links.ts';
 import { withSignerNudge } from './signer-with-nudge.ts';
-import './signer-nudger.ts';
+import './signer-toast.tsx';
 
 /** What stands on the screen. */
 const shown = new Map<string, Toast>();

@@ -1,5 +1,5 @@
 import type { Signer } from '#src/core/contracts/signer.ts';
-import type { SignerNudger } from './signer-nudger.ts';
+import { SignerNudger } from './signer-nudger.ts';
 
 export interface SignerNudgeOptions {
   /** Whether the relays of a remote signer can be reached. */
@@ -17,14 +17,9 @@ const innerSigners = new WeakMap<Signer, Signer>();
  * Decrypting hundreds of messages is nobody's single approval, so it runs free of both.
  */
 export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}): Signer {
-  let nudger: SignerNudger | undefined;
-  const run = async <Result>(request: () => Promise<Result>, kind?: number): Promise<Result> => {
-    if (!nudger) {
-      const { SignerNudger: Nudger } = await import('./signer-nudger.ts');
-      nudger ??= new Nudger(options);
-    }
-    return nudger.run(request, kind);
-  };
+  const nudger = new SignerNudger(options);
+  const run = async <Result>(request: () => Promise<Result>, kind?: number): Promise<Result> =>
+    nudger.run(request, kind);
   const nudged: Signer = {
     getPublicKey: () => run(() => signer.getPublicKey()),
     signEvent: (template) => run(() => signer.signEvent(template), template.kind),

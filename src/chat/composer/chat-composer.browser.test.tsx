@@ -33,7 +33,7 @@ beforeEach(async () => {
   chat++;
 });
 
-/** They come with the first touch. */
+/** They come a moment later. */
 const writingTools = () => expect.poll(() => document.querySelector('[data-painted]')).not.toBeNull();
 
 const composer = (props: Partial<ChatComposerProps> = {}) => (

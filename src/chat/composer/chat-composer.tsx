@@ -1,5 +1,7 @@
-// Where people write, in every kind of chat: a text box with its draft. Whoever only reads needs no more. What writing
-// takes beside it, up to the sending, are the `WritingTools`, which come at the first sign of a writer.
+'use no memo';
+
+// Where people write, in every kind of chat: a text box with its draft, and all that sends what is in it. What only helps
+// to write comes a moment later.
 import { SendHorizontal, Smile } from 'lucide-react';
 import {
   useEffect,
@@ -14,34 +16,36 @@ import {
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
+import { fieldHandlers } from './text/field-handlers.ts';
 import './text/rich-text.css';
 import { canAutoFocus, registerTypeToFocus } from './text/type-to-focus.ts';
 import type { ChatWriting } from './types.ts';
 import { shouldSignalTyping } from './typing/typing-rules.ts';
 import { useTextBoxHeight } from './use-text-box-height.ts';
-import { useWritingTools } from './use-writing-tools.ts';
-import type { Writer, Written } from './writing-tools.tsx';
+import { useWriter } from './use-writer.ts';
+
+const WritingTools = lazyPart('page', async () => (await import('./writing-tools.tsx')).WritingTools);
+const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
+const EmojiPanel = lazyPart('page', async () => (await import('./emoji-panel.tsx')).EmojiPanel);
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
-  notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
-  notLoaded: {
-    id: 'chatComposer.toolsNotLoaded',
-    defaultMessage: "Part of the program couldn't be loaded. Check your connection and try again.",
-  },
 });
 
 const MAX_COMPOSER_CHARS = 5_000;
@@ -77,45 +81,28 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const emojiButtonRef = useRef<HTMLButtonElement>(null);
   const anchor = useComposerAnchor();
 
-  const writer = useRef<Writer>(null);
-  /** Messages that were finished before there was anything to send them. */
-  const waiting = useRef<string[]>([]);
-  /** The editor of a message comes with the tools. Letters typed until then would land in a new message. */
-  const wantsToEdit = useRef(false);
-  const [isComposing, setComposing] = useState(false);
-  const takeBack = (): boolean => {
-    const texts = waiting.current.splice(0);
-    if (texts.length > 0) draft.giveBack(texts.join('\n'));
-    return texts.length > 0;
-  };
-  const { tools, isAwaited, wantTools } = useWritingTools({
-    isComposing,
-    onFailure: () => {
-      wantsToEdit.current = false;
-      if (!takeBack()) return;
-      toast({
-        title: formatMessage(MESSAGES.notSent),
-        description: formatMessage(MESSAGES.notLoaded),
-        variant: 'destructive',
-      });
+  const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
+  const writer = useWriter(props, {
+    textareaRef,
+    draft,
+    choices,
+    onChoose: setChoices,
+    maxLength: MAX_COMPOSER_CHARS,
+    onDone: () => {
+      draft.clear();
+      setChoices(NO_CHOICES);
+      setPicking(false);
+      onCancelReply?.();
+      focusNextFrame();
     },
   });
-  const leave = useEffectEvent(takeBack);
-  useEffect(() => () => void leave(), []);
-  const editLastNow = useEffectEvent(() => {
-    const isStillHere = document.activeElement === textareaRef.current && !draft.text;
-    if (wantsToEdit.current && isStillHere) onEditLast?.();
-  });
-  useEffect(() => {
-    if (tools) editLastNow();
-  }, [tools]);
-  const wantToolsNow = useEffectEvent(wantTools);
-  const isWriting = draft.text !== '' || replyTo !== undefined;
-  useEffect(() => {
-    if (isWriting) wantToolsNow();
-  }, [isWriting]);
+  const { quotes, replaceAll, rich, submit } = writer;
+  const handlers = fieldHandlers(rich);
+  const insert = rich.handle.insertAtSelection;
+  useTextBoxHeight(textareaRef, rich.display, 'bar');
+  useCommandClickListener((name) => replaceAll(`/${name}`));
+  useMentionListener(insert);
 
-  const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
   const cancelReply = useEffectEvent(() => onCancelReply?.());
   // What is being answered belongs to this chat; the next one must not show it for a moment.
   useLayoutEffect(() => () => cancelReply(), []);
@@ -136,32 +123,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     };
   }, [autoFocus, isTouch]);
 
-  const write = (text: string) => {
-    draft.setText(text);
-    focusNextFrame();
-  };
-  const insert = (text: string) => (writer.current ? writer.current.insert(text) : write(draft.text + text));
-  useCommandClickListener((name) => (writer.current?.replaceAll ?? write)(`/${name}`));
-  useMentionListener(insert);
-  const submit = () => {
-    if (writer.current) return writer.current.submit(draft.text);
-    if (!draft.text.trim()) return undefined;
-    waiting.current.push(draft.text);
-    wantsToEdit.current = false;
-    draft.clear();
-    setComposing(false);
-    return wantTools();
-  };
-  const beginNext = ({ isInBox }: Written) => {
-    if (isInBox) draft.clear();
-    setChoices(NO_CHOICES);
-    setPicking(false);
-    onCancelReply?.();
-    focusNextFrame();
-  };
-
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (writer.current?.onKeyDown(event)) return;
+    if (handlers.onKeyDown(event)) return;
     // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
@@ -183,8 +146,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
       !event.altKey &&
       !hasCommandKey
     ) {
-      wantsToEdit.current = !tools;
-      if (!tools || onEditLast?.()) event.preventDefault();
+      if (onEditLast?.()) event.preventDefault();
     }
   };
   const onInput = (event: FormEvent<HTMLTextAreaElement>) => {
@@ -192,21 +154,20 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (shouldSignalTyping(event.currentTarget.value, inputType)) onTyping?.();
   };
 
-  // Nobody reads the reference that stands for a name, and soon the name stands there.
-  const isHidden = isAwaited && draft.text.includes('nostr:');
   const label = props.placeholder ?? formatMessage(MESSAGES.placeholder);
   const left = MAX_COMPOSER_CHARS - draft.text.length;
-  const choosing = { choices, onChoose: setChoices };
   return (
     <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box">
-      {tools && (
-        <tools.WritingPreviews
-          {...choosing}
-          text={draft.text}
-          replyTo={replyTo}
-          onCancel={onCancelReply}
-          onJump={props.onJumpToReply}
-        />
+      {(replyTo || quotes.length > 0) && (
+        <SeldomPart>
+          <WritingPreviews
+            quotes={quotes}
+            replyTo={replyTo}
+            onCancel={onCancelReply}
+            onJump={props.onJumpToReply}
+            onRemoveQuote={(value) => setChoices({ ...choices, plainLinks: new Set([...choices.plainLinks, value]) })}
+          />
+        </SeldomPart>
       )}
       <div className="flex items-end gap-0.5">
         <div className="relative flex min-w-0 flex-1">
@@ -220,48 +181,29 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           )}
           <div className="rt-field">
             <textarea
+              {...handlers}
               ref={textareaRef}
               dir="auto"
               rows={1}
-              maxLength={tools ? undefined : MAX_COMPOSER_CHARS}
               aria-label={label}
               enterKeyHint={sendOnEnterFor(config.sendOnEnter, isTouch) ? 'send' : 'enter'}
               onKeyDown={onKeyDown}
               onInput={onInput}
-              onChange={(event) => {
-                if (writer.current) writer.current.onChange(event);
-                else draft.setText(event.currentTarget.value);
-              }}
-              onCopy={(event) => writer.current?.onCopy(event)}
-              onCut={(event) => writer.current?.onCut(event)}
-              onCompositionStart={(event) => {
-                writer.current?.onCompositionStart(event);
-                setComposing(true);
-              }}
-              onCompositionEnd={(event) => {
-                writer.current?.onCompositionEnd(event);
-                setComposing(false);
-              }}
-              className={cn('px-2 py-1.75 text-base touch:py-2.75', isHidden && 'text-transparent')}
+              className="px-2 py-1.75 text-base touch:py-2.75"
             />
-            {tools ? (
-              <tools.WritingTools
+            <LaterPart>
+              <WritingTools
                 {...props}
-                {...choosing}
-                ref={writer}
+                writer={writer}
                 textareaRef={textareaRef}
-                draft={draft}
-                maxLength={MAX_COMPOSER_CHARS}
-                waiting={waiting}
-                onDone={beginNext}
+                onPickRole={(id) => setChoices({ ...choices, roleIds: new Set([...choices.roleIds, id]) })}
               />
-            ) : (
-              <PlainText textareaRef={textareaRef} text={draft.text} isHidden={isHidden} />
-            )}
+            </LaterPart>
           </div>
         </div>
         <IconButton
           label={formatMessage(MESSAGES.emoji)}
+          {...wayTo(EmojiPicker)}
           ref={emojiButtonRef}
           aria-expanded={isPicking}
           onClick={() => setPicking(!isPicking)}
@@ -285,29 +227,9 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           {left}
         </div>
       )}
-      {tools && (
-        <tools.EmojiPanel
-          open={isPicking}
-          opener={emojiButtonRef}
-          onClose={() => setPicking(false)}
-          onInsert={insert}
-        />
-      )}
+      <LaterPart>
+        <EmojiPanel open={isPicking} opener={emojiButtonRef} onClose={() => setPicking(false)} onInsert={insert} />
+      </LaterPart>
     </div>
   );
-}
-
-interface PlainTextProps {
-  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  readonly text: string;
-  readonly isHidden: boolean;
-}
-
-/** Keeps the text box in step with the draft until there are tools to do it. */
-function PlainText({ textareaRef, text, isHidden }: PlainTextProps) {
-  useLayoutEffect(() => {
-    if (textareaRef.current && textareaRef.current.value !== text) textareaRef.current.value = text;
-  }, [textareaRef, text]);
-  useTextBoxHeight(textareaRef, isHidden ? '' : text, 'bar');
-  return null;
 }

@@ -1,13 +1,11 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { useMountTransition } from './use-mount-transition.ts';
-
-const EmojiPicker = lazyPart(async () => (await import('#src/personal/emoji/picker/emoji-picker.tsx')).EmojiPicker);
 
 export interface EmojiPanelProps {
   readonly open: boolean;

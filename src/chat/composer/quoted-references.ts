@@ -1,4 +1,4 @@
-import { decode } from 'nostr-tools/nip19';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
 
 /** An event that the text points at. */
@@ -7,7 +7,7 @@ export type QuoteEmbed = {
   readonly value: string;
   readonly index: number;
 } & (
-  | { readonly type: 'note' | 'nevent'; readonly eventId: string; readonly relay?: string; readonly author?: string }
+  | { readonly type: 'event'; readonly eventId: string; readonly relay?: string; readonly author?: string }
   | { readonly type: 'naddr'; readonly kind: number; readonly pubkey: string; readonly identifier: string }
 );
 
@@ -20,18 +20,11 @@ export const findQuotedReferences = (text: string): QuoteEmbed[] =>
     return target ? [{ value, index, ...target }] : [];
   });
 
+/** Nothing for a code that is cut or mistyped. */
 function decodeReference(code: string) {
-  try {
-    const { type, data } = decode(code);
-    if (type === 'note') return { type, eventId: data } as const;
-    if (type === 'naddr') {
-      const { identifier, kind, pubkey } = data;
-      return { type, identifier, kind, pubkey } as const;
-    }
-    if (type !== 'nevent') return undefined;
-    const { author, id: eventId, relays: [relay] = [] } = data;
-    return { type, eventId, ...(relay && { relay }), ...(author && { author }) } as const;
-  } catch {
-    return undefined; // a code that is cut or mistyped
-  }
+  const id = parseNostrId(code);
+  if (id?.kind === 'addr') return { type: 'naddr', ...id.addr } as const;
+  if (id?.kind !== 'event') return undefined;
+  const { author, eventId, relays: [relay] = [] } = id;
+  return { type: 'event', eventId, ...(relay && { relay }), ...(author && { author }) } as const;
 }

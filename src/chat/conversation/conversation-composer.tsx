@@ -4,7 +4,10 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 
 /** People read first. Its place is kept meanwhile. */
-export const ChatComposer = lazyPart(async () => (await import('../composer/chat-composer.tsx')).ChatComposer);
+export const ChatComposer = lazyPart(
+  'reading',
+  async () => (await import('../composer/chat-composer.tsx')).ChatComposer,
+);
 export const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
 type Handler =

@@ -9,6 +9,7 @@ import type { ThreadPanelState } from '../timeline/panels/thread/use-thread-pane
 import type { ConversationThreads } from './types.ts';
 
 export const ThreadPanel = lazyPart(
+  'page',
   async () => (await import('../timeline/panels/thread/thread-panel.tsx')).ThreadPanel,
 );
 

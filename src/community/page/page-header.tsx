@@ -1,3 +1,5 @@
+'use no memo';
+
 import { MessageCircle } from 'lucide-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
@@ -14,7 +16,7 @@ import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.t
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
-export const PaneTitle = lazyPart(async () => (await import('./panes/pane-title.tsx')).PaneTitle);
+export const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
 export interface PageHeaderProps {
   /** Uncovers the channel list on phones. */

@@ -1,6 +1,6 @@
 import { Suspense, type ReactNode } from 'react';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
 import { ChannelView } from './channel/channel-view.tsx';
 import { usePageParts } from './panes/page-parts.ts';
 
@@ -17,7 +17,7 @@ export function PageMain({ header, route }: PageMainProps) {
   return (
     <>
       {header}
-      <Suspense fallback={<Spinner className="m-auto size-6" />}>{Pane ? <Pane /> : missingPane}</Suspense>
+      <Suspense fallback={<AwaitedPage />}>{Pane ? <Pane /> : missingPane}</Suspense>
     </>
   );
 }

@@ -35,7 +35,7 @@ const unreadOf = (...ids: string[]): PageUnread => ({
 
 const loaded: string[] = [];
 const paneOf = (name: string) =>
-  lazyPart(async () => {
+  lazyPart('elsewhere', async () => {
     loaded.push(name);
     return () => `${name} of ${useCommunityPage().name}`;
   });
@@ -129,14 +129,17 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
 });
 
-test('panes are loaded when they are opened, and only those that exist are offered', async () => {
+test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
   const screen = await open();
   await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
   expect(screen.getByRole('link', { name: 'Notifications' }).elements()).toEqual([]);
-  expect([screen.getByRole('link', { name: 'Feed' }).elements(), loaded]).toEqual([[], []]);
-  await screen.getByRole('link', { name: 'Topics' }).click();
+  expect(screen.getByRole('link', { name: 'Feed' }).elements()).toEqual([]);
+  expect(loaded).not.toContain('topics');
+  const topics = screen.getByRole('link', { name: 'Topics' });
+  await topics.hover();
+  await expect.poll(() => loaded).toContain('topics');
+  await topics.click();
   await expect.element(screen.getByText('topics of Ostrel')).toBeVisible();
-  expect(loaded).toEqual(['topics']);
 });
 
 test('the address of a pane that does not exist says so', async () => {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { Navigate, useLocation, useNavigationType } from '#src/shell/routes/router.tsx';
-import { AfterFirstSign } from '#src/shell/ui/after-first-sign.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
@@ -15,7 +15,7 @@ import { PageContexts } from './state/page-contexts.tsx';
 import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
 
-const CommunityUpkeep = lazyPart(async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
+const CommunityUpkeep = lazyPart('page', async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
 
 /** Every address below `/c/`. Each community begins with a page of its own. */
 export function TavrinePage(parts: PageParts) {
@@ -48,9 +48,9 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   return (
     <PageContexts page={page}>
       {community && <ProfileRelayHints relays={community.relays} />}
-      <AfterFirstSign>
+      <LaterPart>
         <CommunityUpkeep community={community} channels={channels} />
-      </AfterFirstSign>
+      </LaterPart>
       <RoomMain
         scope={community && channel && { kind: 'tavrine', community, channel }}
         reveal={{

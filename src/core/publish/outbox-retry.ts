@@ -1,8 +1,11 @@
+import { lazyModule } from '#src/core/waves.ts';
 import { every } from '../clock.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { OUTBOX_KEY_PREFIX } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
+
+const loadOutbox = lazyModule('page', () => import('./send-outbox.ts'));
 
 const PASS_MS = 60_000;
 
@@ -19,7 +22,7 @@ export function startOutboxRetry(nostr: RelayPool, timeoutMs: number): Release {
     isSending = true;
     try {
       const isEmpty = (await getLocalDb().kv.list({ prefix: OUTBOX_KEY_PREFIX }, { limit: 1 })).length === 0;
-      if (!isEmpty) await (await import('./send-outbox.ts')).sendOutbox(nostr, timeoutMs, end.signal);
+      if (!isEmpty) await (await loadOutbox()).sendOutbox(nostr, timeoutMs, end.signal);
     } catch (error) {
       console.error('The outbox could not be sent:', error);
     } finally {

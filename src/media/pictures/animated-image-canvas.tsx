@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect, useEffectEvent, useRef, type CSSProperties } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isWindowResting, onWindowRestingChange } from '#src/shell/gestures/window-resting.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { decode, isBlurhashValid } from 'blurhash';
 import { useEffect, useRef, type CSSProperties } from 'react';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState, type ReactNode, type SyntheticEvent } from 'react';
 import { useFallbackSource } from '#src/core/media/use-source-fallback.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';

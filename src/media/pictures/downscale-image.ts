@@ -2,11 +2,14 @@
 import { sniffImageMime } from '#src/core/media/file-types.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { canDesktopFetchImage, desktopFetchImage } from '#src/core/desktop/desktop-image.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { isCanvasReadbackReliable } from '#src/shell/ui/people/canvas-readback.ts';
 import { createQueue } from './create-queue.ts';
 import type { DecodedAnimation } from './decoded-animation.ts';
 import { isAnimatedImage } from './is-animated-image.ts';
 import { MIN_GAIN, scaledSize } from './smaller-size.ts';
+
+const loadDecoder = lazyModule('page', () => import('./decoded-animation.ts'));
 
 /** The address of a picture, or the frames of a moving one. */
 export type SmallCopy = string | DecodedAnimation;
@@ -43,7 +46,7 @@ export async function downscaleImage({ url, size, still }: CopyRequest): Promise
     const moves = !still && isAnimatedImage(type, head);
     return await decodeInTurn<SmallCopy | undefined>(async () => {
       if (!moves) return copyFirstFrame(blob, size, still);
-      const { decodeAnimation } = await import('./decoded-animation.ts');
+      const { decodeAnimation } = await loadDecoder();
       return decodeAnimation(blob, type, size);
     });
   } catch {

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect, useRef, useState, type SyntheticEvent } from 'react';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
@@ -6,7 +8,10 @@ import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 import { useDownscaledImage } from './use-downscaled-image.ts';
 import { whenNear } from './when-near.ts';
 
-const AnimatedImageCanvas = lazyPart(async () => (await import('./animated-image-canvas.tsx')).AnimatedImageCanvas);
+const AnimatedImageCanvas = lazyPart(
+  'page',
+  async () => (await import('./animated-image-canvas.tsx')).AnimatedImageCanvas,
+);
 
 const AHEAD_PX = 400;
 /** For a place that has no size of its own yet. */

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import { matchImetaUrl, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';

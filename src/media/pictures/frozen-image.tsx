@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useRef, useState, type SyntheticEvent } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import { PlainImage, type ImageProps } from './still-aware-image.tsx';

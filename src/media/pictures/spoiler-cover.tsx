@@ -1,3 +1,5 @@
+'use no memo';
+
 import { EyeOff } from 'lucide-react';
 import type { SyntheticEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

@@ -1,10 +1,12 @@
+'use no memo';
+
 import type { ComponentProps, Ref } from 'react';
 import { mayBeAnimatedImage, useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 
-const FrozenImage = lazyPart(async () => (await import('./frozen-image.tsx')).FrozenImage);
+const FrozenImage = lazyPart('page', async () => (await import('./frozen-image.tsx')).FrozenImage);
 
 export type ImageProps = Omit<ComponentProps<'img'>, 'ref'>;
 

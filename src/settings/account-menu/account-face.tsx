@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { LogOut, UserPlus } from 'lucide-react';
 import { useEffect, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';

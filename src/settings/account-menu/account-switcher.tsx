@@ -1,3 +1,5 @@
+'use no memo';
+
 import { ChevronDown } from 'lucide-react';
 import { useContext, useId, useRef, useState } from 'react';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
@@ -9,7 +11,7 @@ import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 
-export const AccountMenu = lazyPart(async () => (await import('./account-menu.tsx')).AccountMenu);
+export const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
 
 const SET_YOUR_NAME = { id: 'accountSwitcher.setYourName', defaultMessage: 'Set your name' };
 

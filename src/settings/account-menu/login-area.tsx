@@ -3,11 +3,14 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
 
-const LoginScreen = lazyPart(async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen);
+const LoginScreen = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
+);
 
 const LOG_IN = { id: 'loginArea.logIn', defaultMessage: 'Log in' };
 
@@ -19,7 +22,7 @@ export function LoginArea({ className }: AccountAreaProps) {
   const open = () => setIsLoggingIn(true);
   const close = () => setIsLoggingIn(false);
   return (
-    <div className={className}>
+    <div className={className} {...wayTo(LoginScreen)}>
       {user ? (
         <AccountSwitcher onAddAccountClick={open} />
       ) : (

@@ -3,7 +3,6 @@
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
-import { ReadStateSync } from '#src/accounts/settings/sync/read-state-sync.tsx';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
@@ -21,27 +20,40 @@ import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
-import { AfterFirstSign } from '#src/shell/ui/after-first-sign.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { loadPageWave } from '#src/shell/ui/page-wave.ts';
 
+const ReadStateSync = lazyPart(
+  'page',
+  async () => (await import('#src/accounts/settings/sync/read-state-sync.tsx')).ReadStateSync,
+);
 const SettingsServices = lazyPart(
+  'page',
   async () => (await import('#src/accounts/settings/settings-services.tsx')).SettingsServices,
 );
 const GuestbookJoinRetry = lazyPart(
+  'page',
   async () => (await import('#src/community/admin/guestbook/guestbook-join-retry.ts')).GuestbookJoinRetry,
 );
 const PendingJoinRetry = lazyPart(
+  'elsewhere',
   async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
 const ControlPlaneSweep = lazyPart(
+  'page',
   async () => (await import('#src/community/sync/control/control-plane-sweep.tsx')).ControlPlaneSweep,
 );
-const HistoryWalk = lazyPart(async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk);
-const FrequentReactions = lazyPart(async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
+const HistoryWalk = lazyPart(
+  'page',
+  async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk,
+);
+const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
+  PageWave,
   CommunitySync,
   WireSync,
   CommunityWire,
@@ -61,6 +73,12 @@ const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSend
 export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;
 export const SignedInRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
+
+/** The conversation stands: now comes what people can do with it. */
+function PageWave() {
+  useEffect(loadPageWave, []);
+  return null;
+}
 
 /** A community that would not notify, and shows something unread already, can wait until it is opened. */
 function CommunityWire() {
@@ -84,33 +102,33 @@ function CommunityWire() {
 /** Whoever scrolls back finds it here already. */
 function OlderHistory() {
   return (
-    <AfterFirstSign>
+    <LaterPart>
       <HistoryWalk />
-    </AfterFirstSign>
+    </LaterPart>
   );
 }
 
 /** What the live subscription may have missed of communities. */
 function MissedEntries() {
   return (
-    <AfterFirstSign>
+    <LaterPart>
       <ControlPlaneSweep />
-    </AfterFirstSign>
+    </LaterPart>
   );
 }
 
 /** Nobody waits for the other devices while the first page is on its way. What they have read shows in the marks. */
 function SyncedSettings() {
   return (
-    useBootSettled() && (
-      <>
+    <>
+      <LaterPart>
         <ReadStateSync />
-        <AfterFirstSign>
-          <SettingsServices />
-          <FrequentReactions />
-        </AfterFirstSign>
-      </>
-    )
+      </LaterPart>
+      <LaterPart>
+        <SettingsServices />
+        <FrequentReactions />
+      </LaterPart>
+    </>
   );
 }
 
@@ -130,9 +148,9 @@ function JoinRetry() {
   const isJoining = usePendingJoins().length > 0;
   return (
     <>
-      <AfterFirstSign>
+      <LaterPart>
         <GuestbookJoinRetry />
-      </AfterFirstSign>
+      </LaterPart>
       {isJoining && (
         <Suspense>
           <PendingJoinRetry />

@@ -35,10 +35,13 @@ import {
 } from './route-guards.tsx';
 import { useSettingsOverlayController } from './use-settings-overlay-controller.ts';
 
-export const MainLayout = lazyPart(async () => (await import('#src/shell/layout/main-layout.tsx')).MainLayout);
+export const MainLayout = lazyPart(
+  'reading',
+  async () => (await import('#src/shell/layout/main-layout.tsx')).MainLayout,
+);
 
 const KitPage = import.meta.env.DEV
-  ? lazyPart(async () => (await import('./kit-with-pages.tsx')).KitWithPages)
+  ? lazyPart('elsewhere', async () => (await import('./kit-with-pages.tsx')).KitWithPages)
   : undefined;
 
 /** Without the rail and what belongs to it. */

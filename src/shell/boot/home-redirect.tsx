@@ -12,7 +12,10 @@ import { BlankSplash, BootSplash } from '#src/shell/ui/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { planHome } from './plan-home.ts';
 
-export const SignedOutScreen = lazyPart(async () => (await import('./signed-out-screen.tsx')).SignedOutScreen);
+export const SignedOutScreen = lazyPart(
+  'sign-in',
+  async () => (await import('./signed-out-screen.tsx')).SignedOutScreen,
+);
 
 /** What "/" shows, or where it leads. */
 export function HomeRedirect() {

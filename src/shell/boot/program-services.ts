@@ -12,7 +12,6 @@ import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts';
-import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
 import { watchFullscreen } from './fullscreen-notice.ts';
@@ -29,14 +28,6 @@ import { startServiceWorker } from './service-worker.ts';
 import { watchBack } from './watch-back.ts';
 
 type StartService = () => Release | void;
-
-const watchFirstSign: StartService = () =>
-  onFirstSign(() => {
-    import('./acting-parts.ts').then(
-      ({ loadActingParts }) => loadActingParts(),
-      () => {}, // Each part is asked for again at its use.
-    );
-  });
 
 /** Started in this order, before anything is drawn. */
 const SERVICES: readonly StartService[] = [
@@ -59,7 +50,6 @@ const SERVICES: readonly StartService[] = [
   startLagProbe,
   startServiceWorker,
   watchLastScreen,
-  watchFirstSign,
 ];
 
 /** These open the device database, for which its older form must have moved. */

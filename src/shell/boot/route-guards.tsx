@@ -19,6 +19,7 @@ export function RequireSignIn({ children }: GuardProps) {
 }
 
 export const CommunityEntry = lazyPart(
+  'reading',
   async () => (await import('#src/community/moderation/standing/community-entry.tsx')).CommunityEntry,
 );
 

@@ -3,12 +3,10 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 
-const loadServices = () => import('./account-services.tsx');
-
 const VARIANTS = {
-  core: lazyPart(async () => (await loadServices()).SignedInServices),
-  push: lazyPart(async () => (await loadServices()).SignedInPushServices),
-  router: lazyPart(async () => (await loadServices()).SignedInRouterServices),
+  core: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInServices),
+  push: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInPushServices),
+  router: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInRouterServices),
 } satisfies Record<string, LazyPart<object>>;
 
 /** Runs the services of the signed-in account once the first content is there, and ends them when the account is gone. */

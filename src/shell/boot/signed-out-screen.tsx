@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useState } from 'react';
 import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
+import { ToasterView } from '#src/shell/ui/toaster.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
 import { isPageBuilt, PAGES } from '#src/shell/layout/pages.ts';
@@ -23,6 +24,12 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
     return () => clearTimeout(timer);
   }, []);
 
+  const logIn = () => {
+    setIsLoggingIn(true);
+    // The login leads there, and a notice may have to say that there is no network.
+    PAGES.TavrinePage.preload();
+    ToasterView.preload();
+  };
   const signUp = () => {
     setIsLoggingIn(false);
     setIsSigningUp(true);
@@ -40,7 +47,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   return (
     <>
       <main className="relative isolate flex h-dvh overflow-y-auto bg-background">
-        <LandingScreen onJoin={() => setIsLoggingIn(true)} onApply={onSignupClick} />
+        <LandingScreen onJoin={logIn} onApply={onSignupClick} />
       </main>
       <MountWhenOpened open={isLoggingIn}>
         <Suspense>

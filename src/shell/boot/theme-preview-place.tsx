@@ -3,7 +3,10 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useThemePreview } from '#src/shell/theme/theme-preview.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 
-const ThemePreviewBar = lazyPart(async () => (await import('#src/shell/theme/theme-preview-bar.tsx')).ThemePreviewBar);
+const ThemePreviewBar = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/shell/theme/theme-preview-bar.tsx')).ThemePreviewBar,
+);
 
 /** Below the page, while somebody's theme is tried on. */
 export function ThemePreview() {

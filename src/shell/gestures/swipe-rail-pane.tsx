@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { lazyPart } from '../ui/lazy-part.tsx';
 import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 
-const SwipePane = lazyPart(async () => (await import('./swipe-pane.tsx')).SwipePane);
+const SwipePane = lazyPart('page', async () => (await import('./swipe-pane.tsx')).SwipePane);
 
 /** Phones need it for their first page, others hardly ever. */
 export function preloadSwipePane(): void {

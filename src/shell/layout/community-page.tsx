@@ -16,8 +16,11 @@ import { QUERY_CLIENT } from './query-client.ts';
 
 const PANES: PageParts['panes'] = {
   all: PAGES.FeedPane,
-  mentions: lazyPart(async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane),
-  threads: lazyPart(async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
+  mentions: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
+  ),
+  threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
 };
 
 export const CommunityPage = () => (

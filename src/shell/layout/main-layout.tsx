@@ -7,20 +7,23 @@ import { PAGES } from './pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
+import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfileCardContext, type ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
 
-export const LoginArea = lazyPart(async () => (await import('#src/settings/account-menu/login-area.tsx')).LoginArea);
+export const LoginArea = lazyPart(
+  'reading',
+  async () => (await import('#src/settings/account-menu/login-area.tsx')).LoginArea,
+);
 const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 
-const ProfileCard = lazyPart(async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
+const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
@@ -85,7 +88,7 @@ export function PageLoadingFallback() {
       aria-label={formatMessage(LOADING)}
       className="absolute inset-0 grid place-items-center bg-background"
     >
-      <Spinner className="size-6" />
+      <AwaitedPage />
     </div>
   );
 }
@@ -98,7 +101,7 @@ function OverlayLoadingScrim({ onDismiss }: { readonly onDismiss?: () => void })
       onClick={onDismiss}
       className="absolute inset-0 z-30 grid animate-enter place-items-center bg-black/50 backdrop-blur-sm"
     >
-      <Spinner className="size-6 text-white" />
+      <AwaitedPage className="text-white" />
     </div>
   );
 }

@@ -1,10 +1,10 @@
 // Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
-// is a `ComingPage`; who builds it writes there: lazyPart(async () => (await import('…/dms-page.tsx')).DMsPage).
+// is a `ComingPage`; who builds it puts a `lazyPart` there.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
 
-const ComingDialog = lazyPart(async () => (await import('./coming-dialog.tsx')).ComingDialog);
+const ComingDialog = lazyPart('elsewhere', async () => (await import('./coming-dialog.tsx')).ComingDialog);
 
 /** Both also lie over other pages. */
 export interface SettingsPageProps {
@@ -29,14 +29,17 @@ export interface SignupWizardProps {
 }
 
 export const PAGES = {
-  TavrinePage: lazyPart(async () => (await import('./community-page.tsx')).CommunityPage),
+  TavrinePage: lazyPart('reading', async () => (await import('./community-page.tsx')).CommunityPage),
   /** Panes of that page, for which the rail has entries of their own. */
-  FeedPane: lazyPart(async () => (await import('#src/community/page/feed/all-messages-pane.tsx')).AllMessagesPane),
+  FeedPane: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/page/feed/all-messages-pane.tsx')).AllMessagesPane,
+  ),
   TopicsPane: ComingPage,
   HistoryAuditPage: ComingPage,
   DMsPage: ComingPage,
   DiscoverPage: ComingPage,
-  InvitePage: lazyPart(async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
+  InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: ComingPage,
   NotificationsPage: ComingPage,
   SettingsPage: ComingPage as LazyPart<SettingsPageProps>,
@@ -52,9 +55,11 @@ export const PAGES = {
   TermsPage: ComingPage,
   SupportPage: ComingPage,
   RemoteLoginSuccessPage: lazyPart(
+    'elsewhere',
     async () => (await import('#src/onboarding/signin/remote-login-success-page.tsx')).RemoteLoginSuccessPage,
   ),
   LoginDialog: lazyPart<LoginDialogProps>(
+    'sign-in',
     async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
   ),
   SignupWizard: ComingPage as LazyPart<SignupWizardProps>,

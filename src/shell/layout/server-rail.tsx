@@ -1,3 +1,5 @@
+'use no memo';
+
 // The places of the program, as icons. One instance for all pages: see `RailSlot` for phones.
 import { Bell, Layers, Mail, MessageCircle, SlidersVertical, TextAlignStart } from 'lucide-react';
 import { useContext, type ComponentType } from 'react';
@@ -8,12 +10,13 @@ import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { isPageBuilt, type PageName } from './pages.ts';
+import { isPageBuilt, PAGES, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { railHostElement, RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
@@ -96,9 +99,10 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
         className,
       )}
     >
-      {items.map(({ name, target, icon: Icon, isCurrent }) => (
+      {items.map(({ name, page, target, icon: Icon, isCurrent }) => (
         <Link
           key={name}
+          {...wayTo(PAGES[page])}
           to={target}
           onClick={onNavigate}
           aria-label={formatMessage(MESSAGES[name])}

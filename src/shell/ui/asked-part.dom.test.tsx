@@ -19,7 +19,7 @@ test('a menu that can’t be loaded takes nothing with it, and comes when it is 
   const load = vi
     .fn<() => Promise<() => string>>(async () => () => 'the menu')
     .mockRejectedValueOnce(new Error('gone'));
-  const Menu = lazyPart(load);
+  const Menu = lazyPart('page', load);
   function Page() {
     const [isOpen, setOpen] = useState(false);
     return (

@@ -1,8 +1,9 @@
-import { Suspense, type ReactNode } from 'react';
+import { Suspense, useEffect, useEffectEvent, type ReactNode } from 'react';
 import { translate } from '#src/i18n/translate.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { OptionalPart } from './optional-part.tsx';
 import { toast } from './toast.ts';
+import { useIsServerAway } from './use-is-server-away.ts';
 
 const NOT_LOADED = messageDescriptor({
   id: 'askedPart.notLoaded',
@@ -19,14 +20,24 @@ interface AskedPartProps {
 }
 
 /** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
-export const AskedPart = ({ place, onFailure, children }: AskedPartProps) => (
-  <OptionalPart
-    place={place}
-    onFailure={() => {
-      toast({ title: translate(NOT_LOADED), variant: 'destructive' });
-      onFailure?.();
-    }}
-  >
-    <Suspense fallback={place}>{children}</Suspense>
-  </OptionalPart>
-);
+export function AskedPart({ place, onFailure, children }: AskedPartProps) {
+  const giveUp = () => {
+    toast({ title: translate(NOT_LOADED), variant: 'destructive' });
+    onFailure?.();
+  };
+  return (
+    <OptionalPart place={place} onFailure={giveUp}>
+      <Suspense fallback={<Awaited place={place} onOffline={giveUp} />}>{children}</Suspense>
+    </OptionalPart>
+  );
+}
+
+/** Without a network the part would come with the next one, when nobody waits for it any more. */
+function Awaited({ place, onOffline }: { readonly place: ReactNode; readonly onOffline: () => void }) {
+  const isAway = useIsServerAway();
+  const giveUp = useEffectEvent(onOffline);
+  useEffect(() => {
+    if (isAway) giveUp();
+  }, [isAway]);
+  return place;
+}

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import { useDelayedFlag } from '../gestures/use-delayed-flag.ts';
 import { cn } from './cn.ts';

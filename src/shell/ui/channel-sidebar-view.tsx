@@ -1,3 +1,5 @@
+'use no memo';
+
 import { PanelLeftClose, PanelLeftOpen, Plus } from 'lucide-react';
 import type { ReactNode, Ref } from 'react';
 import { SIDEBAR_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';

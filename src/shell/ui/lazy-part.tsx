@@ -1,7 +1,7 @@
 import { lazy, useState, type ComponentType } from 'react';
 import { sleep } from '#src/core/clock.ts';
-import { nextOnline } from '../routes/online.ts';
-import { isServerThere, withStaleChunkReload } from './stale-build.ts';
+import { declarePart, type Wave } from '#src/core/waves.ts';
+import { isServerThere, serverMayBeBack, withStaleChunkReload } from './stale-build.ts';
 
 export interface LazyPart<Props> {
   (props: Props): React.ReactNode;
@@ -13,13 +13,12 @@ export interface LazyPart<Props> {
 
 /** React asks at once again for what has failed; only what is used later is a new try. */
 const RETRY_AFTER_MS = 1_000;
-/** While the server can't be reached. */
-const NEXT_TRY_MS = 5_000;
 
-/** A component whose code is loaded at its first use. It stands inside a `Suspense`. */
-export function lazyPart<Props extends object>(load: () => Promise<ComponentType<Props>>): LazyPart<Props> {
+/** A component whose code comes with its wave, or at its first use if that is earlier. It stands inside a `Suspense`. */
+export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<ComponentType<Props>>): LazyPart<Props> {
   let loaded: ComponentType<Props> | undefined;
   const keep = async () => (loaded ??= await load());
+  declarePart(wave, keep);
   const loadOnce = withStaleChunkReload(keep);
   const wait = () =>
     lazy(async () => {
@@ -32,7 +31,7 @@ export function lazyPart<Props extends object>(load: () => Promise<ComponentType
             void sleep(RETRY_AFTER_MS).then(() => (Waiting = wait()));
             throw error;
           }
-          await Promise.race([nextOnline(), sleep(NEXT_TRY_MS)]);
+          await serverMayBeBack();
         }
       }
     });
@@ -51,3 +50,9 @@ export function lazyPart<Props extends object>(load: () => Promise<ComponentType
   Part.preload = () => void Part.whenLoaded();
   return Part;
 }
+
+/** For the link or button that leads to a part: its code is on its way before the press. */
+export const wayTo = ({ preload }: Pick<LazyPart<object>, 'preload'>) => ({
+  onPointerEnter: preload,
+  onFocus: preload,
+});

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { type KeyboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -3,8 +3,7 @@ import { AskedPart } from './asked-part.tsx';
 import { lazyPart } from './lazy-part.tsx';
 import type { PointMenuProps } from './point-menu-view.tsx';
 
-const PointMenuView = lazyPart(async () => (await import('./point-menu-view.tsx')).PointMenuView);
-export const preloadPointMenu = (): void => PointMenuView.preload();
+const PointMenuView = lazyPart('page', async () => (await import('./point-menu-view.tsx')).PointMenuView);
 
 export interface MenuPoint {
   readonly x: number;

@@ -3,7 +3,7 @@ import type { AnchoredPopoverProps } from './anchored-popover.tsx';
 import { AskedPart } from './asked-part.tsx';
 import { lazyPart } from './lazy-part.tsx';
 
-const AnchoredPopover = lazyPart(async () => (await import('./anchored-popover.tsx')).AnchoredPopover);
+const AnchoredPopover = lazyPart('page', async () => (await import('./anchored-popover.tsx')).AnchoredPopover);
 
 /** An `AnchoredPopover` whose code is loaded with the first one that opens. Mount it then, or keep it mounted later. */
 export const PopoverOnDemand = (props: AnchoredPopoverProps) => (

@@ -91,12 +91,12 @@ test('what can’t be drawn ends in a screen that says so', () => {
 
 test('a part draws at once when it was loaded before, and with its code otherwise', async () => {
   const load = vi.fn<() => Promise<() => string>>(async () => () => 'the page');
-  const Page = lazyPart(load);
+  const Page = lazyPart('page', load);
   const shown = <Suspense fallback="loading">{<Page />}</Suspense>;
   await act(async () => root.render(shown));
   expect(host.textContent).toBe('the page');
 
-  const Next = lazyPart(load);
+  const Next = lazyPart('page', load);
   Next.preload();
   await Promise.resolve();
   await Promise.resolve();
@@ -107,7 +107,10 @@ test('a part draws at once when it was loaded before, and with its code otherwis
 
 test('a part that can’t be loaded without a network comes with the network', async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
-  const Page = lazyPart(vi.fn<() => Promise<() => string>>(async () => () => 'the page').mockRejectedValueOnce(GONE));
+  const Page = lazyPart(
+    'page',
+    vi.fn<() => Promise<() => string>>(async () => () => 'the page').mockRejectedValueOnce(GONE),
+  );
   await act(async () => root.render(<Suspense fallback="loading">{<Page />}</Suspense>));
   expect(host.textContent).toBe('loading');
   expect(reload).not.toHaveBeenCalled();

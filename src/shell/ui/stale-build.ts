@@ -1,7 +1,8 @@
 // A new release takes the files of the old one away. A page that still runs the old one then can't load its next part,
 // or mixes parts of both. Loading the page again heals that.
+import { sleep } from '#src/core/clock.ts';
 import { CHUNK_RELOADED_BUILD_KEY, CHUNK_RELOADED_KEY } from '#src/core/names/storage-keys.ts';
-import { isOnline } from '../routes/online.ts';
+import { isOnline, nextOnline } from '../routes/online.ts';
 
 const HOOKS =
   'use(?:State|Reducer|Ref|Memo|Callback|Context|Effect|LayoutEffect|InsertionEffect|EffectEvent|SyncExternalStore|Id|Transition|DeferredValue|MemoCache)';
@@ -60,6 +61,10 @@ export const isServerThere = (): Promise<boolean> =>
     () => true,
     () => false,
   );
+
+/** While the server can't be reached. */
+const NEXT_TRY_MS = 5_000;
+export const serverMayBeBack = (): Promise<unknown> => Promise.race([nextOnline(), sleep(NEXT_TRY_MS)]);
 
 /** For the loader of each part that is loaded when it is needed. */
 export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Promise<Part> {

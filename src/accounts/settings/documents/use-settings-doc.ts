@@ -6,6 +6,7 @@ import { settingsDocQueryKey, settingsRootQueryKey } from '#src/core/names/query
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { NO_SETTINGS_KEYS, type SettingsDocName, type SettingsKeys } from '../keys/settings-keyring.ts';
@@ -13,6 +14,8 @@ import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
 import type { SettingsDoc } from './settings-doc.ts';
 import type { SettingsDocChange, SettingsDocWriteOptions } from './write-settings-doc.ts';
+
+const loadWriter = lazyModule('page', () => import('./write-settings-doc.ts'));
 
 const MESSAGES = messageDescriptorMap({
   noNip44: { id: 'useSettingsDoc.noNip44', defaultMessage: 'NIP-44 encryption not supported by signer' },
@@ -71,7 +74,7 @@ export function useSettingsDoc(name: SettingsDocName) {
       if (!user || !hasNip44Support) throw new Error(translate(MESSAGES.noNip44));
       const relays = selfStateRelays(config, user.pubkey);
       if (relays.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
-      const { writeSettingsDoc } = await import('./write-settings-doc.ts');
+      const { writeSettingsDoc } = await loadWriter();
       const access = { pool, store: await eventStore, user, keys: await ensure(), relays };
       const toPatch = change instanceof Function ? change : () => change;
       const onSigned = async (version: SettingsDocVersion) => {

@@ -6,9 +6,12 @@ import { settingsRootQueryKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { readSettingsRoot } from './read-settings-root.ts';
 import { NO_SETTINGS_KEYS, type SettingsKeys } from './settings-keyring.ts';
+
+const loadRootMaker = lazyModule('page', () => import('./ensure-settings-root.ts'));
 
 const NOT_LOGGED_IN = { id: 'useSettingsKeys.notLoggedIn', defaultMessage: 'Not logged in' };
 
@@ -36,7 +39,7 @@ export function useSettingsKeys() {
     ensure: async (isExplicit = false): Promise<SettingsKeys> => {
       if (!user) throw new Error(translate(NOT_LOGGED_IN));
       const access = { pool, store: await eventStore, user, relays: selfStateRelays(config, user.pubkey) };
-      const { ensureSettingsRoot } = await import('./ensure-settings-root.ts');
+      const { ensureSettingsRoot } = await loadRootMaker();
       const ensured = await ensureSettingsRoot(access, isExplicit, async (created) => {
         const { copyLegacySettingsDocs } = await import('../documents/copy-legacy-settings-docs.ts');
         await copyLegacySettingsDocs({ ...access, keys: created });

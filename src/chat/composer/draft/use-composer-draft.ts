@@ -34,7 +34,9 @@ export function useComposerDraft(key: string) {
     void composerDrafts.ready().then(() => {
       if (isGone) return;
       setLoaded(true);
-      setText((current) => current || readComposerDraft(key).content);
+      const { content } = readComposerDraft(key);
+      // Letters typed before the draft was read go on where it ended.
+      setText((current) => (current.startsWith(content) ? current : content + current));
     });
     const stopListening = listenForReturns(key, (returned) => setText((current) => current || returned));
     return () => {

@@ -1,3 +1,5 @@
+'use no memo';
+
 // The one view of what a message says.
 import {
   memo,
@@ -29,7 +31,7 @@ import { renderTokenRun } from './render-tokens.tsx';
 import type { MediaView, TokenView } from './token-view.ts';
 import { useTextMentions } from './use-text-mentions.ts';
 
-const Lightbox = lazyPart(async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
+const Lightbox = lazyPart('page', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
 
 /** Each is an element with a picture; a text of thousands stays text. */
 const MAX_CUSTOM_EMOJI = 300;

@@ -1,3 +1,5 @@
+'use no memo';
+
 // Draws the tokens of a message. Cards that the program doesn't have yet are links.
 import { Fragment, type ReactNode } from 'react';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
@@ -34,11 +36,13 @@ import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import type { TokenView } from './token-view.ts';
 
-const CashuToken = lazyPart(async () => (await import('./money/cashu-token.tsx')).CashuToken);
+const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
 const LightningInvoiceChip = lazyPart(
+  'page',
   async () => (await import('./money/lightning-invoice-chip.tsx')).LightningInvoiceChip,
 );
 const HeldMediaPlaceholder = lazyPart(
+  'page',
   async () => (await import('./pictures/held-media-placeholder.tsx')).HeldMediaPlaceholder,
 );
 

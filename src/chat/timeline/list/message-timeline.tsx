@@ -36,8 +36,8 @@ import { ChatEntries } from './window/chat-entries.ts';
 import { filterEntries } from './window/filter-entries.ts';
 import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
 
-const JumpToUnread = lazyPart(async () => (await import('./jump-buttons.tsx')).JumpToUnread);
-const JumpToPresent = lazyPart(async () => (await import('./jump-buttons.tsx')).JumpToPresent);
+const JumpToUnread = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToUnread);
+const JumpToPresent = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToPresent);
 
 const MESSAGES = {
   messages: { id: 'messageTimeline.messages', defaultMessage: 'Messages' },

@@ -5,8 +5,11 @@ import { SCROLL_ANCHOR } from '../dom-attributes.ts';
 import type { GitEntry, TimelineMessage, TimelineRenderItem, TimerEntry } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider, Line, NewDayDivider, NewMessagesDivider } from './dividers/dividers.tsx';
 
-const KeyRotatedDivider = lazyPart(async () => (await import('./dividers/key-rotated-divider.tsx')).KeyRotatedDivider);
-const FloodNotice = lazyPart(async () => (await import('./dividers/flood-notice.tsx')).FloodNotice);
+const KeyRotatedDivider = lazyPart(
+  'page',
+  async () => (await import('./dividers/key-rotated-divider.tsx')).KeyRotatedDivider,
+);
+const FloodNotice = lazyPart('page', async () => (await import('./dividers/flood-notice.tsx')).FloodNotice);
 
 /** The element must carry the message's id as `data-event-id`. A continuation needs no name and no picture. */
 export type RenderMessage = (message: TimelineMessage, continuation: boolean) => ReactNode;

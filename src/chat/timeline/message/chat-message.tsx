@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Pin } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
@@ -8,7 +10,6 @@ import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { preloadPointMenu } from '#src/shell/ui/point-menu.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -27,18 +28,11 @@ import { QuoteContext } from './reply-line.tsx';
 import { MessageRow } from './row/message-row.tsx';
 import type { ChatMessageProps } from './types.ts';
 
-// What only shows when it is asked for, loaded then.
-const HoverBar = lazyPart(async () => (await import('./menu/hover-bar.tsx')).HoverBar);
-const MessageMenus = lazyPart(async () => (await import('./menu/message-menus.tsx')).MessageMenus);
-const DeleteDialog = lazyPart(async () => (await import('./menu/delete-dialog.tsx')).DeleteDialog);
-const SelectionCheckbox = lazyPart(async () => (await import('./selection-checkbox.tsx')).SelectionCheckbox);
-const MessageEditBox = lazyPart(async () => (await import('./edit/message-edit-box.tsx')).MessageEditBox);
-
-/** For the first sign of somebody who acts. */
-export function preloadMessageTools(): void {
-  for (const part of [HoverBar, MessageMenus, DeleteDialog, MessageEditBox]) part.preload();
-  preloadPointMenu();
-}
+const HoverBar = lazyPart('page', async () => (await import('./menu/hover-bar.tsx')).HoverBar);
+const MessageMenus = lazyPart('page', async () => (await import('./menu/message-menus.tsx')).MessageMenus);
+const DeleteDialog = lazyPart('page', async () => (await import('./menu/delete-dialog.tsx')).DeleteDialog);
+const SelectionCheckbox = lazyPart('page', async () => (await import('./selection-checkbox.tsx')).SelectionCheckbox);
+const MessageEditBox = lazyPart('page', async () => (await import('./edit/message-edit-box.tsx')).MessageEditBox);
 
 /** Chat messages, comments and polls. */
 const SELECTABLE_KINDS = [9, 1111, 1068];

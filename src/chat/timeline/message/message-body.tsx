@@ -1,3 +1,5 @@
+'use no memo';
+
 import { type MouseEvent, type ReactNode } from 'react';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -9,7 +11,7 @@ import { parseCommandRun, type CommandRun } from './command-run.ts';
 import { isMeAction, meActionText } from './me-action.ts';
 import type { ChatMessageProps } from './types.ts';
 
-const PollView = lazyPart(async () => (await import('#src/chat/render/cards/poll-view.tsx')).PollView);
+const PollView = lazyPart('page', async () => (await import('#src/chat/render/cards/poll-view.tsx')).PollView);
 
 /** What a message says, in the form that its kind and its first words ask for. */
 export function MessageBody(props: ChatMessageProps) {

@@ -1,10 +1,9 @@
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+'use no memo';
+
+import { FailureLine } from './failure-line.tsx';
 import { ReactionBar } from './reactions/reaction-bar.tsx';
 import { ThreadSummary } from './thread-summary.tsx';
 import type { ChatMessageProps } from './types.ts';
-
-const FailureLine = lazyPart(async () => (await import('./failure-line.tsx')).FailureLine);
 
 export const hasFooter = ({ reactions, replyCount = 0, sendStatus }: ChatMessageProps): boolean =>
   !!reactions?.tallies.length || replyCount > 0 || sendStatus === 'failed';
@@ -27,12 +26,7 @@ export function MessageFooter(props: ChatMessageProps) {
         />
       )}
       {sendStatus === 'failed' && (
-        <SeldomPart place={<div className="h-6.5 touch:h-9" />}>
-          <FailureLine
-            onRetry={onRetry && (() => onRetry(event))}
-            onDiscard={onDiscard && (() => onDiscard(event.id))}
-          />
-        </SeldomPart>
+        <FailureLine onRetry={onRetry && (() => onRetry(event))} onDiscard={onDiscard && (() => onDiscard(event.id))} />
       )}
     </>
   );

@@ -13,6 +13,7 @@ import { useKnownAuthor } from '#src/core/profiles/use-author.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { loadPageWave } from '#src/shell/ui/page-wave.ts';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
 import { TooltipProvider } from '#src/shell/ui/shared-tooltip.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -74,6 +75,7 @@ export async function renderMessages(children: ReactNode, { user = ADA, config, 
     show = setShown;
     return shown;
   }
+  loadPageWave();
   const screen = await render(
     <QueryClientProvider client={queryClient}>
       <AppContext value={appContext}>

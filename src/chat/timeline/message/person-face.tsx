@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';

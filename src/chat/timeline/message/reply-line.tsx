@@ -1,3 +1,5 @@
+'use no memo';
+
 // The line above a message that says what it answers. Chat views put it together from these pieces.
 import { Reply } from 'lucide-react';
 import { createContext, useContext, type ReactNode } from 'react';

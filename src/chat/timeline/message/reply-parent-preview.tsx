@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useIsMediaHeld, useIsMediaRevealed, useMediaHostHold } from '#src/media/hold/media-hold.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { formatShortAge } from '#src/core/time-format.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PersonFace } from './person-face.tsx';

@@ -1,9 +1,11 @@
+'use no memo';
+
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 
-const Typers = lazyPart(async () => (await import('./typers.tsx')).Typers);
+const Typers = lazyPart('page', async () => (await import('./typers.tsx')).Typers);
 
 /** Who is typing. It keeps its height when nobody is, so that the conversation above never moves for it. */
 export function TypingIndicator({ pubkeys }: { readonly pubkeys: readonly string[] }) {

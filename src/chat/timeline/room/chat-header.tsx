@@ -1,3 +1,5 @@
+'use no memo';
+
 // The pieces of a conversation's header that every kind of chat shares.
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';

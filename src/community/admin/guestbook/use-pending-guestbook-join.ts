@@ -1,12 +1,15 @@
 import { useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import {
   getPendingGuestbookJoin,
   isGuestbookJoinInFlight,
   subscribePendingGuestbookJoins,
 } from './pending-guestbook-joins.ts';
+
+const loadPublishing = lazyModule('page', () => import('./publish-guestbook-join.ts'));
 
 /** Absent once the guestbook has the join. "failed" waits for the next attempt. */
 export type GuestbookJoinState = 'signing' | 'sending' | 'failed';
@@ -23,7 +26,7 @@ export function usePendingGuestbookJoin(community: Community | undefined) {
   };
   const state = useSyncExternalStore(subscribePendingGuestbookJoins, readState);
   const publish = async () => {
-    const { publishGuestbookJoin } = await import('./publish-guestbook-join.ts');
+    const { publishGuestbookJoin } = await loadPublishing();
     if (user && community) await publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
   };
   const retry = () => void publish().catch(() => {}); // It goes on showing as failed.

@@ -6,7 +6,7 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 
 /** Members never need it. */
-const FlagshipJoinGate = lazyPart(async () => (await import('./flagship-join-gate.tsx')).FlagshipJoinGate);
+const FlagshipJoinGate = lazyPart('elsewhere', async () => (await import('./flagship-join-gate.tsx')).FlagshipJoinGate);
 
 export interface CommunityEntryProps {
   readonly communityId: string;

@@ -27,9 +27,12 @@ import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useChannelWriting } from './use-channel-writing.ts';
 import { useReadMarks } from './use-read-marks.ts';
 
-const DisappearingTimerNotice = lazyPart(async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice);
-const PendingJoinNotice = lazyPart(async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
-const PostingNotice = lazyPart(async () => (await import('./posting-notice.tsx')).PostingNotice);
+const DisappearingTimerNotice = lazyPart(
+  'page',
+  async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice,
+);
+const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
+const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const MESSAGES = messageDescriptorMap({
   empty: {

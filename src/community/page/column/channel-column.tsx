@@ -7,7 +7,7 @@ import { ColumnPlaces } from './column-places.tsx';
 import { CommunityTitle } from './community-title.tsx';
 import { SidebarFooter } from './sidebar-footer.tsx';
 
-export const CommunityMenu = lazyPart(async () => (await import('./community-menu.tsx')).CommunityMenu);
+export const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
 
 export interface ChannelColumnProps {
   /** Something was chosen: where the column covers the page, it makes way. */

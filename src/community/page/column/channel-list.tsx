@@ -16,7 +16,10 @@ import { ChannelRow } from './channel-row.tsx';
 import { planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
-export const ChannelMenuItems = lazyPart(async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems);
+export const ChannelMenuItems = lazyPart(
+  'page',
+  async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems,
+);
 
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
 

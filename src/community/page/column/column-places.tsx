@@ -1,8 +1,11 @@
+'use no memo';
+
 import { MessageCircle } from 'lucide-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { usePageParts } from '../panes/page-parts.ts';
@@ -39,11 +42,13 @@ function PaneRow({ onSelect, pane }: PaneRowProps) {
   const { formatMessage } = useAppIntl();
   const { communityId, view } = useCommunityPage();
   const { panes } = usePageParts();
-  if (!panes[pane]) return null;
+  const Pane = panes[pane];
+  if (!Pane) return null;
   const { icon: Icon } = PLACE_HEADINGS[pane];
   const isFeed = pane === 'all';
   return (
     <ColumnRow
+      {...wayTo(Pane)}
       to={buildRoutePath({ kind: 'tavrine', communityId, pane })}
       icon={<Icon aria-hidden />}
       name={formatMessage(isFeed ? MESSAGES.feed : PLACE_HEADINGS[pane])}

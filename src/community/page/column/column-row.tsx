@@ -1,4 +1,6 @@
-import { useContext, type MouseEvent, type ReactNode } from 'react';
+'use no memo';
+
+import { useContext, type ComponentProps, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -6,7 +8,7 @@ import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 
 const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 
-export interface ColumnRowProps {
+export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu' | 'onFocus' | 'onPointerEnter'> {
   readonly to: string;
   readonly icon: ReactNode;
   readonly name: string;
@@ -16,7 +18,6 @@ export interface ColumnRowProps {
   /** At the end of the row. */
   readonly mark?: ReactNode;
   readonly onSelect: () => void;
-  readonly onContextMenu?: (event: MouseEvent) => void;
 }
 
 /** A place in the channel column. While the column is folded only its icon is left. */

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Bell, Mail, SlidersVertical } from 'lucide-react';
 import { useContext } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';

@@ -3,6 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { usePageParts } from '../panes/page-parts.ts';
@@ -25,9 +26,10 @@ export function FeedFrame({ children }: { readonly children: ReactNode }) {
   return (
     <>
       <nav aria-label={formatMessage(MESSAGES.views)} className="flex flex-none gap-1 overflow-x-auto px-3 py-1.5">
-        {TABS.filter((tab) => panes[tab]).map((tab) => (
+        {TABS.flatMap((tab) => (panes[tab] ? { tab, part: panes[tab] } : [])).map(({ part, tab }) => (
           <button
             key={tab}
+            {...wayTo(part)}
             type="button"
             aria-pressed={tab === view}
             onClick={() => openPane(tab)}

@@ -1,10 +1,11 @@
 // What the page is put together with. The folders of its features stand beside this one, so their panes come in from above.
-import { createContext, useContext, type ComponentType, type ReactNode } from 'react';
+import { createContext, useContext, type ReactNode } from 'react';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import type { LazyPart } from '#src/shell/ui/lazy-part.tsx';
 
 export interface PageParts {
   /** Those that exist. A pane takes no properties: it reads `useCommunityPage`. */
-  readonly panes: Partial<Readonly<Record<TavrinePane, ComponentType>>>;
+  readonly panes: Partial<Readonly<Record<TavrinePane, LazyPart<object>>>>;
   /** In place of a pane that doesn't exist yet. */
   readonly missingPane: ReactNode;
   /** Places outside the community to which its column leads. */

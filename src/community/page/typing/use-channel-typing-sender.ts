@@ -1,12 +1,15 @@
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { lazyModule } from '#src/core/waves.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { useTypingThrottle } from '#src/chat/composer/typing/use-typing-throttle.ts';
+
+const loadSignal = lazyModule('page', () => import('./send-typing-signal.ts'));
 
 /** To be called while the member types; it signals only as often as it has to. */
 export function useChannelTypingSender(
@@ -21,7 +24,7 @@ export function useChannelTypingSender(
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const maySignal = useTypingThrottle(messages, user?.pubkey);
   const signal = async (typing: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>) => {
-    const { sendTypingSignal } = await import('./send-typing-signal.ts');
+    const { sendTypingSignal } = await loadSignal();
     await sendTypingSignal(nostr, typing, history);
   };
   return () => {

@@ -1,5 +1,6 @@
 // Values that take long to compute from what the store holds, such as a community's state. The last one is shown while
 // the next is computed in a quiet moment, and it is kept for the next start of the program.
+import { whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readFoldedCached, writeFolded } from '#src/core/store/fold-cache.ts';
@@ -43,7 +44,7 @@ export function computeDeferredFold(key: string, compute: () => Promise<unknown>
   fold.compute = compute;
   if (isWaiting || fold.isRunning) return;
   if (fold.value === undefined) void run(key, fold);
-  else fold.cancel = whenIdle(() => void run(key, fold));
+  else fold.cancel = whenIdle(() => void run(key, fold), MAX_DELAY_MS);
 }
 
 /** Keeps the value now; the screen that showed it is going away. */
@@ -91,13 +92,4 @@ async function run(key: string, fold: DeferredFold): Promise<void> {
 function show(fold: DeferredFold, value: unknown): void {
   fold.value = value;
   changes.notify();
-}
-
-function whenIdle(action: () => void): Release {
-  if (typeof requestIdleCallback !== 'function') {
-    const timer = setTimeout(action, 0);
-    return () => clearTimeout(timer);
-  }
-  const request = requestIdleCallback(action, { timeout: MAX_DELAY_MS });
-  return () => cancelIdleCallback(request);
 }

@@ -1,10 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { bootCommunityList } from './boot-community-list.ts';
 import { nextRepairMs } from './repair-times.ts';
 import { readSettledList } from './settled-list.ts';
 import { useListAccess } from './use-list-access.ts';
+
+const loadListSync = lazyModule('page', () => import('./sync-community-list.ts'));
 
 const STALE_MS = 600_000;
 
@@ -19,7 +22,7 @@ export function useCommunityList() {
       await bootCommunityList(access);
       const settled = await readSettledList(access, signal);
       if (settled) return settled;
-      const { syncCommunityList } = await import('./sync-community-list.ts');
+      const { syncCommunityList } = await loadListSync();
       return syncCommunityList(access, signal);
     },
     enabled: user?.signer.nip44 !== undefined,

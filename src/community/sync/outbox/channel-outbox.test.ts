@@ -102,6 +102,15 @@ test('it is settled also when it comes back before the outbox has been read', as
   expect(await stored()).toBeUndefined();
 });
 
+test('one that no relay took waits while the device is offline, and has failed otherwise', () => {
+  putOutboxEntry({ ...signing, state: 'sending', wrap });
+  failOutboxEntry(rumorId);
+  expect(shown()).toBe('failed');
+  vi.stubGlobal('navigator', { onLine: false });
+  expect(shown()).toBe('pending');
+  vi.unstubAllGlobals();
+});
+
 test('the states stay the same map until one of them changes', () => {
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   const before = pendingSendStates(viewer, channelIdHex);

@@ -7,6 +7,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { outboxEntryToRow } from './outbox-rows.ts';
 import type { ChannelOutboxEntry, SendState } from './types.ts';
@@ -98,8 +99,9 @@ export function removeOutboxEntry(rumorId: EventId): void {
 export const isOutboxInFlight = (rumorId: EventId): boolean => inFlight.has(rumorId);
 
 /** Nothing while all goes well. */
-export function outboxDisplayState({ rumorId, state }: ChannelOutboxEntry): SendState | undefined {
-  if (state === 'failed') return 'failed';
+export function outboxDisplayState({ rumorId, state, wrap }: ChannelOutboxEntry): SendState | undefined {
+  // What is signed leaves by itself as soon as there is a network.
+  if (state === 'failed') return wrap && !isOnline() ? 'pending' : 'failed';
   if (state !== 'signing' || graces.has(rumorId)) return undefined;
   // The page that was signing it has closed.
   return inFlight.has(rumorId) ? 'pending' : 'failed';

@@ -4,7 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
-import { loadWriting } from './load-writing.ts';
+import { renewWrap } from './renew-wrap.ts';
 
 /** How the signed-in account's messages get to relays. */
 export function useChannelDelivery(): ChannelDelivery {
@@ -16,7 +16,7 @@ export function useChannelDelivery(): ChannelDelivery {
     () => ({
       pool,
       method,
-      renewWrap: async (entry) => (await loadWriting()).renewWrap(queryClient, localSecret, entry),
+      renewWrap: (entry) => renewWrap(queryClient, localSecret, entry),
     }),
     [pool, method, queryClient, localSecret],
   );

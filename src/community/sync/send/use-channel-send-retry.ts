@@ -1,4 +1,5 @@
 import type { EventId } from '#src/core/contracts/ids.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -6,8 +7,10 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { removeChannelRow } from './channel-rows.ts';
-import { loadWriting } from './load-writing.ts';
+import { retryChannelMessage } from './retry-channel-message.ts';
 import { useChannelSender } from './use-channel-sender.ts';
+
+const loadDeletion = lazyModule('page', () => import('./delete-channel-message.ts'));
 
 const TEXTS = messageDescriptorMap({
   unavailable: { id: 'useChannelSendRetry.unavailable', defaultMessage: 'Channel unavailable' },
@@ -31,13 +34,13 @@ export function useChannelSendRetry(
   const sender = useChannelSender(community, channel);
   const deleteMessageWithResult = async (rumorId: EventId, fromStore = false) => {
     if (!sender) throw new Error(translate(TEXTS.unavailable));
-    const { deleteChannelMessage } = await loadWriting();
+    const { deleteChannelMessage } = await loadDeletion();
     await deleteChannelMessage(sender, rumorId, fromStore);
   };
   return {
     retry: async (rumorId) => {
       try {
-        if (sender) await (await loadWriting()).retryChannelMessage(sender, rumorId);
+        if (sender) await retryChannelMessage(sender, rumorId);
       } catch (error) {
         const description = error instanceof Error ? error.message : undefined;
         toast({ title: translate(TEXTS.notSent), description, variant: 'destructive' });

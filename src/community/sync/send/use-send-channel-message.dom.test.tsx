@@ -10,7 +10,6 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { SenderFixture } from './channel-sender.fixture.ts';
-import { loadWriting } from './load-writing.ts';
 import { useActivePause } from './use-active-pause.ts';
 import { usePause } from './use-pause.ts';
 import { useChannelSendRetry } from './use-channel-send-retry.ts';
@@ -52,7 +51,6 @@ test('what a member writes is there in the next frame, and goes again; the owner
   }
   const close = showScreen(<Channel />, queryClient);
   await vi.waitFor(() => expect(pause?.canPause).toBe(true));
-  await loadWriting(); // as the first touch does
 
   const sending = send!.mutateAsync({ content: 'hello' });
   await new Promise((resolve) => requestAnimationFrame(resolve));

@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { ChannelSendInput, Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { loadWriting } from './load-writing.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -20,7 +20,6 @@ export function useSendChannelMessage(community: Community | undefined, channel:
     networkMode: 'always',
     mutationFn: async (input: ChannelSendInput) => {
       if (!sender) throw new Error(translate(isSignedIn ? TEXTS.noChannel : TEXTS.signIn));
-      const { sendChannelMessage } = await loadWriting();
       return sendChannelMessage(sender, input);
     },
   });

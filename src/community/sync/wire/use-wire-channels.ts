@@ -8,12 +8,15 @@ import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
 import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';
+
+const loadWarmup = lazyModule('page', () => import('./warmup-community-history.ts'));
 
 const STALE_MS = 30_000;
 const REFRESH_MS = 120_000;
@@ -70,7 +73,7 @@ export function useWireChannels(
 
 /** Few communities are ever off the wire. */
 async function pullBack(nostr: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
-  const { pullCommunityBackOnWire } = await import('./warmup-community-history.ts');
+  const { pullCommunityBackOnWire } = await loadWarmup();
   await pullCommunityBackOnWire(nostr, community);
 }
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isAnonymousName } from './display-name.ts';

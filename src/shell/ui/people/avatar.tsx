@@ -1,3 +1,5 @@
+'use no memo';
+
 import { createContext, useContext, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { cn } from '../cn.ts';

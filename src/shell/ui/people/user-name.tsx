@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useContext, type CSSProperties } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

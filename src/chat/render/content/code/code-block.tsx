@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Check, Copy } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import type { HighlightNode } from '#src/media/code/types.ts';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 
 /** Marks each place where the searched words stand, in any case. `renderText` draws the pieces. */

@@ -1,3 +1,5 @@
+'use no memo';
+
 // Emphasis as elements. What stands between the marks is drawn by the caller.
 import type { ReactNode } from 'react';
 import { parseInlineMarkdown, type InlineNode } from '#src/chat/render/text/markdown/parse-inline-markdown.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useContext } from 'react';
 import { ChannelNameContext } from './channel-name-context.ts';
 import { CHIP_CLASS } from './self-link-chip.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { isAnonymousName, useDisplayName } from '#src/shell/ui/people/display-name.ts';

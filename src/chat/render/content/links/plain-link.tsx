@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';

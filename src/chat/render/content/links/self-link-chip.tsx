@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useContext } from 'react';
 import { Link } from '#src/shell/routes/router.tsx';
 import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { OutsideLink } from './plain-link.tsx';
 

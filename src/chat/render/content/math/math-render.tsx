@@ -1,3 +1,5 @@
+'use no memo';
+
 import { MATH_SOURCE } from '#src/chat/timeline/dom-attributes.ts';
 import { createLazyAnswers, useLazyAnswer } from '#src/media/workers/lazy-answers.ts';
 import { createTimedWorker } from '#src/media/workers/timed-worker.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Check, Copy } from 'lucide-react';
 import { formatCashuAmount, mintHostLabel } from '#src/chat/render/text/cashu/cashu-labels.ts';
 import { parseCashuToken, stripCashuScheme } from '#src/chat/render/text/cashu/cashu-token.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Check, Copy, Zap } from 'lucide-react';
 import { parseBolt11 } from '#src/chat/timeline/fold/zaps/parse-bolt11.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState, type SyntheticEvent } from 'react';
 import { prefetchMediaToCache } from '#src/core/media/media-cache.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -11,9 +13,15 @@ import { DEFAULT_IMAGE_BOX, imageBoxFor } from './image-box.ts';
 import { useContentImageSource } from './use-content-image-source.ts';
 import { IMAGE_MESSAGES, useImageActions } from './use-image-actions.ts';
 
-const BlurhashCanvas = lazyPart(async () => (await import('#src/media/pictures/blurhash-canvas.tsx')).BlurhashCanvas);
-const SpoilerCover = lazyPart(async () => (await import('#src/media/pictures/spoiler-cover.tsx')).SpoilerCover);
-const MediaFallback = lazyPart(async () => (await import('#src/media/sources/media-fallback.tsx')).MediaFallback);
+const BlurhashCanvas = lazyPart(
+  'page',
+  async () => (await import('#src/media/pictures/blurhash-canvas.tsx')).BlurhashCanvas,
+);
+const SpoilerCover = lazyPart('page', async () => (await import('#src/media/pictures/spoiler-cover.tsx')).SpoilerCover);
+const MediaFallback = lazyPart(
+  'page',
+  async () => (await import('#src/media/sources/media-fallback.tsx')).MediaFallback,
+);
 
 export interface ContentImageProps {
   readonly image: ContentImageRef;

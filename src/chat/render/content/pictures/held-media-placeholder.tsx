@@ -1,3 +1,5 @@
+'use no memo';
+
 import { ImageOff } from 'lucide-react';
 import type { MouseEvent, PointerEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

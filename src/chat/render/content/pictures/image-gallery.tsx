@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 import { ContentImage } from './content-image.tsx';
 

@@ -1,10 +1,13 @@
 import { Copy, Maximize2 } from 'lucide-react';
 import type { DragEvent, MouseEvent } from 'react';
 import { canCopyImage } from '#src/core/media/clipboard.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useChatImageMenu, type MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
+
+const loadCopying = lazyModule('page', () => import('./copy-content-image.ts'));
 
 export const IMAGE_MESSAGES = messageDescriptorMap({
   open: { id: 'chatContent.openImage', defaultMessage: 'Open image' },
@@ -37,6 +40,6 @@ export function useImageActions(getSrc: () => Promise<string | undefined>, onOpe
 }
 
 async function copy(getSrc: () => Promise<string | undefined>): Promise<void> {
-  const { copyContentImage } = await import('./copy-content-image.ts');
+  const { copyContentImage } = await loadCopying();
   await copyContentImage(getSrc);
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 // The lines between messages. `Line` keeps the measures of all of them.
 import { memo, type ComponentProps, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

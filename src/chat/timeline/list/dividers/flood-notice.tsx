@@ -1,3 +1,5 @@
+'use no memo';
+
 import { CirclePause, ListCollapse, SlidersVertical, UserLock } from 'lucide-react';
 import { useContext } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

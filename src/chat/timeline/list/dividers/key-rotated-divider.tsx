@@ -1,3 +1,5 @@
+'use no memo';
+
 import { KeyRound } from 'lucide-react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Line, RULES } from './dividers.tsx';

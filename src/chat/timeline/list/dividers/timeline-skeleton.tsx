@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 
 interface SkeletonRow {

@@ -1,7 +1,10 @@
 // A reply line and the message that it leads to are drawn by different components. What was quoted waits here for the
 // jump between them.
 import { deviceMs } from '#src/core/clock.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
+
+const loadHighlighter = lazyModule('page', () => import('./highlight-quote.ts'));
 
 const REMEMBER_MS = 15_000;
 
@@ -17,6 +20,6 @@ export async function applyRememberedQuoteHighlight(element: Element): Promise<v
   const taken = remembered;
   remembered = undefined;
   if (!taken || deviceMs() >= taken.untilMs) return;
-  const { highlightQuote } = await import('./highlight-quote.ts');
+  const { highlightQuote } = await loadHighlighter();
   highlightQuote(element, taken.quote);
 }

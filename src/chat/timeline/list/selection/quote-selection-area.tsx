@@ -6,7 +6,7 @@ import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { QUOTE_ENABLED, QUOTE_EVENT, QUOTE_KEY, QUOTE_SOURCE } from '../../dom-attributes.ts';
 import { currentQuoteSelection, subscribeQuoteSelection, type QuoteSelection } from './quote-selection.ts';
 
-const QuoteButton = lazyPart(async () => (await import('./quote-button.tsx')).QuoteButton);
+const QuoteButton = lazyPart('page', async () => (await import('./quote-button.tsx')).QuoteButton);
 
 export interface QuoteSelectionAreaProps<Target extends ReplyTarget> {
   /** The message whose body this is. */

@@ -1,9 +1,12 @@
 // What part of a message is selected and can be quoted: one value for the page, however many messages listen.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { onFirstSign } from '#src/shell/gestures/first-sign.ts';
+import { lazyModule } from '#src/core/waves.ts';
+import { onPageComplete } from '#src/shell/ui/page-wave.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 import type { SelectionRect } from './quote-button-position.ts';
+
+const loadWatcher = lazyModule('page', () => import('./watch-quote-selection.ts'));
 
 export interface QuoteSelection {
   /** Of the message body that holds it. */
@@ -26,7 +29,7 @@ export function setQuoteSelection(next: QuoteSelection | undefined): void {
 }
 
 export function subscribeQuoteSelection(listener: () => void): Release {
-  if (listenerCount++ === 0) stopWatching = watchWhenNeeded();
+  if (listenerCount++ === 0) stopWatching = watchWhenLoaded();
   const remove = listeners.subscribe(listener);
   return () => {
     remove();
@@ -36,23 +39,20 @@ export function subscribeQuoteSelection(listener: () => void): Release {
   };
 }
 
-/** Whoever only reads selects nothing. */
-function watchWhenNeeded(): Release {
+function watchWhenLoaded(): Release {
   let isOver = false;
-  let release: Release;
-  const wait = () => {
-    release = onFirstSign((sign) => {
-      import('./watch-quote-selection.ts').then(
-        ({ watchQuoteSelection }) => {
-          if (!isOver) release = watchQuoteSelection(sign);
-        },
-        () => isOver || wait(),
-      );
-    });
-  };
-  wait();
+  let release: Release | undefined;
+  const stopWaiting = onPageComplete(() => {
+    loadWatcher().then(
+      ({ watchQuoteSelection }) => {
+        if (!isOver) release = watchQuoteSelection();
+      },
+      () => {}, // Nothing can be quoted until the next message is drawn.
+    );
+  });
   return () => {
     isOver = true;
-    release();
+    stopWaiting();
+    release?.();
   };
 }

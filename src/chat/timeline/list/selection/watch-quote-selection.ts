@@ -23,8 +23,8 @@ export function endQuoteSelection(): void {
   setSelection(undefined);
 }
 
-/** Follows what is selected on the page. `sign` is what has made somebody watch: it may begin a selection itself. */
-export function watchQuoteSelection(sign: Event): Release {
+/** Follows what is selected on the page. */
+export function watchQuoteSelection(): Release {
   const stop = new AbortController();
   const captured = { capture: true, signal: stop.signal };
   document.addEventListener('selectionchange', schedule, { signal: stop.signal });
@@ -39,7 +39,6 @@ export function watchQuoteSelection(sign: Event): Release {
   };
   document.addEventListener('pointerup', lift, captured);
   document.addEventListener('pointercancel', lift, captured);
-  press(sign);
   schedule();
   return () => {
     stop.abort();

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type DependencyList } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
-import type { Release } from '#src/core/contracts/release.ts';
+import { deviceMs, whenIdle } from '#src/core/clock.ts';
 
 export const IDLE_COMPUTE_MAX_DELAY_MS = 250;
 
@@ -29,13 +28,4 @@ export function useIdleComputed<Value>(
     // oxlint-disable-next-line react/exhaustive-deps -- the caller names what the value depends on
   }, [key, maxDelayMs, ...dependencies]);
   return result?.key === key ? result.value : undefined;
-}
-
-function whenIdle(action: () => void, withinMs: number): Release {
-  if (!('requestIdleCallback' in globalThis)) {
-    const timer = setTimeout(action);
-    return () => clearTimeout(timer);
-  }
-  const handle = requestIdleCallback(action, { timeout: withinMs });
-  return () => cancelIdleCallback(handle);
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

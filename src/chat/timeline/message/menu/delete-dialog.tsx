@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Trash2 } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { SmilePlus } from 'lucide-react';
 import { useContext } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { deviceMs } from '#src/core/clock.ts';

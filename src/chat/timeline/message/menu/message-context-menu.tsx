@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useRef } from 'react';
 import type { PointMenuProps } from '#src/shell/ui/point-menu-view.tsx';
 import { PointMenu } from '#src/shell/ui/point-menu.tsx';

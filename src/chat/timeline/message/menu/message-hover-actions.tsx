@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { QuickReactionButtons } from '../reactions/quick-reaction-buttons.tsx';

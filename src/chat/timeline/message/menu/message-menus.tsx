@@ -1,3 +1,5 @@
+'use no memo';
+
 import { mergeStagedActions } from '#src/media/menu/chat-image-menu.ts';
 import type { MessageMenuProps } from './hover-bar.tsx';
 import { MessageActionSheet } from './message-action-sheet.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { MenuPoint } from '#src/shell/ui/point-menu.tsx';

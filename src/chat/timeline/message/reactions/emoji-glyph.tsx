@@ -1,3 +1,5 @@
+'use no memo';
+
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { isShortcode } from '#src/chat/timeline/fold/reactions/reaction-content.ts';

@@ -1,8 +1,12 @@
+'use no memo';
+
 import { SmilePlus } from 'lucide-react';
 import { useContext, useState } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
@@ -53,7 +57,12 @@ export function QuickReactionButtons({ onReact, tallies = [], quickSlots }: Quic
       })}
       <Popover open={isPicking} onOpenChange={setIsPicking}>
         <PopoverTrigger asChild>
-          <IconButton label={formatMessage(MESSAGES.add)} className="h-7 w-7.5" {...triggerProps}>
+          <IconButton
+            label={formatMessage(MESSAGES.add)}
+            className="h-7 w-7.5"
+            {...wayTo(EmojiPicker)}
+            {...triggerProps}
+          >
             <SmilePlus aria-hidden className="size-4" />
           </IconButton>
         </PopoverTrigger>

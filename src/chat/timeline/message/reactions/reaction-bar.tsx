@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useContext, useRef, useState, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -10,7 +12,7 @@ import { EmojiGlyph } from './emoji-glyph.tsx';
 import { reactionImageOf, type ReactionImage } from './reaction-image.ts';
 import { useReactHandler } from './use-react-handler.ts';
 
-const ReactionPopover = lazyPart(async () => (await import('./reaction-popover.tsx')).ReactionPopover);
+const ReactionPopover = lazyPart('page', async () => (await import('./reaction-popover.tsx')).ReactionPopover);
 
 const PILL_LABEL = {
   id: 'reactionBar.pillLabel',

@@ -1,8 +1,8 @@
-import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+'use no memo';
 
-const EmojiPicker = lazyPart(async () => (await import('#src/personal/emoji/picker/emoji-picker.tsx')).EmojiPicker);
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 
 /** For the popover around it. */
 export const PICKER_BOX =

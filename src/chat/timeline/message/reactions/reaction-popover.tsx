@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { RefObject } from 'react';
 import { PopoverOnDemand } from '#src/shell/ui/popover-on-demand.tsx';
 import { ReactionCard, type ReactionCardProps } from './reaction-card.tsx';

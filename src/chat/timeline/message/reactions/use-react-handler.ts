@@ -1,7 +1,10 @@
 import { useContext } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { reactionIntent } from './reaction-intent.ts';
+
+const loadFrequentReactions = lazyModule('page', () => import('#src/personal/reactions/frequent-reactions.ts'));
 
 /** Adds a reaction, or takes back the own one. What is used often comes first next time; the picker counts by itself. */
 export function useReactHandler(onReact: (choice: ReactionIntent) => void, tallies: readonly ReactionTally[]) {
@@ -14,6 +17,6 @@ export function useReactHandler(onReact: (choice: ReactionIntent) => void, talli
 }
 
 async function countUse(...use: [pubkey: string | undefined, key: string, url?: string]): Promise<void> {
-  const { countReactionUse } = await import('#src/personal/reactions/frequent-reactions.ts');
+  const { countReactionUse } = await loadFrequentReactions();
   countReactionUse(...use);
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { AtSign, Check, Copy, MessageCircle } from 'lucide-react';
 import { useEffect, useState, type ReactElement } from 'react';
 import { copyText } from '#src/core/media/clipboard.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useContext, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { cn } from '#src/shell/ui/cn.ts';

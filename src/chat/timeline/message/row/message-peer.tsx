@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, type ReactElement } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -7,7 +9,10 @@ import type { AuthorLineProps } from './message-author.tsx';
 import { AUTHOR_LINE, FACE } from './name-look.ts';
 import { PeerFace, PeerName } from './peer-identity.tsx';
 
-const MeshProfilePreview = lazyPart(async () => (await import('./mesh-profile-preview.tsx')).MeshProfilePreview);
+const MeshProfilePreview = lazyPart(
+  'page',
+  async () => (await import('./mesh-profile-preview.tsx')).MeshProfilePreview,
+);
 
 interface MessagePeerProps extends AuthorLineProps {
   readonly identity: DisplayIdentity;

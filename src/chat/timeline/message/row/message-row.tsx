@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Reply } from 'lucide-react';
 import { memo, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
 import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
@@ -19,9 +21,9 @@ import { useDoubleTap } from './use-double-tap.ts';
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
 import { useSwipeReply } from './use-swipe-reply.ts';
 
-const DisappearsInBadge = lazyPart(async () => (await import('./disappears-in.tsx')).DisappearsInBadge);
-const MessagePeer = lazyPart(async () => (await import('./message-peer.tsx')).MessagePeer);
-const ProxyPill = lazyPart(async () => (await import('./proxy-pill.tsx')).ProxyPill);
+const DisappearsInBadge = lazyPart('page', async () => (await import('./disappears-in.tsx')).DisappearsInBadge);
+const MessagePeer = lazyPart('page', async () => (await import('./message-peer.tsx')).MessagePeer);
+const ProxyPill = lazyPart('page', async () => (await import('./proxy-pill.tsx')).ProxyPill);
 
 type RowAttributes = Omit<ComponentProps<'article'>, 'children' | 'ref'> & {
   readonly [attribute: `data-${string}`]: string | boolean | undefined;

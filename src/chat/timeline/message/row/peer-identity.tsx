@@ -1,3 +1,5 @@
+'use no memo';
+
 // How a peer without a profile looks: a letter on a ground of its colour.
 import type { ComponentProps } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';

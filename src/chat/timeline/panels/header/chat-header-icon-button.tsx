@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';

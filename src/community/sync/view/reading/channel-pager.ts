@@ -4,6 +4,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 import type { LoadedRows } from './loaded-rows.ts';
@@ -37,7 +38,8 @@ interface HistoryWindow {
 const AT_START: ChannelPaging = { hasMore: true, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
 /** For whoever goes on from what is shown. Nothing when it can't be loaded, as when no relay can be asked. */
-const historyLoads = () => import('./load-history.ts').catch(() => undefined);
+const loadHistory = lazyModule('page', () => import('./load-history.ts'));
+const historyLoads = () => loadHistory().catch(() => undefined);
 
 export class ChannelPager {
   readonly loaded: LoadedRows;

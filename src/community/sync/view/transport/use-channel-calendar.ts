@@ -13,6 +13,7 @@ import type {
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
 import { StableResults } from '../stable-results.ts';
+import { calendarEventOf, calendarEventRemoval, rsvpTo } from '../../send/channel-writes.ts';
 import type { SendInChannel } from './use-message-details.ts';
 
 interface CalendarSource {
@@ -42,8 +43,7 @@ interface CalendarView {
 export function useChannelCalendar(source: ChannelCalendarSource): CalendarView {
   const { canModerate, canWrite: canRsvp, events, rsvps, send, viewer } = source;
   const answer = useMemo(
-    () => (entry: CalendarEntry, status: RsvpStatus) =>
-      void send(({ rsvpTo }) => rsvpTo(entry, status)).catch(() => {}), // It shows as not given.
+    () => (entry: CalendarEntry, status: RsvpStatus) => void send(rsvpTo(entry, status)).catch(() => {}), // It shows as not given.
     [send],
   );
   const known = useMemo(
@@ -64,8 +64,8 @@ export function useChannelCalendar(source: ChannelCalendarSource): CalendarView 
       canRsvp,
       isSaving: false,
       isSettingRsvp: false,
-      save: async (input) => send(({ calendarEventOf }) => calendarEventOf(input)),
-      remove: async (entry) => send(({ calendarEventRemoval }) => calendarEventRemoval(entry)),
+      save: async (input) => send(calendarEventOf(input)),
+      remove: async (entry) => send(calendarEventRemoval(entry)),
       rsvpsFor: ({ event }) => tallyRsvps(rsvps.get(event.id) ?? [], viewer),
       setRsvp: answer,
     },

@@ -20,13 +20,12 @@ import type {
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { removeChannelRow } from '../../send/channel-rows.ts';
-import type { ReactionTarget } from '../../send/channel-writes.ts';
-import type { Writing } from '../../send/load-writing.ts';
+import { reactionTo, reactionWithdrawal, voteIn, type ReactionTarget } from '../../send/channel-writes.ts';
 import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
 import { StableResults } from '../stable-results.ts';
 
 /** Does nothing when there is nothing to write. */
-export type SendInChannel = (describe: (writing: Writing) => ChannelSendInput | undefined) => Promise<void>;
+export type SendInChannel = (input: ChannelSendInput | undefined) => Promise<void>;
 
 interface ReactionSource {
   readonly tallies: readonly ReactionTally[];
@@ -69,7 +68,7 @@ export function useMessageDetails(
         const { endsAt, options } = parsePollTags({ tags });
         return {
           tally: tallyPollVotes(votes, options, endsAt, voter),
-          vote: before?.vote ?? ((optionIds) => void send(({ voteIn }) => voteIn(id, optionIds)).catch(() => {})), // It shows as not given.
+          vote: before?.vote ?? ((optionIds) => void send(voteIn(id, optionIds)).catch(() => {})), // It shows as not given.
         };
       }),
     }),
@@ -103,7 +102,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       rememberRetractedReaction(reactionId);
       removeChannelRow(queryClient, channelIdHex, reactionId);
       try {
-        await send((writing) => writing.reactionWithdrawal(reactionId));
+        await send(reactionWithdrawal(reactionId));
       } catch {
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
@@ -111,7 +110,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
     };
     return (target: ReactionTarget, choice: ReactionIntent): void => {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
-      else send(({ reactionTo }) => reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
+      else send(reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
     };
   }, [queryClient, channelIdHex, send]);
 }

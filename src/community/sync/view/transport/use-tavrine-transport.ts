@@ -10,7 +10,8 @@ import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mention
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { usePendingSendStates } from '../../outbox/use-pending-send-states.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
-import { loadedWriting, loadWriting } from '../../send/load-writing.ts';
+import { editOf, onchainZapOf, pollOf, threadReplyTo, zapOf } from '../../send/channel-writes.ts';
+import { sendRateLimitNotice } from '../../send/send-rate-limit.ts';
 import { useChannelSendRetry } from '../../send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '../../send/use-send-channel-message.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
@@ -59,8 +60,7 @@ export function useTavrineTransport(
   const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
   const { mutateAsync } = useSendChannelMessage(community, channel);
   const send = useMemo(
-    (): SendInChannel => async (describe) => {
-      const input = describe(await loadWriting());
+    (): SendInChannel => async (input) => {
       if (input) await mutateAsync(input);
     },
     [mutateAsync],
@@ -100,15 +100,15 @@ export function useTavrineTransport(
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),
     deleteMessage: ({ id }) => deleteMessage(id as EventId),
-    editMessage: async (message, text) => send(({ editOf }) => editOf(message, text)),
+    editMessage: async (message, text) => send(editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
-    sendZap: async (message, payment) => send(({ zapOf }) => zapOf(message, payment)),
-    sendOnchainZap: async (message, payment) => send(({ onchainZapOf }) => onchainZapOf(message, payment)),
-    sendPoll: async (poll) => send(({ pollOf }) => pollOf(poll)),
+    sendZap: async (message, payment) => send(zapOf(message, payment)),
+    sendOnchainZap: async (message, payment) => send(onchainZapOf(message, payment)),
+    sendPoll: async (poll) => send(pollOf(poll)),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
-    sendThreadReply: async (parent, content, tags) => send(({ threadReplyTo }) => threadReplyTo(parent, content, tags)),
-    canSend: () => (community && loadedWriting()?.sendRateLimitNotice(community.idHex)) ?? undefined,
+    sendThreadReply: async (parent, content, tags) => send(threadReplyTo(parent, content, tags)),
+    canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
   };
   return {
     transport,

@@ -1,0 +1,156 @@
+import { useContext, type Dispatch, type RefObject, type SetStateAction } from 'react';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
+import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { runSlashCommand } from '../timeline/panels/slash/run-slash-command.ts';
+import {
+  isSupported,
+  parseSlashCommand,
+  pubkeyFromMention,
+  type ParsedSlashCommand,
+  type SlashCapability,
+  type SlashCommand,
+} from '../timeline/panels/slash/slash-commands.ts';
+import { NO_CHOICES, type Choices } from './choices.ts';
+import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
+import type { ComposerDraft } from './draft/use-composer-draft.ts';
+import { buildMessageTags } from './message-tags.ts';
+import { findQuotedReferences, type QuoteEmbed } from './quoted-references.ts';
+import { useRichText, type RichText } from './text/use-rich-text.ts';
+import type { ChatWriting } from './types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
+  signerDown: {
+    id: 'chatComposer.signerDown',
+    defaultMessage: "Couldn't reach your signer. Check your remote signer connection and try again.",
+  },
+  commandFailed: { id: 'chatComposer.commandFailed', defaultMessage: 'Command failed' },
+  actionFailed: { id: 'chatComposer.actionFailed', defaultMessage: 'The action could not be completed.' },
+});
+
+export interface WriterOptions {
+  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  readonly draft: ComposerDraft;
+  readonly choices: Choices;
+  readonly onChoose: Dispatch<SetStateAction<Choices>>;
+  readonly maxLength: number;
+  /** What was typed is on its way, and the next message begins. */
+  readonly onDone: () => void;
+}
+
+export interface Writer {
+  /** For the text box. */
+  readonly rich: RichText;
+  /** Events that the text names and that are to show below the message. */
+  readonly quotes: readonly QuoteEmbed[];
+  readonly capabilities: ReadonlySet<SlashCapability>;
+  readonly submit: () => void;
+  readonly runCommand: (command: SlashCommand) => void;
+  readonly replaceAll: (text: string) => void;
+}
+
+/** Writing in a chat, from the first letter to the message or command that it becomes. */
+export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
+  const { choices, draft, maxLength, onChoose, onDone, textareaRef } = options;
+  const { canModerate = false, onSlashAction } = chat;
+  const { formatMessage } = useAppIntl();
+  const { config } = useAppContext();
+  const { user } = useContext(CurrentUserContext);
+  const { emojis } = useCustomEmojis();
+  const rich = useRichText({
+    value: draft.text,
+    onValueChange: draft.setText,
+    textareaRef,
+    maxLength,
+    emojiUrl: (code) => emojis.find(({ shortcode }) => shortcode === code)?.url,
+    completeEdit: (display, caret, previous) =>
+      display.length === previous.length + 1 && display[caret - 1] === ':'
+        ? completeTypedShortcode(display, caret, new Set(emojis.map(({ shortcode }) => shortcode)))
+        : null,
+  });
+  const quotesIn = (text: string) => findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
+
+  /** What was written comes back. */
+  const fail = (title: keyof typeof MESSAGES, description: string, written: string) => {
+    draft.giveBack(written);
+    toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
+  };
+  const send = async (content: string, written: string) => {
+    if (!content || !user || content.length > maxLength) return draft.giveBack(written);
+    const refusal = chat.canSend?.();
+    if (refusal) return fail('notSent', refusal, written);
+    const tags = buildMessageTags(content, {
+      groupId: chat.groupId,
+      relayUrl: chat.relayUrl,
+      sealed: chat.sealed ?? false,
+      me: user.pubkey,
+      replyTo: chat.replyTo,
+      quotes: quotesIn(content),
+      emojis,
+      roles: chat.mentionRoles ?? [],
+      pickedRoleIds: choices.roleIds,
+    });
+    onDone();
+    chat.onSent?.();
+    try {
+      await chat.sendOverride(content, tags);
+      draft.forget(written);
+    } catch (error) {
+      onChoose((current) => (current === NO_CHOICES ? choices : current));
+      fail('notSent', isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error), written);
+    }
+  };
+
+  const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
+  const replaceAll = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
+  const runCommand = ({ arg, command }: ParsedSlashCommand) => {
+    const written = draft.text;
+    const finish = () => {
+      onDone();
+      draft.forget(written);
+    };
+    void runSlashCommand(
+      command,
+      arg,
+      { canModerate, resolvePubkey: pubkeyFromMention },
+      {
+        send: (text) => send(text, written),
+        openMention: (prefix = '') => replaceAll(`${prefix}@`),
+        clearDraft: finish,
+        onError: (text) => fail('commandFailed', text, written),
+        onAction: async (action) => {
+          try {
+            await onSlashAction?.(action);
+            finish();
+          } catch {
+            fail('commandFailed', formatMessage(MESSAGES.actionFailed), written);
+          }
+        },
+      },
+    );
+  };
+  const submit = () => {
+    const trimmed = draft.text.trim();
+    const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
+    const parsed = parseSlashCommand(content);
+    if (parsed && isSupported(parsed.command, capabilities)) runCommand(parsed);
+    else void send(content, draft.text);
+  };
+  return {
+    rich,
+    quotes: quotesIn(draft.text),
+    capabilities,
+    submit,
+    runCommand: (command) => runCommand({ command, arg: '' }),
+    replaceAll,
+  };
+}
+
+const isSignerAway = (error: unknown): boolean =>
+  error instanceof AggregateError || (error instanceof Error && /timed? ?out|abort/i.test(error.message));

@@ -1,0 +1,33 @@
+// When code is loaded that does not come with the program itself. Each part says its wave where it is declared, and the
+// build cuts its files accordingly.
+
+export type Wave =
+  /** At once, for somebody without a login. */
+  | 'sign-in'
+  /** At once: what draws the open conversation and its text box, and what sends a text. */
+  | 'reading'
+  /** By itself, as soon as the conversation stands: all that can be done on the open page, without a network too. */
+  | 'page'
+  /** When it is opened, or somebody comes close to the way there. */
+  | 'elsewhere';
+
+export type LoadPart = () => Promise<unknown>;
+
+let pageParts: LoadPart[] = [];
+
+export function declarePart(wave: Wave, load: LoadPart): void {
+  if (wave === 'page') pageParts.push(load);
+}
+
+/** What belongs to the page and has not been handed out yet. Code that has just come may have declared more. */
+export function takePageParts(): readonly LoadPart[] {
+  const parts = pageParts;
+  pageParts = [];
+  return parts;
+}
+
+/** A module that comes with its wave, or at its first use if that is earlier. */
+export function lazyModule<Module>(wave: Wave, load: () => Promise<Module>): () => Promise<Module> {
+  declarePart(wave, load);
+  return load;
+}

@@ -1,0 +1,35 @@
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { lazyModule, type LoadPart } from '#src/core/waves.ts';
+import { LaterPart } from './later-part.tsx';
+import { loadPageWave } from './page-wave.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('all that belongs to the page comes by itself, what had no network with the next, and then services begin', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  const fetchPage = vi.fn<typeof fetch>().mockRejectedValue(new TypeError('Failed to fetch'));
+  vi.stubGlobal('fetch', fetchPage);
+  const declaredLate = vi.fn<LoadPart>(async () => {});
+  const lost = vi.fn<LoadPart>(async () => {}).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const gone = vi.fn<LoadPart>().mockRejectedValue(new TypeError('Failed to fetch'));
+  const elsewhere = vi.fn<LoadPart>();
+  lazyModule('page', async () => void lazyModule('page', declaredLate));
+  lazyModule('page', lost);
+  lazyModule('elsewhere', elsewhere);
+
+  const host = document.createElement('div');
+  const root = createRoot(host);
+  root.render(<LaterPart>upkeep</LaterPart>);
+  const release = loadPageWave();
+  await vi.waitFor(() => expect(fetchPage).toHaveBeenCalledOnce());
+  expect(host.textContent).toBe('');
+
+  lazyModule('page', gone);
+  fetchPage.mockResolvedValue(new Response());
+  window.dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(host.textContent).toBe('upkeep'));
+  expect([declaredLate, lost, gone, elsewhere].map(({ mock }) => mock.calls.length)).toEqual([1, 2, 1, 0]);
+  release();
+  root.unmount();
+});

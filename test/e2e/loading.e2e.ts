@@ -1,0 +1,126 @@
+// What people can do with a page that has just been opened, and with one that has lost its network.
+import { chromium, type Browser, type Page, type WebSocketRoute } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { LAST_WORDS } from '../network/seed-conversation.ts';
+import { mainChat, member, signIn } from './steps.ts';
+
+let browser: Browser;
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+
+async function arrive(name: string): Promise<Page> {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await signIn(page, member(name).nsec);
+  await conversation(page).getByText(LAST_WORDS).waitFor();
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
+
+/** Lets only those scripts through that the page itself names: they come at once. */
+async function holdLaterScripts(page: Page): Promise<void> {
+  const html = await (await page.request.get(mainChat())).text();
+  await page.route(/\/assets\/(?!.*worker).*\.js$/, (route) =>
+    html.includes(new URL(route.request().url()).pathname) ? route.continue() : route.abort('internetdisconnected'),
+  );
+}
+
+/** The browser's own switch leaves open sockets alone. */
+async function controlNetwork(page: Page) {
+  let isCut = false;
+  const sockets = new Set<WebSocketRoute>();
+  await page.routeWebSocket(/./, (socket) => {
+    if (isCut) return void socket.close();
+    socket.connectToServer();
+    sockets.add(socket);
+    return undefined;
+  });
+  const setOffline = async (offline: boolean) => {
+    isCut = offline;
+    await page.context().setOffline(offline);
+    if (offline) await Promise.all([...sockets].map((socket) => socket.close()));
+    sockets.clear();
+  };
+  return { cut: () => setOffline(true), restore: () => setOffline(false) };
+}
+
+test('what is written at once and without a network waits in the conversation, and leaves with the network', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  const network = await controlNetwork(alice);
+  await holdLaterScripts(alice);
+  await alice.reload({ waitUntil: 'commit' });
+  await composer(alice).waitFor();
+  await network.cut();
+  await alice.keyboard.type('Is **anybody** up there?');
+  await alice.keyboard.press('Enter');
+  const message = conversation(alice).locator('article[aria-busy]').filter({ hasText: 'Is anybody up there?' });
+  await message.waitFor();
+  expect(await composer(alice).inputValue()).toBe('');
+  expect(await conversation(bob).getByText('anybody').count()).toBe(0);
+
+  await alice.unrouteAll();
+  await network.restore();
+  await conversation(bob).getByText('anybody').waitFor();
+  await expect.poll(() => message.count()).toBe(0);
+});
+
+/** In the long list of messages one stands for all. */
+const PRESSABLE =
+  ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, article:not([data-tried]) *)';
+
+test('five seconds after its opening everything on the page works without a network, or says that it needs one', async () => {
+  const page = await arrive('ines');
+  const network = await controlNetwork(page);
+  await page.reload();
+  await composer(page).waitFor();
+  await page.waitForTimeout(5_000);
+  await network.cut();
+  const missing = new Set<string>();
+  const faults: string[] = [];
+  page.on('requestfailed', (request) => {
+    const { pathname } = new URL(request.url());
+    if (pathname.endsWith('.js')) missing.add(pathname);
+  });
+  page.on('pageerror', ({ message }) => faults.push(message));
+
+  const targets = page.locator(PRESSABLE);
+  const labels = () =>
+    targets.evaluateAll((elements) =>
+      elements.map((element) => element.getAttribute('aria-label') ?? element.textContent),
+    );
+  const press = async (label: string) => {
+    const known = missing.size;
+    await targets.nth((await labels()).indexOf(label)).click({ timeout: 5_000 });
+    await page.waitForTimeout(200);
+    if (missing.size === known) return;
+    const notice = page.getByText(/connection/i).first();
+    await notice
+      .waitFor({ timeout: 5_000 })
+      .catch(() => faults.push(`"${label}" waits for ${[...missing].slice(known).join(' ')}`));
+  };
+  const message = conversation(page).getByRole('article').filter({ hasText: LAST_WORDS });
+  const goBack = async () => {
+    await page.keyboard.press('Escape');
+    if (page.url() !== mainChat()) await page.getByRole('link', { name: /^Chat/ }).first().click();
+    await composer(page).fill('a draft');
+    await message.evaluate((row) => row.setAttribute('data-tried', ''));
+    await message.hover();
+    await message.getByRole('button', { name: 'More actions' }).waitFor();
+  };
+
+  await goBack();
+  const pressed = new Set<string>();
+  for (const label of await labels()) {
+    if (pressed.has(label)) continue;
+    pressed.add(label);
+    await press(label);
+    await goBack();
+  }
+  expect(pressed.size).toBeGreaterThan(15);
+  expect(faults).toEqual([]);
+}, 180_000);
