@@ -1,6 +1,8 @@
 import { memo } from 'react';
 import type { TimelineMessage } from '../timeline/fold/types.ts';
+import { parseQuoteTag } from '../timeline/list/quotes/quote-tag.ts';
 import { ChatMessage } from '../timeline/message/chat-message.tsx';
+import { MissingParentLine } from '../timeline/message/reply-line.tsx';
 import { ReplyParentPreview } from '../timeline/message/reply-parent-preview.tsx';
 import type { ChatMessageProps } from '../timeline/message/types.ts';
 
@@ -9,16 +11,19 @@ export interface ConversationMessageProps extends Omit<
   'replyContext' | 'replyCount' | 'threadParticipants' | 'lastReplyAt'
 > {
   /** Of the thread below the message, oldest first. */
-  readonly replies: readonly TimelineMessage[];
+  readonly replies?: readonly TimelineMessage[] | undefined;
+  /** The message that this one answers. */
   readonly replyToId?: string | undefined;
-  /** Missing while the answered message isn't loaded. */
+  /** Missing while that one isn't loaded. */
   readonly replyParent?: TimelineMessage | undefined;
   readonly onJumpToReply: (id: string) => void;
 }
 
-/** A message in the list, with what it answers and the thread that it began. */
+const NO_REPLIES: readonly TimelineMessage[] = [];
+
+/** A message with what it answers and the thread that it began. It draws again only when one of its properties changes. */
 export const ConversationMessage = memo(function ConversationMessage(props: ConversationMessageProps) {
-  const { onJumpToReply, replies, replyParent, replyToId, ...message } = props;
+  const { onJumpToReply, replies = NO_REPLIES, replyParent, replyToId, ...message } = props;
   return (
     <ChatMessage
       {...message}
@@ -26,7 +31,12 @@ export const ConversationMessage = memo(function ConversationMessage(props: Conv
       threadParticipants={newestAuthorsFirst(replies)}
       lastReplyAt={replies.at(-1)?.created_at}
       replyContext={
-        replyToId && <ReplyParentPreview parentId={replyToId} parent={replyParent} onJump={onJumpToReply} />
+        replyToId ? (
+          <ReplyParentPreview parentId={replyToId} parent={replyParent} onJump={onJumpToReply} />
+        ) : (
+          // The quoted words are there, whoever has written them.
+          parseQuoteTag(message.event.tags) && <MissingParentLine />
+        )
       }
     />
   );

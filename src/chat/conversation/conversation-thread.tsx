@@ -1,30 +1,23 @@
-import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import type { ChatPlace } from '../composer/types.ts';
-import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import type { TimelineMessage } from '../timeline/fold/types.ts';
 import { ThreadPanelColumn } from '../timeline/panels/thread/thread-panel-column.tsx';
 import type { ThreadPanelState } from '../timeline/panels/thread/use-thread-panel.ts';
-import type { ConversationThreads } from './types.ts';
+import type { ConversationProps, ConversationThreads } from './types.ts';
 
 export const ThreadPanel = lazyPart(
   'page',
   async () => (await import('../timeline/panels/thread/thread-panel.tsx')).ThreadPanel,
 );
 
-export interface ConversationThreadProps {
+export interface ConversationThreadProps extends ConversationProps {
   readonly thread: ThreadPanelState;
-  readonly room: AppRoute;
-  readonly transport: TimelineTransport;
-  readonly canWrite: boolean;
-  readonly place: ChatPlace;
   readonly onRead: ConversationThreads['onRead'];
 }
 
 /** The open thread of a conversation. */
-export function ConversationThread({ thread, room, transport, canWrite, place, onRead }: ConversationThreadProps) {
-  const isTouch = useIsCoarsePointer();
+export function ConversationThread({ thread, onRead, ...props }: ConversationThreadProps) {
+  const { insteadOfComposer, room, transport, writing } = props;
   const { lastThreadRoot: root, autoFocus, expanded, setExpanded, closeThread } = thread;
   const isOpen = thread.threadRoot !== undefined;
   const noteRead = (seen: readonly TimelineMessage[]) => {
@@ -36,13 +29,15 @@ export function ConversationThread({ thread, room, transport, canWrite, place, o
       {root && (
         <AskedPart onFailure={closeThread}>
           <ThreadPanel
-            {...place}
+            place={writing}
             root={root}
             transport={transport}
-            canWrite={canWrite}
+            canWrite={transport.canWrite && !insteadOfComposer}
             nestedReplies
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- asked for by whoever wants to answer; a phone's keyboard would cover what there is to read
-            autoFocus={autoFocus && !isTouch}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- asked for by whoever wants to answer
+            autoFocus={autoFocus}
+            messageActions={props.messageActions}
+            messageLook={props.messageLook}
             open={isOpen}
             permalink={room.kind === 'dm' ? room : { ...room, threadRoot: root.id }}
             onClose={closeThread}

@@ -1,30 +1,42 @@
 import '#src/styles/fonts.ts';
 import '#src/styles/styles.css';
-import { useState } from 'react';
-import { beforeEach, expect, test } from 'vitest';
+import { Flame } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
-import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
-import { ADA, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
+import type { MessageReactions, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import { ChatComposer } from '../composer/chat-composer.tsx';
+import { MessageBody } from '../timeline/message/message-body.tsx';
+import { ADA, JONAH, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
 import { Conversation } from './conversation.tsx';
+import type { ConversationProps } from './types.ts';
+
+vi.mock(import('../composer/chat-composer.tsx'), { spy: true });
+vi.mock(import('../timeline/message/message-body.tsx'), { spy: true });
 
 const ROOM: AppRoute = { kind: 'dm' };
 const FIRST = messageBy(MIRA, 'Is the ladder back?');
+let arrive: (message: TimelineMessage) => void;
 
 /** A chat of a kind of its own: notes that stay on this page. */
 function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => Promise<void>] {
   const [messages, setMessages] = useState<readonly TimelineMessage[]>([FIRST]);
-  const [hearts, setHearts] = useState<ReadonlySet<string>>(new Set());
+  const [isLiked, setLiked] = useState(false);
+  useEffect(() => {
+    arrive = (message) => setMessages((known) => [...known, message]);
+  }, []);
+  const reactions: MessageReactions = {
+    tallies: isLiked ? [{ key: '❤️', count: 1, pubkeys: [ADA], mine: true }] : [],
+    react: () => setLiked(true),
+  };
   const transport: TimelineTransport = {
     messages,
     isLoading: false,
     canWrite: true,
     canModerate: false,
-    reactionsFor: (id) => ({
-      tallies: hearts.has(id) ? [{ key: '❤️', count: 1, pubkeys: [ADA], mine: true }] : [],
-      react: () => setHearts((known) => new Set(known).add(id)),
-    }),
+    reactionsFor: (id) => (id === FIRST.id ? reactions : undefined),
     deleteMessage: ({ id }) => setMessages((known) => known.filter((message) => message.id !== id)),
     editMessage: async ({ id }, content) =>
       setMessages((known) => known.map((message) => (message.id === id ? { ...message, content } : message))),
@@ -34,11 +46,17 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
   return [transport, send];
 }
 
-function Notes() {
+function Notes(places: Partial<ConversationProps>) {
   const [transport, send] = useNotes();
   return (
     <div className="flex h-dvh flex-col">
-      <Conversation id="notes" room={ROOM} transport={transport} writing={{ relayUrl: 'dm', groupId: 'notes', send }} />
+      <Conversation
+        id="notes"
+        room={ROOM}
+        transport={transport}
+        writing={{ relayUrl: 'dm', groupId: 'notes', send }}
+        {...places}
+      />
     </div>
   );
 }
@@ -47,14 +65,17 @@ const messages = page.getByRole('region', { name: 'Messages' });
 const rowOf = (text: string) => messages.getByRole('article').filter({ hasText: text });
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 
+const open = (places?: Partial<ConversationProps>) =>
+  renderMessages(
+    <MemoryRouter initialEntries={['/dm']}>
+      <Notes {...places} />
+    </MemoryRouter>,
+  );
+
 beforeEach(() => page.viewport(900, 600));
 
 test('a new kind of chat is written, answered, edited and reacted in with nothing but its transport', async () => {
-  await renderMessages(
-    <MemoryRouter initialEntries={['/dm']}>
-      <Notes />
-    </MemoryRouter>,
-  );
+  await open();
   await expect.element(rowOf(FIRST.content)).toBeVisible();
   await box.click();
   await userEvent.keyboard('Since this morning{Enter}');
@@ -76,4 +97,47 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await rowOf(FIRST.content).first().hover();
   await page.getByRole('button', { name: '❤️' }).first().click();
   await expect.element(rowOf(FIRST.content).first().getByRole('button', { name: /❤️/ }).first()).toBeVisible();
+});
+
+test('an arrival draws its own row: no other one, and not the composer', async () => {
+  await open();
+  await box.click();
+  await expect.element(rowOf(FIRST.content)).toBeVisible();
+  await expect.poll(() => document.querySelector('[data-painted]')).not.toBeNull();
+  vi.mocked(MessageBody).mockClear();
+  vi.mocked(ChatComposer).mockClear();
+  arrive(messageBy(JONAH, 'I have it'));
+  await expect.element(rowOf('I have it')).toBeVisible();
+  expect(new Set(vi.mocked(MessageBody).mock.calls.map(([{ event }]) => event.content))).toEqual(
+    new Set(['I have it']),
+  );
+  expect(ChatComposer).not.toHaveBeenCalled();
+});
+
+test('a message that could not be handed over still answers the same one', async () => {
+  const send = vi.fn<NonNullable<ConversationProps['writing']>['send']>().mockRejectedValueOnce(new Error('blocked:'));
+  await open({ writing: { relayUrl: 'dm', groupId: 'refusing', send } });
+  await rowOf(FIRST.content).hover();
+  await page.getByRole('button', { name: 'Reply' }).first().click();
+  await box.fill('On the roof');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveValue('On the roof');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => send.mock.calls.map(([, , replyTo]) => replyTo?.id)).toEqual([FIRST.id, FIRST.id]);
+});
+
+test('what differs has its place, also at the messages', async () => {
+  const stranger = { identityOverride: { name: 'Somebody nearby' } };
+  const onSelect = vi.fn<() => void>();
+  await open({
+    insteadOfComposer: <p>The page is full.</p>,
+    messageLook: () => stranger,
+    messageActions: () => [{ id: 'burn', label: 'Burn it', icon: Flame, onSelect }],
+  });
+  await expect.element(page.getByRole('article', { name: /^Somebody nearby/ })).toBeVisible();
+  await expect.element(page.getByText('The page is full.')).toBeVisible();
+  expect(box.query()).toBeNull();
+  await page.getByText(FIRST.content).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Burn it' }).click();
+  expect(onSelect).toHaveBeenCalledOnce();
 });

@@ -2,13 +2,15 @@ import type { ReactNode } from 'react';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 import type { ChatPlace } from '../composer/types.ts';
-import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import type { ReplyTarget, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
 import type { MessageTimelineProps } from '../timeline/list/message-timeline.tsx';
+import type { ChatMessageProps, MessageAction } from '../timeline/message/types.ts';
 
 /** Where what is written goes, and what its composers offer. */
-export interface ConversationWriting extends ChatPlace, Pick<ChatComposerProps, 'onTyping' | 'placeholder'> {
+export interface ConversationWriting
+  extends ChatPlace, Pick<ChatComposerProps, 'autoFocus' | 'draftScope' | 'onTyping' | 'placeholder'> {
   /** Rejects when the message could not be handed over; its text then comes back into the composer. */
-  readonly send: (content: string, tags: string[][], isReply: boolean) => Promise<void>;
+  readonly send: (content: string, tags: string[][], replyTo: ReplyTarget | undefined) => Promise<void>;
   /** Asked before the transport's own. */
   readonly canSend?: (() => string | undefined) | undefined;
 }
@@ -20,6 +22,12 @@ export interface ConversationThreads {
   /** Told how far a thread has been read. */
   readonly onRead: (rootId: string, newestSecs: number) => void;
 }
+
+/** What a kind of chat shows at its messages beside what every kind shows. */
+export type MessageLook = Pick<
+  ChatMessageProps,
+  'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands'
+>;
 
 export interface ConversationProps extends Pick<
   MessageTimelineProps,
@@ -41,4 +49,8 @@ export interface ConversationProps extends Pick<
   readonly aboveComposer?: ReactNode;
   /** Says why nobody can write here now. */
   readonly insteadOfComposer?: ReactNode;
+  /** They come first in the menus of a message, in threads too. */
+  readonly messageActions?: ((message: TimelineMessage) => readonly MessageAction[]) | undefined;
+  /** The same values while the message is the same, or its row draws again. */
+  readonly messageLook?: ((message: TimelineMessage) => MessageLook) | undefined;
 }

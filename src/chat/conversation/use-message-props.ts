@@ -1,45 +1,44 @@
-import { useContext, useState } from 'react';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
-import type { ChatWriting } from '../composer/types.ts';
+import { replyParentIdOf } from '../timeline/fold/message-references.ts';
 import type { ReplyTarget, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
-import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
-import type { ChatMessageProps } from '../timeline/message/types.ts';
+import type { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
+import type { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
+import type { ConversationMessageProps } from './conversation-message.tsx';
+import type { MessageLook } from './types.ts';
+import { useSteady } from './use-steady.ts';
 
 export interface MessagePropsOptions {
   readonly transport: TimelineTransport;
-  /** Those that the person can go on editing from the composer, oldest first. */
-  readonly messages: readonly TimelineMessage[];
-  /** Finds what is being answered, also outside of `messages`. */
-  readonly findMessage: (id: string) => TimelineMessage | undefined;
-  readonly canWrite: boolean;
-  readonly canReply: boolean;
-  /** What the composer answers at first. */
-  readonly initialReply?: ReplyTarget | undefined;
+  /** By id, also those that are answered but not listed. */
+  readonly known: ReadonlyMap<string, TimelineMessage>;
   readonly permalink: AppRoute | undefined;
+  readonly messageLook: ((message: TimelineMessage) => MessageLook) | undefined;
+  readonly controls: Pick<ReturnType<typeof useTimelineControls>, 'activeId' | 'jumpToMessage' | 'toggleActive'>;
+  readonly editing: ReturnType<typeof useChatEditing>;
+  /** Missing while nothing can be written. */
+  readonly answer: ((target: ReplyTarget) => void) | undefined;
+  readonly onOpenThread: ((message: TimelineMessage) => void) | undefined;
 }
 
-/** All that the messages of a conversation or a thread are drawn with, whoever hosts it, and what its composer answers. */
-export function useMessageProps(options: MessagePropsOptions) {
-  const { transport, messages, findMessage, canWrite, canReply, permalink } = options;
-  const { user } = useContext(CurrentUserContext);
-  const editing = useChatEditing({
-    edit: (message, text) => transport.editMessage?.(message, text),
-    messages,
-    self: user?.pubkey,
-    isPending: (id) => transport.sendStatusFor?.(id) !== undefined,
-  });
-  const [replyTarget, setReplyTarget] = useState(options.initialReply);
-  const answered = replyTarget && findMessage(replyTarget.id);
-  const submitEdit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
-  const canEdit = canWrite && transport.editMessage !== undefined;
-
-  const messageProps = (event: TimelineMessage): ChatMessageProps => {
+/**
+ * The one place that says what a message of a conversation is drawn with. The functions among it stay the same while the
+ * transport changes with every arrival, so that no row draws again for them.
+ */
+export function useMessageProps(options: MessagePropsOptions): (message: TimelineMessage) => ConversationMessageProps {
+  const { answer, controls, editing, known, messageLook, permalink, transport } = options;
+  const { canWrite, togglePin } = transport;
+  const onDelete = useSteady(transport.deleteMessage);
+  const onRetry = useSteady(transport.retry);
+  const onDiscard = useSteady(transport.discard);
+  const onTogglePin = useSteady(togglePin && ((message: TimelineMessage) => void togglePin(message)));
+  const onOpenThread = useSteady(options.onOpenThread);
+  const onEditSubmit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
+  return (event) => {
     const { id } = event;
+    const replyToId = replyParentIdOf(event);
     const isEditing = editing.editingId === id;
-    const sendStatus = transport.sendStatusFor?.(id);
-    const isFailed = sendStatus === 'failed';
     return {
+      ...messageLook?.(event),
       event,
       rumor: transport.isRumor ? event : undefined,
       canWrite,
@@ -48,28 +47,25 @@ export function useMessageProps(options: MessagePropsOptions) {
       everyoneMention: transport.mentionsEveryone?.(event),
       reactions: transport.reactionsFor?.(id),
       poll: transport.pollFor?.(id),
+      replies: transport.threadRepliesFor?.(id),
+      sendStatus: transport.sendStatusFor?.(id),
       isPinned: transport.isPinned?.(id),
-      sendStatus,
-      onReply: canReply ? setReplyTarget : undefined,
-      onDelete: transport.deleteMessage,
-      onTogglePin: transport.togglePin,
-      onRetry: isFailed ? transport.retry : undefined,
-      onDiscard: isFailed ? transport.discard : undefined,
+      replyToId,
+      replyParent: replyToId ? known.get(replyToId) : undefined,
+      active: controls.activeId === id,
+      onToggleActive: controls.toggleActive,
+      onJumpToReply: controls.jumpToMessage,
+      onOpenThread,
+      onReply: canWrite ? answer : undefined,
+      onDelete,
+      onRetry,
+      onDiscard,
+      onTogglePin,
       isEditing,
       editText: isEditing ? editing.editText : undefined,
-      onEdit: canEdit ? editing.startEditing : undefined,
-      onEditSubmit: submitEdit,
+      onEdit: canWrite && transport.editMessage ? editing.startEditing : undefined,
+      onEditSubmit,
       onEditCancel: editing.cancelEditing,
     };
-  };
-  const replyTo: ChatWriting['replyTo'] = replyTarget && { ...replyTarget, content: answered?.content ?? '' };
-  return {
-    messageProps,
-    /** Missing while it isn't loaded, or gone. */
-    answered,
-    replyTo,
-    replyTarget,
-    setReplyTarget,
-    onEditLast: canEdit ? editing.editLast : undefined,
   };
 }

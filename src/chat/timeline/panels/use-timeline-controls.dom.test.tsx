@@ -46,6 +46,16 @@ test.each([
   expect(controls().jumpToMessage).toBe(jumpToMessage);
 });
 
+test('who comes late takes no other message out of the address than its own', async () => {
+  const { controls, address } = openView('/c/c0/e1/m/first');
+  const { clearMessageFocus, jumpToMessage } = controls();
+  await act(async () => jumpToMessage('second'));
+  await act(async () => clearMessageFocus());
+  expect(address()).toBe('/c/c0/e1/m/second');
+  await act(async () => controls().clearMessageFocus());
+  expect(address()).toBe('/c/c0/e1');
+});
+
 test('one message is active at a time, and none in the next chat', () => {
   const { controls, show } = openView('/c/c0/e1');
   const toggle = (id: string) => {

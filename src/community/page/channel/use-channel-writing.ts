@@ -45,8 +45,8 @@ export function useChannelWriting(
     mentionPubkeys: page.members,
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,
-    send: async (content, tags, isReply) => {
-      await mutateAsync({ content, extraTags: outgoingTags(tags, isReply) });
+    send: async (content, tags, replyTo) => {
+      await mutateAsync({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
     },
   };
 }

@@ -42,8 +42,17 @@ export function useMessageFocus(options: MessageFocusOptions): () => void {
   const search = useRef<Search>(undefined);
   const [round, setRound] = useState(0);
 
+  // Who asks may have waited for something while the person went elsewhere.
+  const shownVisit = useRef<string>(undefined);
+  useEffect(() => {
+    shownVisit.current = visit;
+    return () => {
+      shownVisit.current = undefined;
+    };
+  }, [visit]);
   const clear = () => {
-    if (route?.messageId) void navigate(buildRoutePath(stripRouteMessage(route)) + query + hash, { replace: true });
+    if (route?.messageId && shownVisit.current === visit)
+      void navigate(buildRoutePath(stripRouteMessage(route)) + query + hash, { replace: true });
   };
   const look = useEffectEvent(() => {
     if (search.current?.visit !== visit || search.current.target !== target) {

@@ -28,7 +28,7 @@ export interface ThreadContent {
   readonly replies: readonly TimelineMessage[];
   readonly inserts?: readonly ThreadInsert[] | undefined;
   /** Replies can answer each other. */
-  readonly nestedReplies: boolean;
+  readonly nestedReplies?: boolean | undefined;
 }
 
 /** The rows below a thread's first message. An insert stands before the first reply that is newer. */

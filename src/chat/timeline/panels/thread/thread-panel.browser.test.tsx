@@ -50,8 +50,7 @@ function Chat({ messages = [root], replies = [], chat, ...panel }: ChatProps) {
           <ThreadPanel
             root={thread.lastThreadRoot}
             transport={transport}
-            relayUrl="dm"
-            groupId="e1"
+            place={{ relayUrl: 'dm', groupId: 'e1' }}
             canWrite
             open={!!thread.threadRoot}
             onClose={thread.closeThread}

@@ -4,6 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { ConversationList } from '../../../conversation/conversation-column.tsx';
 import { SCROLL_ANCHOR } from '../../dom-attributes.ts';
 import { Line, RULES } from '../../list/dividers/dividers.tsx';
 import { isTombstoneRow } from '../../list/threads/tombstone.ts';
@@ -33,13 +34,16 @@ export interface ThreadRowsProps extends ThreadContent {
   readonly rootHeader?: ReactNode;
   readonly rootReadOnly?: boolean | undefined;
   readonly isLoading: boolean;
-  /** All that a message is drawn with, but for its place among the others. */
-  readonly messageProps: (message: TimelineMessage) => ThreadMessageProps;
+  readonly messageProps: ConversationList['messageProps'];
 }
 
 export function ThreadRows(props: ThreadRowsProps) {
-  const { root, rootTitle, replies, isLoading, messageProps } = props;
+  const { root, rootTitle, replies, isLoading, nestedReplies } = props;
   const { formatMessage } = useAppIntl();
+  const messageProps = (message: TimelineMessage) => ({
+    ...props.messageProps(message),
+    ...(!nestedReplies && { onReply: undefined }),
+  });
   const count = replies.length;
   const [none, some] = rootTitle
     ? [MESSAGES.noComments, MESSAGES.commentCount]

@@ -1,12 +1,13 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
+import type { TimelineHandle } from '#src/chat/timeline/fold/types.ts';
 import { flashMessageHighlight } from '../../list/scroll/flash-message-highlight.ts';
 import { findTimelineElement, ViewPosition } from '../../list/scroll/view-position.ts';
 
 const JUMP_BUTTON_PX = 120;
 
 /** Keeps the reader's place in a thread, all of which is drawn. */
-export class ThreadScroller {
+export class ThreadScroller implements TimelineHandle {
   readonly #offerJump: (isFarUp: boolean) => void;
   #position: ViewPosition | undefined;
 
@@ -44,7 +45,7 @@ export class ThreadScroller {
   };
 
   /** To the newest reply. */
-  readonly scrollToBottom = (): void => {
+  readonly pinToBottom = (): void => {
     const position = this.#position;
     if (!position) return;
     this.#offerJump(false);
@@ -54,9 +55,11 @@ export class ThreadScroller {
     position.area.scrollTo({ top: position.area.scrollHeight, behavior: 'smooth' });
   };
 
+  readonly maintainBottom = (): void => this.#position?.keepBottom();
+
   /** After replies have come or gone, before they are painted. */
   followReplies(keepsPlace: boolean): void {
-    if (!keepsPlace || this.#position?.isPinned) this.scrollToBottom();
+    if (!keepsPlace || this.#position?.isPinned) this.pinToBottom();
     else this.#position?.restore();
   }
 

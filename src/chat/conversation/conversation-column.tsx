@@ -1,0 +1,136 @@
+import { useContext, useRef, type ReactNode, type Ref } from 'react';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import type { AppRoute } from '#src/shell/routes/route-path.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import type { ReplyTarget, TimelineHandle, TimelineMessage } from '../timeline/fold/types.ts';
+import type { MessageFocusOptions } from '../timeline/list/page/use-message-focus.ts';
+import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
+import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
+import { ComposerAnchorProvider } from '../timeline/message/menu/composer-anchor.ts';
+import { MessageExtraActionsContext } from '../timeline/message/menu/extra-actions.ts';
+import { TypingIndicator } from '../timeline/panels/typing-indicator.tsx';
+import { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
+import { ConversationComposer } from './conversation-composer.tsx';
+import { ConversationMessage, type ConversationMessageProps } from './conversation-message.tsx';
+import type { ConversationProps, ConversationWriting } from './types.ts';
+import { useAnswering } from './use-answering.ts';
+import { useMessageProps } from './use-message-props.ts';
+import { useSteady } from './use-steady.ts';
+
+/** For a list that draws the messages in a way of its own. */
+export interface ConversationList {
+  /** All that a `ConversationMessage` needs but its place among the others. */
+  readonly messageProps: (message: TimelineMessage) => ConversationMessageProps;
+  readonly handle: Ref<TimelineHandle>;
+}
+
+export interface ConversationColumnProps extends Omit<ConversationProps, 'room' | 'threads'> {
+  /** Links to the messages are made of it. */
+  readonly room: AppRoute | undefined;
+  /** Which messages of the page's address are looked for here, and whether they are now. */
+  readonly focus?: Pick<MessageFocusOptions, 'enabled' | 'scope'>;
+  /** What the composer answers at first. */
+  readonly initialReply?: ReplyTarget | undefined;
+  readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;
+  /** In place of the scrolling timeline. */
+  readonly renderList?: ((list: ConversationList) => ReactNode) | undefined;
+  readonly className?: string;
+}
+
+const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async () => {} };
+
+/** Messages, all that can be done with them, and a composer for more: a whole conversation, or one thread of it. */
+export function ConversationColumn(props: ConversationColumnProps) {
+  const { id, insteadOfComposer, transport, writing = NOWHERE } = props;
+  const isWritten = props.writing !== undefined && !insteadOfComposer;
+  const { send: hand, ...composing } = writing;
+  const { hasMore, isLoading, loadOlder, messages } = transport;
+  const { user } = useContext(CurrentUserContext);
+  const pageActions = useContext(MessageExtraActionsContext);
+  const composer = useRef<HTMLElement>(null);
+  const known = new Map((props.allMessages ?? messages).map((message) => [message.id, message]));
+
+  const controls = useTimelineControls({ ...props.focus, messages, isLoading, hasMore, loadOlder, resetKey: id });
+  const { clearMessageFocus, jumpToMessage, timelineRef } = controls;
+  const editing = useChatEditing({
+    edit: (message, text) => transport.editMessage?.(message, text),
+    messages,
+    self: user?.pubkey,
+    isPending: (messageId) => transport.sendStatusFor?.(messageId) !== undefined,
+  });
+  const { answer, answerNothing, replyTo, send } = useAnswering({
+    id,
+    initialReply: props.initialReply,
+    send: hand,
+    // Whoever answers from far above wants to see the answer.
+    onSend: () => timelineRef.current?.pinToBottom(),
+    onSent: clearMessageFocus,
+  });
+  const answered = (replyTo && known.get(replyTo.id)?.content) ?? '';
+  const messageProps = useMessageProps({
+    transport,
+    known,
+    permalink: props.room,
+    messageLook: props.messageLook,
+    controls,
+    editing,
+    answer: isWritten ? answer : undefined,
+    onOpenThread: props.onOpenThread,
+  });
+  const canSend = useSteady(() => writing.canSend?.() ?? transport.canSend?.());
+  const onTyping = useSteady(writing.onTyping);
+  const onSlashAction = useSteady(writing.onSlashAction);
+
+  return (
+    <MessageExtraActionsContext value={props.messageActions ?? pageActions}>
+      <ComposerAnchorProvider value={composer}>
+        <div className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
+          {props.header}
+          {props.renderList ? (
+            <OwnList messageProps={messageProps} handle={timelineRef} render={props.renderList} />
+          ) : (
+            <MessageTimeline
+              key={id}
+              transport={transport}
+              entries={props.entries}
+              renderEntry={props.renderEntry}
+              newDividerId={props.newDividerId}
+              syncing={props.syncing}
+              syncFailed={props.syncFailed}
+              emptyState={props.emptyState}
+              handleRef={timelineRef}
+              renderMessage={(message, continuation) => (
+                <ConversationMessage {...messageProps(message)} continuation={continuation} />
+              )}
+            />
+          )}
+          {props.typers && <TypingIndicator pubkeys={props.typers} />}
+          {props.aboveComposer}
+          {insteadOfComposer}
+          {isWritten && (
+            <ConversationComposer
+              {...composing}
+              sealed={transport.isRumor}
+              canMentionEveryone={transport.canMentionEveryone}
+              mentionRoles={transport.mentionRoles}
+              canSend={canSend}
+              sendOverride={send}
+              replyTo={replyTo && { ...replyTo, content: answered }}
+              onCancelReply={answerNothing}
+              onJumpToReply={jumpToMessage}
+              onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
+              onTyping={onTyping}
+              onSlashAction={onSlashAction}
+            />
+          )}
+        </div>
+      </ComposerAnchorProvider>
+    </MessageExtraActionsContext>
+  );
+}
+
+interface OwnListProps extends ConversationList {
+  readonly render: (list: ConversationList) => ReactNode;
+}
+
+const OwnList = ({ render, ...list }: OwnListProps) => render(list);

@@ -1,0 +1,82 @@
+import { ArrowDown } from 'lucide-react';
+import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { ConversationList } from '../../../conversation/conversation-column.tsx';
+import { FloatingButton } from '../../list/jump-buttons.tsx';
+import { ThreadRows, type ThreadRowsProps } from './thread-rows.tsx';
+import { ThreadScroller } from './thread-scroller.ts';
+import { watchVisibleMessages } from './watch-visible-messages.ts';
+
+const MESSAGES = messageDescriptorMap({
+  jumpToLatest: { id: 'threadPanel.jumpToLatest', defaultMessage: 'Jump to latest' },
+  jumpToLatestReplies: { id: 'threadPanel.jumpToLatestReplies', defaultMessage: 'Jump to latest replies' },
+});
+
+export interface ThreadListProps extends ConversationList, ThreadRowsProps {
+  readonly title: string;
+  /** False while the thread slides out. */
+  readonly open: boolean;
+  /** Told what is in view. With it, new replies leave the reader where they are. */
+  readonly onReadMessages?: ((messages: readonly TimelineMessage[]) => void) | undefined;
+}
+
+/** The messages of a thread, all of which are drawn. */
+export function ThreadList({ handle, onReadMessages, open, title, ...rows }: ThreadListProps) {
+  const { formatMessage } = useAppIntl();
+  const { isLoading, replies, root } = rows;
+  const { area, canJump, scroller } = useThreadScroller(replies.length, isLoading, onReadMessages !== undefined);
+  useImperativeHandle(handle, () => scroller, [scroller]);
+  useReadReports(area, [root, ...replies], open && !isLoading, onReadMessages);
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <ScrollArea ref={area} aria-label={title} className="flex-1 [overflow-anchor:none]">
+        <div className="flow-root pb-4">
+          <ThreadRows {...rows} />
+        </div>
+      </ScrollArea>
+      {canJump && (
+        <FloatingButton
+          className="bottom-3"
+          icon={<ArrowDown aria-hidden className="size-4" />}
+          label={formatMessage(MESSAGES.jumpToLatestReplies)}
+          onClick={scroller.pinToBottom}
+        >
+          {formatMessage(MESSAGES.jumpToLatest)}
+        </FloatingButton>
+      )}
+    </div>
+  );
+}
+
+function useThreadScroller(replyCount: number, isLoading: boolean, keepsPlace: boolean) {
+  const area = useRef<HTMLElement>(null);
+  const [canJump, setCanJump] = useState(false);
+  const [scroller] = useState(() => new ThreadScroller(setCanJump));
+  useLayoutEffect(() => (area.current ? scroller.attach(area.current) : undefined), [scroller]);
+  const follow = useEffectEvent(() => scroller.followReplies(keepsPlace));
+  useLayoutEffect(() => {
+    if (!isLoading) follow();
+  }, [replyCount, isLoading]);
+  return { area, canJump, scroller };
+}
+
+function useReadReports(
+  area: Readonly<{ current: HTMLElement | null }>,
+  messages: readonly TimelineMessage[],
+  isShown: boolean,
+  onReadMessages: ThreadListProps['onReadMessages'],
+): void {
+  const isCovered = useIsSettingsOverlayOpen();
+  const isReading = onReadMessages !== undefined && isShown && !isCovered;
+  const report = useEffectEvent((seen: ReadonlySet<string>) =>
+    onReadMessages?.(messages.filter(({ id }) => seen.has(id))),
+  );
+  useEffect(
+    () => (isReading && area.current ? watchVisibleMessages(area.current, (seen) => report(seen)) : undefined),
+    [area, isReading],
+  );
+}
