@@ -275,3 +275,28 @@ test('a channel pages back to its first message and misses none, though a relay 
   await write(yuki, 'I have read all of it', 'spare-parts');
   await message(yuki, 'I have read all of it').waitFor();
 });
+
+test('a link to an older message opens it in the middle of the view', async () => {
+  await writeHistory('spare-parts');
+  const yuki = await arrive('yuki');
+  await openChannel(yuki, 'spare-parts');
+  await message(yuki, `old ${HISTORY - 1}`).waitFor();
+  await conversation(yuki).hover();
+  const target = conversation(yuki)
+    .locator('article')
+    .filter({ hasText: /old 40$/ });
+  await expect
+    .poll(async () => (await yuki.mouse.wheel(0, -400), target.count()), { interval: 50, timeout: 60_000 })
+    .toBe(1);
+  const id = await target.getAttribute('data-event-id');
+  const address = yuki.url();
+  const offCentre = async () => {
+    if ((await target.count()) === 0) return Infinity;
+    const [row, view] = await Promise.all([target.boundingBox(), conversation(yuki).boundingBox()]);
+    return row && view ? Math.abs(row.y + row.height / 2 - view.y - view.height / 2) : Infinity;
+  };
+  for (const open of [() => yuki.goto(`${address}/m/${id}`), () => yuki.reload()]) {
+    await open();
+    await expect.poll(offCentre).toBeLessThan(60);
+  }
+});

@@ -7,6 +7,8 @@ export const EVENT_ID = 'data-event-id';
 export const EXPIRES_AT = 'data-expires-at';
 /** The key of a row; while rows come and go above it, such a row keeps its place. */
 export const SCROLL_ANCHOR = 'data-scroll-anchor';
+/** What a message says. It keeps its place while the name above it comes or goes. */
+export const MESSAGE_TEXT = 'data-message-text';
 /** Set on a row once it has been on the screen for two frames. */
 export const SETTLED = 'data-settled';
 /** A row that can be chosen while several messages are being selected. */

@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { EVENT_ID } from '../dom-attributes.ts';
+import { EVENT_ID, MESSAGE_TEXT } from '../dom-attributes.ts';
 import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
 import { RowMenuContext } from './row-menu.tsx';
 
@@ -92,6 +92,40 @@ test('older pages arrive above the reader without moving the text', async () => 
   expect(await scrollBy(-200, 60)).toBeLessThan(1);
   expect(oldest).toBeLessThan(800);
   expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
+});
+
+test('the topmost text stays in place while its author turns out to have written above it', async () => {
+  const byAnn = (from: number, to: number) => messagesOf(from, to).map((message) => ({ ...message, pubkey: 'ann' }));
+  let deliver = () => {};
+  const loadOlder = async () => {
+    await new Promise<void>((resolve) => (deliver = resolve));
+    update(({ messages }) => ({ messages: [...byAnn(50, 100), ...messages], members: { hasMore: false } }));
+    return 50;
+  };
+  const renderMessage = (message: TimelineMessage, continuation: boolean) => (
+    <div {...{ [EVENT_ID]: message.id }}>
+      {!continuation && <b style={{ display: 'block', height: 24 }}>Ann</b>}
+      <p {...{ [MESSAGE_TEXT]: '' }} style={{ margin: 0, height: 40 }}>
+        {message.content}
+      </p>
+    </div>
+  );
+  const conversation = { messages: byAnn(100, 200), members: { loadOlder, hasMore: true } };
+  const { update } = await show(conversation, { renderMessage });
+  await scrollBy(-400, 12);
+  const text = () => rowOf('m100').querySelector('p')?.getBoundingClientRect().top ?? 0;
+  const before = text();
+  expect(rowOf('m100').textContent).toContain('Ann');
+  deliver();
+  let slipPx = 0;
+  for (let frame = 0; frame < 20; frame++) {
+    await frames(1);
+    const hasRowAbove = drawn()[0] !== 'm100';
+    expect(rowOf('m100').textContent?.includes('Ann')).toBe(!hasRowAbove);
+    slipPx = Math.max(slipPx, Math.abs(text() - before));
+  }
+  expect(drawn()[0]).not.toBe('m100');
+  expect(slipPx).toBeLessThan(1);
 });
 
 test('messages that turn out to be copies fold where the reader is, and older ones are drawn above them', async () => {

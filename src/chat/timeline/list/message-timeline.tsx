@@ -118,11 +118,15 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   const { edges, step } = opening;
   const list = { entries, quarantinedIds: transport.quarantinedIds };
   const window = locateWindow(list, edges, OPENING_ROWS[step] ?? 0);
+  const [headId, setHeadId] = useState<string>();
+  const firstId = window.start === 0 ? entries[0]?.id : headId;
+  if (firstId !== headId) setHeadId(firstId);
   const { items, floodKeys } = buildRenderItems(list, window, {
     pausedIds: transport.pausedIds,
     ruledIds: transport.ruledIds,
     rotationDividerIds: transport.rotationDividerIds,
     newDividerId,
+    headId,
   });
 
   useImperativeHandle(props.handleRef, () => scroller, [scroller]);

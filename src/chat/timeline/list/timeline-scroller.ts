@@ -84,6 +84,8 @@ export class TimelineScroller implements TimelineHandle {
   /** One move of the window for each drawing. */
   #isMoving = false;
   #awaited: JumpTarget | undefined;
+  /** Was in the middle when the rows went; others of the same conversation may come with it. */
+  #sought: string | undefined;
   /** The first entry when an older page was asked for, and how many there were. */
   #boundary: { readonly id: string | undefined; readonly count: number } | undefined;
   #isLoadingOlder = false;
@@ -123,6 +125,7 @@ export class TimelineScroller implements TimelineHandle {
       stopTouch();
       stopSizes();
       this.#frames.cancel();
+      this.#sought = position.heldTarget;
       this.#position = undefined;
       this.#opensAtBottom = true;
     };
@@ -186,6 +189,7 @@ export class TimelineScroller implements TimelineHandle {
     const [position, drawn] = [this.#position, this.#drawn];
     if (!position || !drawn?.hasRows) return;
     position.catchUp();
+    if (this.#seekAgain(position, drawn)) return undefined;
     if (drawn.window.isLost) return position.isPinned ? this.#drawWindow({}) : this.#startOver(position);
     if (this.#awaited) return this.#showAwaited(this.#awaited);
     if (this.#admitOlderPage(position, drawn)) return;
@@ -199,6 +203,19 @@ export class TimelineScroller implements TimelineHandle {
       position.keepBottom();
       this.#shrinkPinnedWindow(position, drawn);
     }
+  }
+
+  /**
+   * A jump can end before the history around its target has come. What comes then takes the place of the rows that were
+   * drawn. True when that draws anew.
+   */
+  #seekAgain(position: ViewPosition, { window }: DrawnTimeline): boolean {
+    const id = this.#sought ?? (window.isLost ? position.heldTarget : undefined);
+    this.#sought = undefined;
+    const index = id === undefined ? -1 : this.#indexOf((entry) => entry.type === 'chat' && entry.message.id === id);
+    if (id === undefined || index < 0) return false;
+    this.#jump(index, { id, focus: false });
+    return true;
   }
 
   /** Where the reader was is gone: deleted, hidden, or another conversation's. */

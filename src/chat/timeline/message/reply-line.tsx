@@ -113,13 +113,11 @@ export interface ReplyPreviewTextProps {
 
 export function ReplyPreviewText({ content, tags = [], hideMediaPlaceholder = false }: ReplyPreviewTextProps) {
   const drawEmojiText = useContext(EmojiTextContext);
-  return previewPieces(content, hideMediaPlaceholder).map((piece, index) =>
-    piece.type === 'mention' ? (
-      <ReplyMentionChip key={index} pubkey={piece.pubkey} />
-    ) : (
-      <span key={index}>{drawEmojiText({ text: piece.text, tags })}</span>
-    ),
-  );
+  return previewPieces(content, hideMediaPlaceholder).map((piece, index) => {
+    if (piece.type === 'mention') return <ReplyMentionChip key={index} pubkey={piece.pubkey} />;
+    if (piece.type === 'spoiler') return <span key={index} className="inline-block h-3 w-10 rounded-xs bg-wash-3" />;
+    return <span key={index}>{drawEmojiText({ text: piece.text, tags })}</span>;
+  });
 }
 
 const ReplyMentionChip = ({ pubkey }: { readonly pubkey: string }) => (

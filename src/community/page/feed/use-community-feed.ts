@@ -61,6 +61,8 @@ export function useCommunityFeed(
       communityIdHex ? loadRecentByChannel(communityIdHex, channelIds, { perChannel, signal }) : NONE,
     enabled: isEnabled,
     staleTime: Number.POSITIVE_INFINITY,
+    // Nobody has listened while the feed was closed.
+    refetchOnMount: 'always',
     refetchInterval: REFETCH_MS,
     placeholderData: keepPreviousData,
     structuralSharing: false,

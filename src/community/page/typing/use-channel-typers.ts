@@ -30,5 +30,15 @@ export function useChannelTypers(
       setHeard(undefined);
     };
   }, [nostr, community, channel, self, isOn]);
-  return activeTypers(heard && heard.channel === channel ? heard.signals : NOBODY, messages);
+  return useStillTyping(heard && heard.channel === channel ? heard.signals : NOBODY, messages);
+}
+
+/** A message ends its writer's signal for good, also when it is deleted at once. */
+function useStillTyping(signals: readonly TypingSignal[], messages: readonly TimelineMessage[]): readonly string[] {
+  const [ended, setEnded] = useState<ReadonlyMap<string, number>>(new Map());
+  const open = signals.filter(({ date, pubkey }) => date > (ended.get(pubkey) ?? 0));
+  const typing = activeTypers(open, messages);
+  const over = open.filter(({ pubkey }) => !typing.includes(pubkey));
+  if (over.length > 0) setEnded(new Map([...ended, ...over.map(({ date, pubkey }) => [pubkey, date] as const)]));
+  return typing;
 }

@@ -1,5 +1,5 @@
 // Keeps what the reader looks at where it is while rows above it come, go and grow.
-import { SCROLL_ANCHOR } from '../../dom-attributes.ts';
+import { MESSAGE_TEXT, SCROLL_ANCHOR } from '../../dom-attributes.ts';
 
 /** More than one, since the topmost row may be the one that goes. */
 const KEPT_ROWS = 4;
@@ -9,7 +9,7 @@ const MIN_MOVE_PX = 0.5;
 interface AnchoredRow {
   readonly element: Element;
   readonly key: string;
-  /** From the upper edge of the scroll area. */
+  /** Of its text, from the upper edge of the scroll area. */
   readonly offsetPx: number;
 }
 
@@ -33,7 +33,7 @@ export function captureScrollAnchor(
   let row = firstRowBelow(edgePx, content, previous);
   const rows: AnchoredRow[] = [];
   for (; row && rows.length < KEPT_ROWS; row = siblingRow(row, 'next')) {
-    rows.push({ element: row, key: keyOf(row), offsetPx: row.getBoundingClientRect().top - edgePx });
+    rows.push({ element: row, key: keyOf(row), offsetPx: textTopOf(row) - edgePx });
   }
   return rows.length > 0 ? rows : undefined;
 }
@@ -45,7 +45,7 @@ export type FindFold = (key: string) => string | undefined;
 export function restoreScrollAnchor(area: Element, content: Element, anchor: ScrollAnchor, foldOf?: FindFold): boolean {
   const row = anchor.find((each) => isStillThere(each, content)) ?? findFoldedRow(content, anchor, foldOf);
   if (!row) return false;
-  const offsetPx = row.element.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  const offsetPx = textTopOf(row.element) - area.getBoundingClientRect().top;
   const movedPx = offsetPx - row.offsetPx;
   if (Math.abs(movedPx) >= MIN_MOVE_PX) area.scrollTop = clampedScrollTop(area) + movedPx;
   return true;
@@ -82,5 +82,8 @@ function siblingRow(row: Element, side: 'next' | 'previous'): Element | undefine
 
 const isStillThere = ({ element, key }: AnchoredRow, content: Element): boolean =>
   content.contains(element) && keyOf(element) === key;
+
+/** The name above a message goes when an older one of its author arrives. */
+const textTopOf = (row: Element): number => (row.querySelector(`[${MESSAGE_TEXT}]`) ?? row).getBoundingClientRect().top;
 
 const keyOf = (row: Element): string => row.getAttribute(SCROLL_ANCHOR) ?? '';

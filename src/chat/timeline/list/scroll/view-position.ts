@@ -151,6 +151,10 @@ export class ViewPosition {
     this.#hold = undefined;
   };
 
+  get heldTarget(): string | undefined {
+    return this.#hold && deviceMs() < this.#hold.untilMs ? this.#hold.target : undefined;
+  }
+
   /** Brings the held target back to the middle; false when none is held. */
   recentre(): boolean {
     if (this.#hold && deviceMs() >= this.#hold.untilMs) this.endHold();

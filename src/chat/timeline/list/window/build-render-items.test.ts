@@ -58,7 +58,8 @@ test('dividers stand before their message and begin a new group', () => {
   ]);
 });
 
-test('a row looks the same wherever the window begins', () => {
+test('a row looks the same wherever the window begins, but for one that has just lost its place at the top', () => {
+  expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), { headId: 'chat:ann 10:01' }, 1)).toEqual(['ann 10:01']);
   expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), {}, 1)).toEqual(['… ann 10:01']);
   expect(rowsOf(['ann 10:00', 'ann 10:01+'].map(chat), {}, 1)).toEqual(['date', 'ann 10:01+']);
 });

@@ -16,6 +16,8 @@ const MIN_FLOOD = 3;
 export interface TimelineMarks extends Pick<TimelineTransport, 'pausedIds' | 'ruledIds' | 'rotationDividerIds'> {
   /** The first unread message, or the id of another entry. */
   readonly newDividerId?: string | undefined;
+  /** The entry that began the list when it was last drawn from its beginning. */
+  readonly headId?: string | undefined;
 }
 
 export interface RenderItems {
@@ -57,7 +59,10 @@ export function buildRenderItems(
     if (isRotation) items.push({ type: 'rotation', key: `rotation-${rowKeyOf(entry)}` });
     if (isUnread) items.push({ type: 'unread', key: 'unread-divider' });
     if (entry.type === 'chat') {
-      const followsOn = previous?.type === 'chat' && !floodKeys.has(previous.message.id) && !isRotation && !isUnread;
+      // Its name stays until what has arrived above it is drawn as well.
+      const isHead = index === start && entry.id === marks.headId;
+      const followsOn =
+        !isHead && previous?.type === 'chat' && !floodKeys.has(previous.message.id) && !isRotation && !isUnread;
       const continuation =
         followsOn &&
         isContinuation(

@@ -7,7 +7,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
-import { EXPIRES_AT, MESSAGE_ACTIONS } from '../../dom-attributes.ts';
+import { EXPIRES_AT, MESSAGE_TEXT, MESSAGE_ACTIONS } from '../../dom-attributes.ts';
 import { useToday } from '../../list/dividers/use-today.ts';
 import type { BridgedLabel, DisplayIdentity } from '../types.ts';
 import { EditedMark } from './edited-mark.tsx';
@@ -137,7 +137,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             </div>
           </SeldomPart>
         )}
-        <div id={`${id}text`} className={COLUMN}>
+        <div id={`${id}text`} {...{ [MESSAGE_TEXT]: '' }} className={COLUMN}>
           {props.children}
         </div>
         {continuation && edited && (

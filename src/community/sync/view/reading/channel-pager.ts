@@ -1,6 +1,7 @@
 // Moves through the history of a channel: down from what is shown, or around an old message that somebody looks for and
 // from there up to the present.
 import { replaceEqualDeep } from '@tanstack/react-query';
+import { sleep } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
@@ -34,6 +35,9 @@ interface HistoryWindow {
   readonly top: number;
   readonly hasMore: boolean;
 }
+
+/** No slow relay holds up a message that is there. */
+const CONTEXT_WAIT_MS = 1_000;
 
 const AT_START: ChannelPaging = { hasMore: true, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
@@ -94,6 +98,8 @@ export class ChannelPager {
       this.returnToPresent();
       const { signal } = this.#newerLoads;
       await (await historyLoads())?.showAround(this, message, signal);
+      // With what follows it, it can stand in the middle of the view at once.
+      await Promise.race([this.loadNewer(), sleep(CONTEXT_WAIT_MS)]);
     }
     this.publish({ revealedId: rumorId });
   }

@@ -114,11 +114,14 @@ test('an old message is shown among its neighbours, and from there the list goes
     { until: NOW - 240 * HOUR, limit: 1 },
   ]);
   await reader.pager.reveal(old!);
-  expect(shown(reader)).toEqual(names(11, 61));
+  // With what follows it, so that it can stand in the middle.
+  const last = 11 + shown(reader).length;
+  expect(last).toBeGreaterThan(80);
+  expect(shown(reader)).toEqual(names(11, last));
   expect(reader.pager.paging().hasNewer).toBe(true);
 
   await reader.pager.loadOlder();
-  expect(shown(reader)).toEqual(names(0, 61));
+  expect(shown(reader)).toEqual(names(0, last));
   await until(() => !reader.pager.paging().hasNewer, reader.pager.loadNewer);
   expect(shown(reader)).toEqual(names(0, 300));
 });

@@ -154,7 +154,8 @@ function useReveal(
   useEffect(() => {
     if (isFound) reveal();
   }, [pager, messageId, isFound]);
-  return isFound && revealedId !== messageId;
+  // Until then it would stand there alone.
+  return message !== undefined && pager !== undefined && revealedId !== messageId;
 }
 
 function withRows(rows: Rows, added: Rows, channel: CommunityChannel | undefined): Rows {
