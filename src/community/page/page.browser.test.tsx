@@ -1,5 +1,6 @@
 import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
@@ -127,6 +128,24 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(row).toHaveAccessibleName('pass-times');
   await row.click({ button: 'right' });
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
+});
+
+test('the community menu closes by Escape, by a press elsewhere and with a change of the channel', async () => {
+  const screen = await open();
+  const title = screen.getByRole('button', { name: 'Community menu' });
+  const leave = screen.getByRole('button', { name: 'Leave community' });
+  const endings = [
+    () => userEvent.keyboard('{Escape}'),
+    () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
+    () => title.click(),
+    () => screen.getByRole('link', { name: 'Topics' }).click(),
+  ];
+  for (const end of endings) {
+    await title.click();
+    await expect.element(leave).toBeVisible();
+    await end();
+    await expect.element(leave).not.toBeInTheDocument();
+  }
 });
 
 test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {

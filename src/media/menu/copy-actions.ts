@@ -1,7 +1,7 @@
 // What a right click on a link or on selected text adds to the menu of its message.
 import { Copy, Link } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import { copyText } from '#src/core/media/clipboard.ts';
+import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -28,7 +28,7 @@ export function linkCopyActions(target: EventTarget | null): MenuAction[] | unde
       id: 'copy-link-target',
       label: translate(isMail ? MESSAGES.copyEmail : COMMON_MESSAGES.copyLink),
       icon: Link,
-      onSelect: () => copyQuietly(isMail ? url.slice('mailto:'.length) : url),
+      onSelect: () => void copyOrTell(isMail ? url.slice('mailto:'.length) : url),
     },
   ];
 }
@@ -41,7 +41,12 @@ export function selectionCopyActions(element: Element): MenuAction[] | undefined
   const text = selection.toString();
   if (!text.trim() || !ranges.some((range) => range.intersectsNode(element))) return undefined;
   return [
-    { id: 'copy-selection', label: translate(MESSAGES.copySelection), icon: Copy, onSelect: () => copyQuietly(text) },
+    {
+      id: 'copy-selection',
+      label: translate(MESSAGES.copySelection),
+      icon: Copy,
+      onSelect: () => void copyOrTell(text),
+    },
   ];
 }
 
@@ -56,6 +61,3 @@ export function keepSelectionOnRightClick(event: MouseEvent): void {
   const selection = document.getSelection();
   if (event.button === 2 && selection && !selection.isCollapsed) event.preventDefault();
 }
-
-/** A refusing clipboard leaves what was on it, which people notice when they paste. */
-const copyQuietly = (text: string): void => void copyText(text).catch(() => {});

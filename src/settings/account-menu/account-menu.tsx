@@ -1,8 +1,9 @@
 'use no memo';
 
 import { LogOut, UserPlus } from 'lucide-react';
-import { useEffect, type RefObject } from 'react';
+import { useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -15,8 +16,10 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
+import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { AccountAvatar, AccountName } from './account-face.tsx';
+import { LogOutDialog } from './log-out-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   switchAccount: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
@@ -37,7 +40,18 @@ export interface AccountMenuProps {
 export function AccountMenu(props: AccountMenuProps) {
   const { button, isOpen, onOpenChange, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
+  const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
+  const [unsentCount, setUnsentCount] = useState(0);
+  const leave = async () => {
+    await outboxReady();
+    const count = currentPubkey
+      ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length
+      : 0;
+    if (count > 0) setUnsentCount(count);
+    else await logOut();
+  };
+  if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
   return (
     // Not modal: the conversation beside it goes on.
     <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
@@ -74,7 +88,7 @@ export function AccountMenu(props: AccountMenuProps) {
           {formatMessage(MESSAGES.addAccount)}
         </DropdownMenuItem>
         <DropdownMenuSeparator />
-        <DropdownMenuItem destructive onSelect={() => void logOut()}>
+        <DropdownMenuItem destructive onSelect={() => void leave()}>
           <LogOut />
           {formatMessage(MESSAGES.logOut)}
         </DropdownMenuItem>

@@ -36,8 +36,9 @@ let presenter: ToastPresenter | undefined;
 let onWaiting: (() => void) | undefined;
 let count = 0;
 
+/** One that says the same as one that is still open takes its place, with new time. */
 export function toast(content: ToastContent): ToastHandle {
-  const id = `toast-${++count}`;
+  const id = findSame(content) ?? `toast-${++count}`;
   const show = (next: Toast) => {
     open.set(id, next);
     if (presenter) presenter.show(next);
@@ -52,6 +53,12 @@ export function toast(content: ToastContent): ToastHandle {
     },
     dismiss: () => dismissToast(id),
   };
+}
+
+function findSame({ title, description, action }: ToastContent): string | undefined {
+  if (action || typeof title !== 'string') return undefined;
+  return [...open.values()].find((each) => each.title === title && each.description === description && !each.action)
+    ?.id;
 }
 
 export function dismissToast(id: string): void {

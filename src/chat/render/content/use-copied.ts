@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { copyText } from '#src/core/media/clipboard.ts';
+import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 
 const SHOWN_MS = 1_500;
 
-/** Copies a text and says so for a moment. A refusing clipboard changes nothing. */
+/** Copies a text and says so for a moment. */
 export function useCopied(text: string): { readonly isCopied: boolean; readonly copy: () => void } {
   const [isCopied, setIsCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -13,5 +13,5 @@ export function useCopied(text: string): { readonly isCopied: boolean; readonly 
     setIsCopied(true);
     timer.current = setTimeout(() => setIsCopied(false), SHOWN_MS);
   };
-  return { isCopied, copy: () => void copyText(text).then(show, () => {}) };
+  return { isCopied, copy: () => void copyOrTell(text).then((isDone) => isDone && show()) };
 }

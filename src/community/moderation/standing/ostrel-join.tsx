@@ -15,6 +15,8 @@ import { ThresholdPage } from './threshold-page.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'ostrelJoin.title', defaultMessage: 'Joining OSTREL' },
+  joinTitle: { id: 'ostrelJoin.joinTitle', defaultMessage: 'Join OSTREL' },
+  join: { id: 'ostrelJoin.join', defaultMessage: 'Join' },
   connecting: {
     id: 'ostrelJoin.connecting',
     defaultMessage: 'Getting your community access. Your account is already created.',
@@ -63,7 +65,7 @@ export function OstrelJoin({ automatic, communityId }: OstrelJoinProps) {
       ? formatMessage(MESSAGES.unconfigured)
       : error && (error.message || formatMessage(MESSAGES.failed));
   return (
-    <ThresholdPage title={formatMessage(MESSAGES.title)}>
+    <ThresholdPage title={formatMessage(isWanted ? MESSAGES.title : MESSAGES.joinTitle)}>
       {failure ? (
         <p role="alert" className="text-balance">
           {failure}
@@ -78,7 +80,7 @@ export function OstrelJoin({ automatic, communityId }: OstrelJoinProps) {
       ) : (
         <div className="mt-8 grid w-full gap-2.5">
           <Button variant="primary" size="large" onClick={() => setAttempt(attempt + 1)}>
-            {formatMessage(COMMON_MESSAGES.retry)}
+            {formatMessage(isWanted ? COMMON_MESSAGES.retry : MESSAGES.join)}
           </Button>
           <OtherAccountButton />
         </div>

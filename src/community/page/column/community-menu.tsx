@@ -1,8 +1,10 @@
 import { Bell, BellOff, CheckCheck, LogOut, SlidersVertical, type LucideIcon } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -27,6 +29,14 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   const { byChannel, markAllRead } = useCommunityUnread();
   const { isCommunityMuted, toggleCommunityMute } = useMutes();
   const [isLeaving, setLeaving] = useState(false);
+  const { pathname } = useLocation();
+  const menu = useRef<HTMLDivElement>(null);
+  const close = useEffectEvent(onClose);
+  const [openedAt] = useState(pathname);
+  useEffect(() => {
+    if (pathname !== openedAt) close();
+  }, [pathname, openedAt]);
+  useEffect(() => (isLeaving ? undefined : watchDismissal(menu, () => close())), [isLeaving]);
   if (isLeaving) return <LeaveCommunityDialog onClose={onClose} />;
 
   const room = tavrineChannelReadKey(communityId);
@@ -36,7 +46,7 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
     onClose();
   };
   return (
-    <div className="column-wide mb-2 border-b border-line px-2 pb-2">
+    <div ref={menu} className="column-wide mb-2 border-b border-line px-2 pb-2">
       {byChannel.size > 0 && (
         <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
       )}
@@ -61,6 +71,26 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
       />
     </div>
   );
+}
+
+/** A press elsewhere, or Escape while nothing above the menu wants it. */
+function watchDismissal(menu: RefObject<HTMLElement | null>, dismiss: () => void): Release {
+  const stop = new AbortController();
+  const { signal } = stop;
+  document.addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      // The name above it opens and closes it itself.
+      const isOwn =
+        target instanceof Element && (menu.current?.contains(target) || target.closest('[aria-expanded=true]'));
+      if (!isOwn) dismiss();
+    },
+    { signal, capture: true },
+  );
+  document.addEventListener('keydown', (event) => event.key === 'Escape' && !event.defaultPrevented && dismiss(), {
+    signal,
+  });
+  return () => stop.abort();
 }
 
 interface MenuRowProps {

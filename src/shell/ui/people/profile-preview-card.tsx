@@ -65,15 +65,20 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
           className="w-72 p-0"
         >
           <OptionalPart>
-            <Suspense fallback={<Spinner className="m-6 size-5" />}>
-              {drawBody({ pubkey, onClose: () => setOpen(false) })}
-            </Suspense>
+            <Suspense fallback={<CardPlace />}>{drawBody({ pubkey, onClose: () => setOpen(false) })}</Suspense>
           </OptionalPart>
         </PopoverOnDemand>
       )}
     </OpenCardContext>
   );
 }
+
+/** As high as most cards, so that the card finds its place on the screen before its content is there. */
+const CardPlace = () => (
+  <div className="grid h-72 place-items-center">
+    <Spinner className="size-5" />
+  </div>
+);
 
 export interface ProfilePreviewCardProps {
   readonly pubkey: string;

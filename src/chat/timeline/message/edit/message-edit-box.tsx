@@ -89,7 +89,9 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
         <Button variant="ghost" size="small" onClick={cancel}>
           {formatMessage(COMMON_MESSAGES.cancel)}
         </Button>
-        <span className="text-xs text-muted-foreground">{formatMessage(MESSAGES.hint)}</span>
+        {!isTouch && sendOnEnter && (
+          <span className="text-xs text-muted-foreground">{formatMessage(MESSAGES.hint)}</span>
+        )}
       </div>
     </div>
   );

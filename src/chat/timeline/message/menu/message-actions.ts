@@ -15,12 +15,12 @@ import {
   TextSelect,
   Trash2,
 } from 'lucide-react';
-import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
+import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
@@ -42,7 +42,6 @@ const LABELS = messageDescriptorMap({
 });
 const RESULTS = messageDescriptorMap({
   copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied npub' },
-  copyFailed: { id: 'chatMessage.copyFailed', defaultMessage: 'Copy failed' },
 });
 
 const EDITABLE_KINDS = [9, 14];
@@ -94,17 +93,16 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     offer('pin', translate(label), icon, () => void onTogglePin(event));
   }
 
-  offer('copy-text', translate(LABELS.copyText), Copy, () => copyQuietly(event.content), { groupStart: true });
+  offer('copy-text', translate(LABELS.copyText), Copy, () => void copyOrTell(event.content), { groupStart: true });
   if (around.isTouch && mayAnswer && onReply && !around.isSelecting && hasText) {
     offer('select-text', translate(LABELS.selectText), TextSelect, around.startSelectText);
   }
   if (!identityOverride && !rumor) {
-    offer('copy-id', translate(LABELS.copyId), Fingerprint, () => copyQuietly(messageReference(props)));
+    offer('copy-id', translate(LABELS.copyId), Fingerprint, () => void copyOrTell(messageReference(props)));
   }
   if (permalink && isSettled) {
-    offer('copy-link', translate(LABELS.copyLink), Link, () =>
-      copyQuietly(buildShareUrl({ ...permalink, messageId: event.id })),
-    );
+    const link = buildShareUrl({ ...permalink, messageId: event.id });
+    offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
   }
   if (!identityOverride) offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey));
 
@@ -124,16 +122,8 @@ function messageReference({ event: { id, pubkey } }: ChatMessageProps): string {
   return nevent ? `nostr:${nevent}` : id;
 }
 
-/** A refusing clipboard leaves what was on it, which people notice when they paste. */
-const copyQuietly = (text: string): void => void copyText(text).catch(() => {});
-
 async function copyNpub(pubkey: string): Promise<void> {
   const npub = safeNpubEncode(pubkey);
   if (!npub) return;
-  try {
-    await copyText(npub);
-    toast({ title: translate(RESULTS.copiedNpub) });
-  } catch {
-    toast({ title: translate(RESULTS.copyFailed), variant: 'destructive' });
-  }
+  if (await copyOrTell(npub)) toast({ title: translate(RESULTS.copiedNpub) });
 }

@@ -1,0 +1,17 @@
+import { copyText } from '#src/core/media/clipboard.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from './toast.ts';
+
+const COPY_FAILED = messageDescriptor({ id: 'chatMessage.copyFailed', defaultMessage: 'Copy failed' });
+
+/** Whether the text is on the clipboard now. A refusal is told here. */
+export async function copyOrTell(text: string): Promise<boolean> {
+  try {
+    await copyText(text);
+    return true;
+  } catch {
+    toast({ title: translate(COPY_FAILED), variant: 'destructive' });
+    return false;
+  }
+}
