@@ -130,24 +130,6 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
 });
 
-test('the community menu closes by Escape, by a press elsewhere and with a change of the channel', async () => {
-  const screen = await open();
-  const title = screen.getByRole('button', { name: 'Community menu' });
-  const leave = screen.getByRole('button', { name: 'Leave community' });
-  const endings = [
-    () => userEvent.keyboard('{Escape}'),
-    () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
-    () => title.click(),
-    () => screen.getByRole('link', { name: 'Topics' }).click(),
-  ];
-  for (const end of endings) {
-    await title.click();
-    await expect.element(leave).toBeVisible();
-    await end();
-    await expect.element(leave).not.toBeInTheDocument();
-  }
-});
-
 test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
   const screen = await open();
   await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
@@ -164,4 +146,22 @@ test('panes are loaded when the pointer comes to their link, and only those that
 test('the address of a pane that does not exist says so', async () => {
   const screen = await open(unreadOf(), `/c/${COMMUNITY}/audit`);
   await expect.element(screen.getByText('not there yet')).toBeVisible();
+});
+
+test('the community menu closes by Escape, by a press elsewhere and with a change of the channel', async () => {
+  const screen = await open();
+  const title = screen.getByRole('button', { name: 'Community menu' });
+  const leave = screen.getByRole('button', { name: 'Leave community' });
+  const endings = [
+    () => userEvent.keyboard('{Escape}'),
+    () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
+    () => title.click(),
+    () => screen.getByRole('link', { name: 'Topics' }).click(),
+  ];
+  for (const end of endings) {
+    await title.click();
+    await expect.element(leave).toBeVisible();
+    await end();
+    await expect.element(leave).not.toBeInTheDocument();
+  }
 });
