@@ -55,6 +55,26 @@ test('nothing that somebody writes runs or leads where a link may not', async ()
   expect('hacked' in globalThis).toBe(false);
 });
 
+const ACRE = '\\frac{\\sqrt{a^2+b^2}}{\\sum_{i=1}^{n}x_i^{y_i}}'.repeat(5);
+
+test.each([
+  ['links', '[a](https://a.example/) '.repeat(2_500)],
+  ['emphasis', '**a** _b_ ~~c~~ '.repeat(4_000)],
+  ['points', '- a\n'.repeat(15_000)],
+  ['cells', `|a|b|c|d|\n|-|-|-|-|\n${'|a|b|c|d|\n'.repeat(5_000)}`],
+  ['quotes', '> a\n\nb\n\n'.repeat(5_000)],
+  ['code', '`a` '.repeat(15_000)],
+  ['formulas', `$${ACRE}$ `.repeat(32)],
+  ['a bit of all', `- *a* **b** \`c\` #d [e](https://a.example/) $x^2$ ||f||\n`.repeat(900)],
+])('no message of %s fills the page, and its end can be read', async (_, content) => {
+  const { screen } = await renderMessages(
+    inRouter(<ChatContent event={messageBy(JONAH, `${content}\n\nthe end`)} disableNoteEmbeds />),
+  );
+  await expect.element(screen.getByText('the end')).toBeInTheDocument();
+  await new Promise((resolve) => setTimeout(resolve, 300)); // Formulas come from a worker.
+  expect(screen.container.querySelectorAll('*').length).toBeLessThan(5_000);
+});
+
 test.each([
   ['names another host', '[bank.example](https://evil.example/)', '[bank.example](https://evil.example/)'],
   ['borrows letters that look alike', 'https://b\u0430nk.example/ now', 'https://xn--bnk-6cd.example/ now'],

@@ -26,6 +26,7 @@ import { tokenizeContent } from '#src/chat/render/text/tokenize-content.ts';
 import type { ContentEvent, ContentImageRef, MessageToken } from '#src/chat/render/text/types.ts';
 import { CollapsibleContent } from './collapsible-content.tsx';
 import { countLoneEmoji } from './inline/emoji-only.ts';
+import { formulaSpaceFor } from './math/math-render.tsx';
 import { formGalleries, headOf, imagesOf, isLongContent } from './plan-content.ts';
 import { renderTokenRun } from './render-tokens.tsx';
 import type { MediaView, TokenView } from './token-view.ts';
@@ -37,6 +38,8 @@ const Lightbox = lazyPart('page', async () => (await import('#src/media/lightbox
 const MAX_CUSTOM_EMOJI = 300;
 /** Each is a profile to fetch. */
 const MAX_MENTIONS = 100;
+/** Those of all formulas that a message may have. */
+const MAX_FORMULA_MARKS = 130;
 
 export interface ChatContentProps {
   readonly event: ContentEvent;
@@ -89,6 +92,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     highlight: props.highlight,
     noMentionAtPrefix: props.noMentionAtPrefix ?? false,
     isRollCall: event.content.split(/npub1|nprofile1/, MAX_MENTIONS + 2).length > MAX_MENTIONS + 1,
+    formulaSpace: formulaSpaceFor(event.content.split('$', MAX_FORMULA_MARKS).length >> 1),
     media,
   };
   const clamp = loneEmoji === 0 && shown.every(isClampable) ? props.clampLines : undefined;

@@ -67,8 +67,9 @@ function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNod
   const renderText = (text: string) =>
     highlightText(text, view.highlight, (piece) => renderCustomEmojis(piece, view.emojis, view.emojiClass));
   const [first] = run;
-  if (run.length === 1 && first?.type === 'text') return renderInlineMarkdown(first.value, renderText);
-  const parts = run.map((token) => (token.type === 'text' ? token.value : { atom: token }));
+  if (run.length === 1 && first?.type === 'text' && !first.isPlain)
+    return renderInlineMarkdown(first.value, renderText);
+  const parts = run.map((token) => (token.type === 'text' && !token.isPlain ? token.value : { atom: token }));
   return renderInlineNodes(parseInlineMarkdown(parts), renderText, (atom, key) => (
     <Fragment key={key}>{renderAtom(atom, view)}</Fragment>
   ));
@@ -81,7 +82,7 @@ function renderAtom(token: InlineToken, view: TokenView): ReactNode {
     case 'inline-code':
       return <InlineCode code={token.code} />;
     case 'math':
-      return <MathRender latex={token.latex} raw={token.raw} display={false} />;
+      return <MathRender latex={token.latex} raw={token.raw} display={false} space={view.formulaSpace} />;
     case 'md-link': {
       const href = sanitizeUrl(token.url);
       return href ? <MarkdownLink text={token.text} href={href} /> : token.text;
@@ -178,7 +179,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'gift-embed':
       return <PlainLink url={token.url} />;
     case 'math':
-      return <MathRender latex={token.latex} raw={token.raw} display />;
+      return <MathRender latex={token.latex} raw={token.raw} display space={view.formulaSpace} />;
   }
 }
 

@@ -11,6 +11,8 @@ export interface TokenView {
   readonly noMentionAtPrefix: boolean;
   /** It names so many people that looking them all up would do harm. */
   readonly isRollCall: boolean;
+  /** Letters of markup that each formula may have. */
+  readonly formulaSpace: number;
   readonly media: MediaView;
 }
 

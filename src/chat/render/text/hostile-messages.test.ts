@@ -67,16 +67,20 @@ test('no mixture of marks, links and codes breaks anything', () => {
   );
 });
 
-test('a message with more links than anybody reads stays as it was written', () => {
+test('of a message with more pieces than anybody reads, the first keep their form and the rest can be read', () => {
   const mentions = (count: number) => `${npubEncode(KEY)} `.repeat(count).trim();
   expect(tokenize(mentions(900)).filter(({ type }) => type === 'mention')).toHaveLength(900);
-  const fragments = ['#a ', '- a\n', '- a\n\n', '`a` ', '[a](https://a.example/) ', '> a\nb\n', '***\n'];
-  for (const content of [mentions(1500), ...fragments.map((fragment) => fragment.repeat(2000).trim())]) {
-    expect(tokenize(content)).toEqual([{ type: 'text', value: content }]);
+  const fragments = ['#a ', '`a` ', '[a](https://a.example/) ', '> a\nb\n', '- a\n', '|a|b|\n|-|-|\n|a|b|\n\n', '*a* '];
+  for (const content of [mentions(1500), ...fragments.map((fragment) => fragment.repeat(5000))]) {
+    const tokens = tokenize(`${content}the end`);
+    const text = JSON.stringify(tokens);
+    expect(text.split('"type"').length).toBeLessThan(5_000);
+    expect(text).toContain('the end');
+    expect(text.slice(0, 200)).not.toContain('"isPlain"');
   }
   expect(parseInlineMarkdown(['*a* '.repeat(10_000)])).toHaveLength(2000);
   const images = Array.from({ length: 1500 }, (_, index) => ['imeta', `url https://a.example/${index}`]);
-  expect(tokenize('a', images)).toHaveLength(1);
+  expect(tokenize('a', images).length).toBeLessThan(250);
 });
 
 // For eight times the text eight times as many characters are searched; a search that starts over at each character would

@@ -15,7 +15,7 @@ const MAY_HOLD_TOKENS = /[`[$/#:1]|cashu/i;
 export function tokenizeBlocks(blocks: readonly MarkdownBlock[], state: Tokenization): MessageToken[] {
   const tokens: MessageToken[] = [];
   for (const block of blocks) {
-    if (state.budget.pieces-- < 0) break;
+    state.budget.pieces--;
     if (block.type !== 'text') tokens.push(tokenizeBlock(block, state));
     else for (const token of tokenizeParagraph(block.text, state)) tokens.push(token);
   }

@@ -4,6 +4,7 @@ import { imetaFromTagPairs, parseImetaTags, type ImetaInfo } from '#src/core/pro
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { attachmentToken, isTellingType } from './attachment-tokens.ts';
 import { withoutDirectionOverrides } from './direction-overrides.ts';
+import { fitTokens } from './fit-tokens.ts';
 import { arePublicSuffixesLoaded, countUnsureAnswers } from './markdown/icann-domain.ts';
 import { newMathBudget } from './markdown/math.ts';
 import { parseMarkdownBlocks } from './markdown/parse-markdown-blocks.ts';
@@ -17,7 +18,7 @@ import type { ContentEvent, MessageToken } from './types.ts';
 const IMETA_KINDS: ReadonlySet<number> = new Set([1, 9, 11, 14, 15, 1111, 1222, 1244, 1618, 1621]);
 const FILE_MESSAGE_KIND = 15;
 
-/** A message with more pieces is made to stop the page, and stays as it was written. Documents are read on their own. */
+/** A message with more pieces is made to stop the page; the rest of it stays as it was written. Documents are read on their own. */
 const MAX_PIECES = 1000;
 
 const provisional = new WeakSet<readonly MessageToken[]>();
@@ -51,7 +52,7 @@ function tokenize(
   text: string,
   documentMarkdown: boolean,
   stripTracking: boolean,
-): MessageToken[] {
+): readonly MessageToken[] {
   const imeta = readAttachments(event, text);
   const state: Tokenization = {
     stripTracking,
@@ -65,8 +66,8 @@ function tokenize(
   const attachments = missingAttachments(tokens, imeta);
   for (const token of attachments) tokens.push(token);
   for (const [url, hasCard] of state.invites) if (!hasCard) tokens.push({ type: 'invite-embed', url });
-  state.budget.pieces -= attachments.length;
-  return state.budget.pieces < 0 ? [{ type: 'text', value: text }] : trimEnds(trimAroundBlocks(tokens));
+  const shown = trimEnds(trimAroundBlocks(tokens));
+  return documentMarkdown ? shown : fitTokens(shown);
 }
 
 function readAttachments({ kind, tags }: ContentEvent, text: string): ReadonlyMap<string, ImetaInfo> {

@@ -84,6 +84,8 @@ export type BlockToken =
 export interface TextToken {
   readonly type: 'text';
   readonly value: string;
+  /** Its marks are letters like all others. */
+  readonly isPlain?: boolean;
 }
 
 export interface MathToken {

@@ -12,7 +12,7 @@ import { EmojiTextContext, type EventTags } from '#src/shell/ui/people/people-co
 import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
 import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { MathRender } from '#src/chat/render/content/math/math-render.tsx';
+import { formulaSpaceFor, MathRender } from '#src/chat/render/content/math/math-render.tsx';
 import { splitMath } from '#src/chat/render/text/markdown/math.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 import { rememberCopiedQuote } from '../list/quotes/remembered-quote.ts';
@@ -157,13 +157,20 @@ export interface QuoteTextProps {
 
 /** Quoted words with their formulas. */
 export function QuoteText({ text, oneLine = false }: QuoteTextProps) {
+  const pieces = splitMath(text);
   return (
     <span className={oneLine ? undefined : 'wrap-anywhere whitespace-pre-wrap [tab-size:2]'}>
-      {splitMath(text).map((piece, index) =>
+      {pieces.map((piece, index) =>
         piece.type === 'text' ? (
           piece.value
         ) : (
-          <MathRender key={index} latex={piece.latex} raw={piece.raw} display={false} />
+          <MathRender
+            key={index}
+            latex={piece.latex}
+            raw={piece.raw}
+            display={false}
+            space={formulaSpaceFor(pieces.length)}
+          />
         ),
       )}
     </span>

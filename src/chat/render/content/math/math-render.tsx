@@ -5,6 +5,10 @@ import { createLazyAnswers, useLazyAnswer } from '#src/media/workers/lazy-answer
 import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
 import type { Formula } from './formula.ts';
 
+/** All formulas of a message share so many letters of markup, about 1,500 elements. */
+const MESSAGE_SPACE = 100_000;
+export const formulaSpaceFor = (count: number): number => Math.floor(MESSAGE_SPACE / Math.max(1, count));
+
 /** A formula that takes longer was made to. */
 const LIMIT_MS = 1_000;
 
@@ -27,15 +31,17 @@ const formulas = createLazyAnswers('formulas', async (question) => {
 export interface MathRenderProps extends Formula {
   /** With its dollar signs: shown until the formula is drawn, and copied in its place. */
   readonly raw: string;
+  /** A formula that needs more markup stays text. */
+  readonly space: number;
 }
 
-export function MathRender({ latex, raw, display }: MathRenderProps) {
+export function MathRender({ latex, raw, display, space }: MathRenderProps) {
   const markup = useLazyAnswer(formulas, display ? `\n${latex}` : latex);
   const attributes = { [MATH_SOURCE]: raw, 'data-math': display ? 'display' : 'inline', dir: 'ltr' };
   const className = display
     ? 'my-2 block max-w-full overflow-x-auto overflow-y-hidden whitespace-normal'
     : 'inline-block max-w-full overflow-x-auto overflow-y-hidden align-middle whitespace-nowrap';
-  if (markup === null) {
+  if (markup === null || markup.length > space) {
     return (
       <span {...attributes} className={display ? 'my-2 block' : undefined}>
         {raw}
