@@ -38,12 +38,17 @@ afterEach(async () => {
 });
 
 test.each([
-  ['refuses', { refuse: 'not today' }, 'not today'],
-  ['signs other words', { rewrite: 'bye' }, 'NIP-46 sign_event returned an event that is not the one requested'],
-  ['says nothing', { silent: true }, 'NIP-46 sign_event timed out after 300ms'],
-])('a signer that %s fails the signature', async (_, script, message) => {
+  ['refuses', { refuse: 'not today' }, 30_000, 'not today'],
+  [
+    'signs other words',
+    { rewrite: 'bye' },
+    30_000,
+    'NIP-46 sign_event returned an event that is not the one requested',
+  ],
+  ['says nothing', { silent: true }, 300, 'NIP-46 sign_event timed out after 300ms'],
+])('a signer that %s fails the signature', async (_, script, signTimeoutMs, message) => {
   signer.script(script);
-  const client = connect({ attemptTimeoutMs: 100, signTimeoutMs: 300 });
+  const client = connect({ attemptTimeoutMs: 100, signTimeoutMs });
   await expect(client.signEvent(template)).rejects.toThrow(message);
 });
 
