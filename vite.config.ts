@@ -1,14 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { basename, join, relative, sep } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
+import type { Build } from './src/shell/boot/kept-build.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
+/** Tells this build from every other, also from one of the same commit. */
+const builtAt = new Date().toISOString();
 const buildId = process.env.BUILD_ID ?? gitCommit() ?? 'dev';
 
 function gitCommit(): string | undefined {
@@ -22,27 +26,39 @@ function gitCommit(): string | undefined {
   }
 }
 
-/** Bundles the service worker into one classic script at the site root, so that its scope is "/". */
+/** Bundles the service worker into one classic script at the site root, so that its scope is "/". It knows every file. */
 function serviceWorker(entry: string, fileName: string): Plugin {
   return {
     name: 'service-worker',
     apply: 'build',
-    async generateBundle() {
-      const result = await build({
-        configFile: false,
-        logLevel: 'warn',
-        define: { __BUILD_ID__: JSON.stringify(buildId) },
-        build: {
-          write: false,
-          copyPublicDir: false,
-          rolldownOptions: { input: entry, output: { format: 'iife', entryFileNames: fileName } },
-        },
-      });
-      const output = [result].flat().flatMap((r) => ('output' in r ? r.output : []));
-      for (const chunk of output) {
-        if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName, source: chunk.code });
-      }
+    writeBundle: {
+      order: 'post',
+      sequential: true,
+      async handler({ dir = '' }) {
+        await build({
+          configFile: false,
+          logLevel: 'warn',
+          define: { __BUILD__: JSON.stringify(describeBuild(dir)) },
+          build: {
+            outDir: dir,
+            emptyOutDir: false,
+            copyPublicDir: false,
+            rolldownOptions: { input: entry, output: { format: 'iife', entryFileNames: fileName } },
+          },
+        });
+      },
     },
+  };
+}
+
+/** Everything that pages ask for, apart from the page itself. */
+function describeBuild(dir: string): Build {
+  const entries = readdirSync(dir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const paths = entries.map(({ parentPath, name }) => `/${relative(dir, join(parentPath, name)).replaceAll(sep, '/')}`);
+  return {
+    id: builtAt,
+    parts: paths.filter((path) => /^\/assets\/.*\.(?:js|css|wasm)$/.test(path)),
+    files: paths.filter((path) => !path.startsWith('/assets/') && path !== '/index.html'),
   };
 }
 
@@ -53,7 +69,7 @@ function serviceWorker(entry: string, fileName: string): Plugin {
 function pageHead(): Plugin {
   const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: process.env.OSTREL_LOOPBACK === '1' });
   const head = `<meta http-equiv="Content-Security-Policy" content="${policy}" />
-    <meta name="build" content="${new Date().toISOString()}" />`;
+    <meta name="build" content="${builtAt}" />`;
   return {
     name: 'page-head',
     apply: 'build',
@@ -62,19 +78,27 @@ function pageHead(): Plugin {
   };
 }
 
-/** What runs before the first frame is served as it lies in public/, so nobody else makes it smaller. */
+/**
+ * What runs before the first frame lies in public/, so nobody else makes it smaller and gives it a name by its content.
+ * Without that, a page could meet the scripts of the next build.
+ */
 function bootScripts(): Plugin {
+  const folder = 'public/boot';
+  const scripts = readdirSync(folder).map((file) => {
+    const { code, errors } = minifySync(file, readFileSync(join(folder, file), 'utf8'));
+    if (errors.length > 0) throw new Error(`${folder}/${file} can't be read: ${errors[0]?.message}`);
+    const hash = createHash('sha256').update(code).digest('base64url').slice(0, 8);
+    return { address: `/boot/${file}`, fileName: `assets/${basename(file, '.js')}-${hash}.js`, code };
+  });
   return {
     name: 'boot-scripts',
     apply: 'build',
-    writeBundle({ dir = '' }) {
-      for (const file of readdirSync(join(dir, 'boot'))) {
-        const path = join(dir, 'boot', file);
-        const { code, errors } = minifySync(file, readFileSync(path, 'utf8'));
-        if (errors.length > 0) this.error(`${path} can't be read: ${errors[0]?.message}`);
-        writeFileSync(path, code);
-      }
+    transformIndexHtml: (html) =>
+      scripts.reduce((page, { address, fileName }) => page.replace(address, `/${fileName}`), html),
+    generateBundle() {
+      for (const { fileName, code } of scripts) this.emitFile({ type: 'asset', fileName, source: code });
     },
+    writeBundle: ({ dir = '' }) => rmSync(join(dir, 'boot'), { recursive: true, force: true }),
   };
 }
 

@@ -21,7 +21,7 @@ beforeEach(async () => {
 afterEach(() => Promise.all(contexts.map((context) => context.close())));
 
 async function openDevice(): Promise<Page> {
-  const context = await browser.newContext();
+  const context = await browser.newContext({ serviceWorkers: 'block' });
   contexts.push(context);
   return context.newPage();
 }

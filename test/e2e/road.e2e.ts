@@ -13,7 +13,7 @@ afterAll(() => browser.close());
 
 /** Each on a device of their own. */
 async function arrive(name: string): Promise<Page> {
-  const context = await browser.newContext();
+  const context = await browser.newContext({ serviceWorkers: 'block' });
   const page = await context.newPage();
   await signIn(page, member(name).nsec);
   return page;

@@ -67,6 +67,11 @@ async function serveBuilt({ port, folder }: AppServerOptions, settings: string) 
     logLevel: 'warn',
     build: { outDir: root, emptyOutDir: true, reportCompressedSize: false },
   });
+  return serveFolder(root, port, settings);
+}
+
+/** As any web server would: with a page for every address that is no file. */
+export async function serveFolder(root: string, port: number, settings: string): Promise<{ close(): Promise<void> }> {
   const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
 
   const server = createServer((request, response) => {

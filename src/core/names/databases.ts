@@ -46,5 +46,7 @@ export const FORMER_MEDIA_CACHE_NAME = 'sarvik-media-v1';
 /** The tenants that hold what this device has opened of a community. */
 export const COMMUNITY_TENANT_PREFIX = 't2:';
 export const communityStoreTenant = (communityId: string) => `${COMMUNITY_TENANT_PREFIX}${communityId}`;
-/** Earlier builds kept copies of the program in the phone shell; they begin with this. */
-export const FORMER_SHELL_CACHE_PREFIX = 'sarvik-shell-';
+
+/** The program's own files, a cache for each build. They belong to no account. */
+export const SHELL_CACHE_PREFIX = 'sarvik-shell-';
+export const shellCacheName = (buildId: string) => `${SHELL_CACHE_PREFIX}${buildId}`;

@@ -13,3 +13,5 @@ export const settingsDocLock = (pubkey: string, name: string) => `ostrel:setting
 export const accountListLock = (pubkey: string, kind: number) => `ostrel:account-list:${pubkey}:${kind}`;
 /** Held by the tab that logs out until it starts again: no other may sign anybody in while the device is wiped. */
 export const WIPE_LOCK = 'ostrel:wipe';
+/** Held by every page that runs this build, for as long as it is open. */
+export const runningBuildLock = (buildId: string) => `ostrel:running-build:${buildId}`;

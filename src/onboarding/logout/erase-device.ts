@@ -8,6 +8,7 @@ import {
   PRIVATE_FOLDERS,
   PUSH_STATE_DATABASE,
   RETIRED_DATABASES,
+  SHELL_CACHE_PREFIX,
   VAULT_DATABASE,
 } from '#src/core/names/databases.ts';
 import {
@@ -94,8 +95,9 @@ async function listDatabases(): Promise<string[]> {
   }
 }
 
+/** The program itself stays: without its web server nobody could sign in again. */
 async function clearCaches(): Promise<void> {
-  const names = await caches.keys();
+  const names = (await caches.keys()).filter((name) => !name.startsWith(SHELL_CACHE_PREFIX));
   await Promise.all(names.map((name) => caches.delete(name)));
 }
 

@@ -1,9 +1,16 @@
-// The service worker of the web build. The phone shells bring their files along and need none.
+// The service worker of the web build keeps the program on the device; src/sw.worker.ts is where it begins. The phone
+// shells bring their files along and need none.
+import { every } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { FORMER_SHELL_CACHE_PREFIX } from '#src/core/names/databases.ts';
+import { SHELL_CACHE_PREFIX } from '#src/core/names/databases.ts';
+import { runningBuildLock } from '#src/core/names/locks.ts';
+import { holdTabLock } from '#src/core/publish/tab-locks.ts';
+import { onBootSettled } from '#src/core/sync/boot-settled.ts';
 
 const CLEAR_BADGE = { type: 'sarvik-clear-badge' };
+/** Browsers look for a new worker when a page opens, but some pages stay open for weeks. */
+const UPDATE_CHECK_MS = 60 * 60_000;
 
 export function startServiceWorker(): Release {
   // The file exists only in the built program.
@@ -12,20 +19,40 @@ export function startServiceWorker(): Release {
     removeServiceWorkers().catch(() => {}); // The next start tries again.
     return () => {};
   }
-  register().catch((error: unknown) => console.warn('[sw] registration failed:', error));
-  return watchBadge();
+  const build = document.querySelector('meta[name="build"]')?.getAttribute('content') ?? '';
+  const releases: Release[] = [
+    // The first visit loads everything a second time, so the conversation goes first.
+    onBootSettled(() => {
+      register(build).catch((error: unknown) => console.warn('[sw] registration failed:', error));
+    }),
+    every(UPDATE_CHECK_MS, () => void checkForUpdate()),
+    watchBadge(),
+  ];
+  // Until then the worker keeps the files of this build, whatever the server has.
+  const pageEnds = new Promise<void>((resolve) => releases.push(resolve));
+  holdTabLock(runningBuildLock(build), pageEnds);
+  return () => releases.forEach((release) => release());
 }
 
-async function register(): Promise<void> {
-  const build = document.querySelector('meta[name="build"]')?.getAttribute('content');
+async function register(build: string): Promise<void> {
   const address = build ? `/sw.js?v=${encodeURIComponent(build)}` : '/sw.js';
   await navigator.serviceWorker.register(address, { scope: '/', updateViaCache: 'none' });
+  await checkForUpdate();
+}
+
+/** A new build is fetched whole while this page goes on with its own. It shows when the page is next opened. */
+async function checkForUpdate(): Promise<void> {
+  try {
+    await (await navigator.serviceWorker.getRegistration())?.update();
+  } catch {
+    // Without a network there is nothing new, and a build that does not come whole is asked for again.
+  }
 }
 
 async function removeServiceWorkers(): Promise<void> {
   for (const registration of await navigator.serviceWorker.getRegistrations()) await registration.unregister();
   for (const name of await caches.keys()) {
-    if (name.startsWith(FORMER_SHELL_CACHE_PREFIX)) await caches.delete(name);
+    if (name.startsWith(SHELL_CACHE_PREFIX)) await caches.delete(name);
   }
 }
 

@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { answerRequest, isAnyBuildKept, keepBuild, type Build } from './kept-build.ts';
+
+const BUILD: Build = {
+  id: '2026-05-02T10:00:00.000Z',
+  parts: ['/assets/start-1.js', '/assets/page-1.js', '/assets/page-1.css'],
+  files: ['/env.js', '/logo.svg'],
+};
+const NEXT: Build = { ...BUILD, id: '2026-05-03T10:00:00.000Z', parts: ['/assets/start-2.js', '/assets/page-1.js'] };
+
+type Answer = () => Response | Promise<Response>;
+const text = (body: string, type: string, status = 200) =>
+  new Response(body, { status, headers: { 'Content-Type': type } });
+const page = (build: Build) => () => text(`<meta name="build" content="${build.id}">`, 'text/html');
+const script = (body: string) => () => text(body, 'text/javascript');
+const gone = () => Promise.reject(new TypeError('Failed to fetch'));
+
+/** What the web server has at its addresses; everywhere else it answers as for a missing file. */
+let site: Record<string, Answer>;
+let asked: string[];
+
+beforeEach(async () => {
+  asked = [];
+  site = { '/': page(BUILD), '/env.js': script('settings') };
+  for (const part of [...BUILD.parts, ...NEXT.parts]) site[part] = script(part);
+  vi.stubGlobal('fetch', async (request: Request | string) => {
+    const { pathname } = new URL(typeof request === 'string' ? request : request.url, location.origin);
+    asked.push(pathname);
+    return (site[pathname] ?? (() => text('', 'text/plain', 404)))();
+  });
+  for (const name of await caches.keys()) await caches.delete(name);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+/** The worker of this build answers; undefined when it leaves the request alone. */
+async function answer(path: string, build = BUILD, init?: RequestInit): Promise<string | undefined> {
+  const later: Promise<unknown>[] = [];
+  const response = await answerRequest(new Request(path, init), build, (work) => later.push(work));
+  const body = await response?.text();
+  await Promise.all(later);
+  return body;
+}
+
+test.each<[string, string, Answer]>([
+  ['a page instead of a script', '/assets/page-1.js', page(BUILD)],
+  ['a part that is not there yet', '/assets/page-1.js', () => text('', 'text/plain', 404)],
+  ['a connection that breaks', '/assets/page-1.js', gone],
+  ['the page of another release', '/', page(NEXT)],
+  ['settings that can’t be had', '/env.js', () => text('', 'text/plain', 502)],
+])('a build is kept whole or not at all: %s', async (_, path, fault) => {
+  const sound = site[path]!;
+  site[path] = fault;
+  await expect(keepBuild(BUILD)).rejects.toThrow();
+  expect(await isAnyBuildKept()).toBe(false);
+
+  site[path] = sound;
+  await keepBuild(BUILD);
+  site = {};
+  expect(await answer('/assets/page-1.js')).toBe('/assets/page-1.js');
+});
+
+test('the next build fetches what is new, and the one before it stays for a page that opens right now', async () => {
+  await keepBuild(BUILD);
+  asked = [];
+  site['/'] = page(NEXT);
+  await keepBuild(NEXT);
+  expect(asked.toSorted()).toEqual(['/', '/assets/start-2.js', '/env.js']);
+  site = {};
+  expect(await answer('/assets/start-1.js', NEXT)).toBe('/assets/start-1.js');
+
+  await keepBuild(NEXT);
+  expect(await caches.keys()).toEqual([`sarvik-shell-${NEXT.id}`]);
+});
+
+test('a full device gets its space back, and the program works from the server', async () => {
+  const put = vi.spyOn(Cache.prototype, 'put').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+  await expect(keepBuild(BUILD)).rejects.toThrow('full');
+  expect(await caches.keys()).toEqual([]);
+  expect(await answer('/assets/page-1.js')).toBe('/assets/page-1.js');
+  put.mockRestore();
+});
+
+test('the settings are the server’s, and the kept ones where it has no word', async () => {
+  await keepBuild(BUILD);
+  site['/env.js'] = script('new settings');
+  expect(await answer('/env.js')).toBe('new settings');
+  for (const fault of [gone, page(BUILD), () => text('', 'text/plain', 503)]) {
+    site['/env.js'] = fault;
+    expect(await answer('/env.js')).toBe('new settings');
+  }
+  delete site['/env.js'];
+  expect(await answer('/env.js')).toBe('');
+});
+
+test.each<[string, string, RequestInit?]>([
+  ['another site', 'https://media.example/assets/page-1.js'],
+  ['a range of a file', '/logo.svg', { headers: { Range: 'bytes=0-1' } }],
+  ['a form', '/', { method: 'POST' }],
+  ['an address that is none of the program’s', '/api/status'],
+])('%s takes its usual way', async (_, path, init) => {
+  expect(await answer(path, BUILD, init)).toBeUndefined();
+});
