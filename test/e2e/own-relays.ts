@@ -22,6 +22,7 @@ export async function startOwnRelays() {
   };
   return {
     relays,
+    media,
     inviteUrl,
     /** A device that has never seen the community and knows only these relays. */
     async openDevice(browser: Browser, options: BrowserContextOptions = {}): Promise<BrowserContext> {

@@ -27,6 +27,7 @@ import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
+import { NOTHING_ATTACHED } from './attach/types.ts';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
@@ -40,11 +41,13 @@ import { useWriter } from './use-writer.ts';
 
 const WritingTools = lazyPart('page', async () => (await import('./writing-tools.tsx')).WritingTools);
 const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
+const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
 const EmojiPanel = lazyPart('page', async () => (await import('./emoji-panel.tsx')).EmojiPanel);
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
+  uploading: { id: 'chatComposer.uploading', defaultMessage: 'Uploading attachment' },
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
 });
 
@@ -77,6 +80,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
   const [isPicking, setPicking] = useState(false);
+  const [attached, setAttached] = useState(NOTHING_ATTACHED);
+  const [tray, setTray] = useState<HTMLElement | null>(null);
   const textareaRef = useRef<HTMLTextAreaElement>(null);
   const emojiButtonRef = useRef<HTMLButtonElement>(null);
   const anchor = useComposerAnchor();
@@ -85,6 +90,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const writer = useWriter(props, {
     textareaRef,
     draft,
+    attached,
     choices,
     onChoose: setChoices,
     maxLength: MAX_COMPOSER_CHARS,
@@ -141,6 +147,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     } else if (
       event.key === 'ArrowUp' &&
       !draft.text &&
+      attached === NOTHING_ATTACHED &&
       !replyTo &&
       !event.shiftKey &&
       !event.altKey &&
@@ -157,7 +164,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const label = props.placeholder ?? formatMessage(MESSAGES.placeholder);
   const left = MAX_COMPOSER_CHARS - draft.text.length;
   return (
-    <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box">
+    <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box relative">
       {(replyTo || quotes.length > 0) && (
         <SeldomPart>
           <WritingPreviews
@@ -169,7 +176,19 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           />
         </SeldomPart>
       )}
+      <div ref={setTray} />
       <div className="flex items-end gap-0.5">
+        {props.attachments && (
+          <LaterPart>
+            <Attaching
+              {...props.attachments}
+              area={anchor}
+              tray={tray}
+              onChange={setAttached}
+              onPicked={focusNextFrame}
+            />
+          </LaterPart>
+        )}
         <div className="relative flex min-w-0 flex-1">
           {!draft.text && (
             <div
@@ -212,8 +231,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           <Smile className="size-5" />
         </IconButton>
         <IconButton
-          label={formatMessage(MESSAGES.send)}
-          disabled={!draft.text.trim()}
+          label={formatMessage(attached.isPending ? MESSAGES.uploading : MESSAGES.send)}
+          disabled={attached.isPending || !(draft.text.trim() || attached.urls.length > 0)}
           // The text box keeps the focus, and a phone its keyboard.
           onMouseDown={(press) => press.preventDefault()}
           onClick={submit}

@@ -8,6 +8,8 @@ export interface ChatPlace {
   readonly relayUrl: string;
   readonly groupId: string;
   readonly mentionPubkeys?: readonly string[] | undefined;
+  /** Files may be added, and are encrypted where the messages are. Their servers may forget them with the messages. */
+  readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
   /** The person may act on others here, also by commands. */
   readonly canModerate?: boolean | undefined;
   /** Does what a command asks of the chat: without it such commands are plain text. */

@@ -16,6 +16,7 @@ import {
   type SlashCapability,
   type SlashCommand,
 } from '../timeline/panels/slash/slash-commands.ts';
+import type { Attached } from './attach/types.ts';
 import { NO_CHOICES, type Choices } from './choices.ts';
 import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
 import type { ComposerDraft } from './draft/use-composer-draft.ts';
@@ -40,6 +41,7 @@ export interface WriterOptions {
   readonly choices: Choices;
   readonly onChoose: Dispatch<SetStateAction<Choices>>;
   readonly maxLength: number;
+  readonly attached: Attached;
   /** What was typed is on its way, and the next message begins. */
   readonly onDone: () => void;
 }
@@ -57,7 +59,7 @@ export interface Writer {
 
 /** Writing in a chat, from the first letter to the message or command that it becomes. */
 export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
-  const { choices, draft, maxLength, onChoose, onDone, textareaRef } = options;
+  const { attached, choices, draft, maxLength, onChoose, onDone, textareaRef } = options;
   const { canModerate = false, onSlashAction } = chat;
   const { formatMessage } = useAppIntl();
   const { config } = useAppContext();
@@ -93,15 +95,18 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       replyTo: chat.replyTo,
       quotes: quotesIn(content),
       emojis,
+      attachmentTags: attached.tags,
       roles: chat.mentionRoles ?? [],
       pickedRoleIds: choices.roleIds,
     });
+    const bringBack = attached.handOver();
     onDone();
     chat.onSent?.();
     try {
       await chat.sendOverride(content, tags);
       draft.forget(written);
     } catch (error) {
+      bringBack();
       onChoose((current) => (current === NO_CHOICES ? choices : current));
       fail('notSent', isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error), written);
     }
@@ -136,11 +141,12 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     );
   };
   const submit = () => {
+    if (attached.isPending) return;
     const trimmed = draft.text.trim();
     const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
-    const parsed = parseSlashCommand(content);
+    const parsed = attached.urls.length > 0 ? undefined : parseSlashCommand(content);
     if (parsed && isSupported(parsed.command, capabilities)) runCommand(parsed);
-    else void send(content, draft.text);
+    else void send(withUrls(content, attached.urls), draft.text);
   };
   return {
     rich,
@@ -151,6 +157,10 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     replaceAll,
   };
 }
+
+/** Each address on a line of its own, unless the text names it. */
+const withUrls = (text: string, urls: readonly string[]): string =>
+  [text, ...urls.filter((url) => !text.includes(url))].filter(Boolean).join('\n');
 
 const isSignerAway = (error: unknown): boolean =>
   error instanceof AggregateError || (error instanceof Error && /timed? ?out|abort/i.test(error.message));

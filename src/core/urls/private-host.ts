@@ -7,6 +7,9 @@ const LOCAL_HOSTS: ReadonlySet<string> = new Set(getBuildList('LOCAL_HOSTS'));
 const PRIVATE_HOST_SUFFIXES = ['.localhost', '.local', '.localdomain', '.internal', '.lan', '.home.arpa'];
 const PRIVATE_HOSTS = ['localhost', '::1', '::', '0.0.0.0'];
 
+/** Of a network on this machine, as the build's settings name it. */
+export const isConfiguredLocalHost = (address: string): boolean => LOCAL_HOSTS.has(parseUrl(address)?.host ?? '');
+
 /**
  * Whether an address points at this device or into a private network, where a stranger's link has no business.
  * It reads the host as the URL parser writes it, so that no other notation of an address slips by.

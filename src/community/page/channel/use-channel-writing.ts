@@ -2,6 +2,7 @@ import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
@@ -43,6 +44,7 @@ export function useChannelWriting(
     groupId: channel.idHex,
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
     mentionPubkeys: page.members,
+    attachments: { isEncrypted: true, lifetimeSecs: messageExpirationSeconds(page.control?.metadata) },
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,
     send: async (content, tags, replyTo) => {

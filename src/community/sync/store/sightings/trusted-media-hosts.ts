@@ -2,6 +2,7 @@
 import { COMMON_MEDIA_HOSTS } from '#src/core/config/deployment.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
+import { isConfiguredLocalHost } from '#src/core/urls/private-host.ts';
 
 export const TRUSTED_MEDIA_HOSTS: readonly string[] = COMMON_MEDIA_HOSTS;
 
@@ -22,7 +23,7 @@ export function normalizeMediaHost(text: string): string | undefined {
 
 /** A trusted host stands for its subdomains too. */
 export function isTrustedMediaUrl(url: string, hosts: ReadonlySet<string>): boolean {
-  if (!/^https:\/\//i.test(url)) return false;
+  if (!/^https:\/\//i.test(url) && !isConfiguredLocalHost(url)) return false;
   const labels = urlHostname(url)?.split('.') ?? [];
   return labels.some((_, index) => hosts.has(labels.slice(index).join('.')));
 }

@@ -1,0 +1,96 @@
+import { Image, Trash2 } from 'lucide-react';
+import { useId, useState } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { Switch } from '#src/shell/ui/switch.tsx';
+import { ALT_TEXT_MAX_CHARS, entryOf, type AttachmentChange } from './attachment-entries.ts';
+import { AttachmentThumbnail } from './attachment-tray.tsx';
+import type { Attachment } from './types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  description: {
+    id: 'attachmentTray.editDescription',
+    defaultMessage: "Describe it for people who can't see it, or hide it behind a spoiler.",
+  },
+  altLabel: { id: 'attachmentTray.altLabel', defaultMessage: 'Description (alt text)' },
+  altPlaceholder: { id: 'attachmentTray.altPlaceholder', defaultMessage: "What's in this attachment?" },
+  markSpoiler: { id: 'attachmentTray.markSpoiler', defaultMessage: 'Mark as spoiler' },
+  spoilerHint: { id: 'attachmentTray.spoilerHint', defaultMessage: 'Blurred until someone taps it.' },
+});
+
+export interface AttachmentEditDialogProps {
+  readonly item: Attachment;
+  readonly onClose: () => void;
+  readonly onRemove: () => void;
+  readonly onChange: (change: AttachmentChange) => void;
+}
+
+/** What readers are told of a file. Nothing changes before it is saved. */
+export function AttachmentEditDialog({ item, onClose, onRemove, onChange }: AttachmentEditDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { entries, label } = item;
+  const [alt, setAlt] = useState(entryOf(entries, 'alt') ?? '');
+  const [spoiler, setSpoiler] = useState(entryOf(entries, 'content-warning') !== undefined);
+  const id = useId();
+  const canBeHidden = /^(?:image|video)\//.test(entryOf(entries, 'm') ?? '');
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <ChromeDialogContent title={label}>
+        <ChromeDialogHeader icon={<Image />} title={label} description={formatMessage(MESSAGES.description)} />
+        <div className="grid gap-4">
+          {canBeHidden && (
+            <div className="mx-auto size-40 overflow-hidden rounded-lg bg-wash-2">
+              <AttachmentThumbnail item={item} />
+            </div>
+          )}
+          <label className="grid gap-1.5 text-sm font-medium">
+            {formatMessage(MESSAGES.altLabel)}
+            <textarea
+              rows={3}
+              dir="auto"
+              value={alt}
+              maxLength={ALT_TEXT_MAX_CHARS}
+              placeholder={formatMessage(MESSAGES.altPlaceholder)}
+              onChange={({ currentTarget }) => setAlt(currentTarget.value.replace(/[\r\n]+/g, ' '))}
+              className="resize-none rounded-md border border-input bg-wash px-3 py-2 text-ui font-normal"
+            />
+          </label>
+          {canBeHidden && (
+            <label htmlFor={id} className="flex items-center justify-between gap-4">
+              <span>
+                <span className="block text-sm font-medium">{formatMessage(MESSAGES.markSpoiler)}</span>
+                <span className="text-xs text-muted-foreground">{formatMessage(MESSAGES.spoilerHint)}</span>
+              </span>
+              <Switch id={id} checked={spoiler} onCheckedChange={setSpoiler} />
+            </label>
+          )}
+        </div>
+        <ChromeDialogFooter>
+          <Button
+            variant="ghost"
+            icon={<Trash2 />}
+            className="text-destructive"
+            onClick={() => {
+              onRemove();
+              onClose();
+            }}
+          >
+            {formatMessage(COMMON_MESSAGES.remove)}
+          </Button>
+          <Button
+            variant="primary"
+            onClick={() => {
+              onChange({ alt, spoiler });
+              onClose();
+            }}
+          >
+            {formatMessage(COMMON_MESSAGES.save)}
+          </Button>
+        </ChromeDialogFooter>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}

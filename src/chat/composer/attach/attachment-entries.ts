@@ -1,0 +1,58 @@
+import type { Attachment, AttachmentEntries } from './types.ts';
+
+export const ALT_TEXT_MAX_CHARS = 1_000;
+export const ENCRYPTED_VIDEO_LIMIT = 500 * 2 ** 20;
+export const ENCRYPTED_FILE_LIMIT = 100 * 2 ** 20;
+
+/** Encrypted files are sealed and opened in memory. */
+export const encryptedUploadLimit = (mime: string, isEncrypted: boolean): number => {
+  if (!isEncrypted) return Infinity;
+  return mime.startsWith('video/') ? ENCRYPTED_VIDEO_LIMIT : ENCRYPTED_FILE_LIMIT;
+};
+
+export const entryOf = (entries: AttachmentEntries, name: string): string | undefined =>
+  entries.find(([key]) => key === name)?.[1];
+
+export const withEntry = (entries: AttachmentEntries, name: string, value: string | undefined): AttachmentEntries => {
+  const others = entries.filter(([key]) => key !== name);
+  if (!value) return others;
+  const at = entries.findIndex(([key]) => key === name);
+  return at < 0 ? [...others, [name, value]] : others.toSpliced(at, 0, [name, value]);
+};
+
+/** What the person has said about a file stays when the same file comes once more. */
+export function mergeAttachmentEntries(
+  previous: AttachmentEntries | undefined,
+  next: AttachmentEntries,
+): AttachmentEntries {
+  const kept = ['alt', 'content-warning'].filter((name) => entryOf(next, name) === undefined);
+  return [...next, ...(previous ?? []).filter(([name]) => kept.includes(name))];
+}
+
+export interface AttachmentChange {
+  readonly alt?: string;
+  readonly spoiler?: boolean;
+}
+
+export function changeEntries(entries: AttachmentEntries, { alt, spoiler }: AttachmentChange): AttachmentEntries {
+  const described =
+    alt === undefined
+      ? entries
+      : withEntry(entries, 'alt', alt.replace(/\s+/g, ' ').trim().slice(0, ALT_TEXT_MAX_CHARS));
+  return spoiler === undefined ? described : withEntry(described, 'content-warning', spoiler ? 'spoiler' : undefined);
+}
+
+/** With the key of an encrypted file, which only the message's readers get. */
+export function imetaTagOf({ entries, encryption }: Attachment): string[] {
+  const pairs = entries.map(([name, value]) => `${name} ${value}`);
+  if (!encryption) return ['imeta', ...pairs];
+  const { algorithm, key, nonce, ox } = encryption;
+  return [
+    'imeta',
+    ...pairs,
+    `encryption-algorithm ${algorithm}`,
+    `decryption-key ${key}`,
+    `decryption-nonce ${nonce}`,
+    ...(ox ? [`ox ${ox}`] : []),
+  ];
+}

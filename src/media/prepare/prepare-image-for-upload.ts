@@ -1,0 +1,49 @@
+import { createTimedWorker } from '../workers/timed-worker.ts';
+import type { ImageAnswer, ImageQuestion } from './prepare-image.ts';
+import { replaceExtension } from './replace-extension.ts';
+
+/** A slow phone needs long for a large photo. */
+const LIMIT_MS = 120_000;
+const SVG_SIDE_PX = 1024;
+
+const askWorker = createTimedWorker<ImageQuestion, ImageAnswer>(
+  () => new Worker(new URL('./image.worker.ts', import.meta.url), { type: 'module', name: 'images' }),
+  LIMIT_MS,
+  { failure: 'The picture takes too long.' },
+);
+
+export interface PreparedImageFile {
+  readonly file: File;
+  readonly dim: string;
+  readonly blurhash?: string | undefined;
+}
+
+/** The picture as it may leave: without place, time and camera, upright, and at most 1920 pixels long. Fails otherwise. */
+export async function prepareImageForUpload(file: File): Promise<PreparedImageFile> {
+  // Drawings can name their author and the folder that they lay in, so others get a picture of them.
+  const drawn = file.type === 'image/svg+xml' ? await drawSvg(file) : undefined;
+  const answer = await askWorker({ file, drawn });
+  if (!answer) throw new Error('The worker for pictures can not be loaded.');
+  if ('failure' in answer) throw new Error(answer.failure);
+  const { content, dim, blurhash } = answer;
+  const name = content.type === file.type ? file.name : replaceExtension(file.name, EXTENSIONS[content.type] ?? '.png');
+  return { file: new File([content], name, { type: content.type }), dim, blurhash };
+}
+
+const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': '.jpg', 'image/png': '.png' };
+
+async function drawSvg(file: File): Promise<ImageBitmap> {
+  const url = URL.createObjectURL(file);
+  try {
+    const image = new Image();
+    image.src = url;
+    await image.decode();
+    const { naturalWidth: width, naturalHeight: height } = image;
+    const scale = SVG_SIDE_PX / Math.max(1, width, height);
+    const size = width && height ? [width * scale, height * scale] : [SVG_SIDE_PX, SVG_SIDE_PX];
+    const [resizeWidth = 1, resizeHeight = 1] = size.map((side) => Math.max(1, Math.round(side)));
+    return await createImageBitmap(image, { resizeWidth, resizeHeight, resizeQuality: 'high' });
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}

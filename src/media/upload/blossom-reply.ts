@@ -1,0 +1,76 @@
+// What media servers answer to an upload.
+import { number, object, text, valueOf } from '#src/core/shapes.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+
+/** What a message says about a file: pairs in the order of its `imeta` entries, the address first. */
+export type BlossomUploadTags = [key: string, value: string][];
+
+export class BlossomRequestError extends Error {
+  readonly status: number;
+  constructor(status: number, reason: string) {
+    super(`Blossom request failed (${status}): ${reason}`);
+    this.status = status;
+  }
+}
+
+const DESCRIPTOR = object({ url: text, sha256: text, size: number });
+
+/** `originalHash` is that of the bytes as they were sent. */
+export async function readBlossomUploadReply(response: Response, originalHash: string): Promise<BlossomUploadTags> {
+  const body = await response.text();
+  if (!response.ok) throw new BlossomRequestError(response.status, response.headers.get('x-reason') ?? body);
+  let reply: Record<string, unknown>;
+  try {
+    reply = JSON.parse(body) as Record<string, unknown>;
+  } catch {
+    throw new Error(`Blossom server returned non-JSON response: ${body}`);
+  }
+  const blob = valueOf(DESCRIPTOR, reply);
+  if (!blob) throw new Error('Blossom server returned no description of the file');
+  const nip94 = readPairs(reply['nip94']);
+  if (nip94.length > 0) {
+    const url = nip94.find(([key]) => key === 'url')?.[1] ?? blob.url;
+    return [['url', url], ...nip94.filter(([key]) => key !== 'url')];
+  }
+  const tags: BlossomUploadTags = [
+    ['url', blob.url],
+    ['x', blob.sha256],
+    ['ox', originalHash],
+    ['size', String(blob.size)],
+  ];
+  const { dim, type } = reply;
+  if (typeof dim === 'string' && /^\d+x\d+$/.test(dim)) tags.push(['dim', dim]);
+  if (typeof type === 'string' && type) tags.push(['m', type]);
+  return tags;
+}
+
+/** Nothing when it is no list of texts in pairs. */
+function readPairs(value: unknown): BlossomUploadTags {
+  if (!Array.isArray(value)) return [];
+  const pairs = value.filter(
+    (pair): pair is string[] => Array.isArray(pair) && pair.every((part) => typeof part === 'string'),
+  );
+  if (pairs.length !== value.length) return [];
+  return pairs.flatMap(([key, entry]) => (key !== undefined && entry !== undefined ? [[key, entry]] : []));
+}
+
+/** With the address as it should have been written: one scheme, and the ending of the file's name. */
+export function finishBlobUrl([first, ...others]: BlossomUploadTags, fileName: string): BlossomUploadTags {
+  if (!first) return others;
+  return [[first[0], appendExtensionIfMissing(fixDoubledScheme(first[1]), fileExtensionOf(fileName))], ...others];
+}
+
+/** Some servers write "https://https//host/…". */
+export const fixDoubledScheme = (url: string): string =>
+  url.replace(/^https?:\/\/(https?):?\/\//i, (_, scheme: string) => `${scheme.toLowerCase()}://`);
+
+/** With its dot. A name that only begins with one has none. */
+export const fileExtensionOf = (name: string): string =>
+  name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+
+function appendExtensionIfMissing(address: string, extension: string): string {
+  const url = extension ? parseUrl(address) : undefined;
+  if (!url || url.pathname.split('/').at(-1)?.includes('.')) return address;
+  url.pathname += extension;
+  return url.href;
+}

@@ -1,0 +1,87 @@
+import { generateSecretKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { startMediaServer, type MediaServer } from '../../../test/network/media-server.ts';
+import { finishBlobUrl, readBlossomUploadReply } from './blossom-reply.ts';
+import { blossomErrorReason, preflightMediaServers, preflightRefusalText } from './refusals.ts';
+import { uploadToBlossom, uploadTimeoutMs } from './upload-to-blossom.ts';
+
+const signer = new SecretKeySigner(generateSecretKey());
+const file = new File(['hello'], 'Note.TXT', { type: 'text/plain' });
+let servers: [MediaServer, MediaServer];
+const urls = () => servers.map(({ url }) => `${url}/`);
+
+beforeEach(async () => {
+  servers = [await startMediaServer(), await startMediaServer()];
+});
+afterEach(() => Promise.all(servers.map((server) => server.close())));
+
+test('a file is at the preferred server under its name, and the others keep copies', async () => {
+  const [, preferred = ''] = urls();
+  const tags = await uploadToBlossom(file, urls(), signer, { preferred });
+  const all = new Map(tags);
+  expect(all.get('url')).toMatch(new RegExp(`^${preferred}[0-9a-f]{64}\\.txt$`));
+  expect(all.get('size')).toBe('5');
+  expect(await (await fetch(all.get('url')!)).text()).toBe('hello');
+  const hash = all.get('x')!;
+  await expect.poll(async () => (await fetch(`${urls()[0]}${hash}`)).status).toBe(200);
+});
+
+test('a server that refuses is no reason to fail; when all do, the person reads why', async () => {
+  servers[0].refuseUploads({ status: 413, reason: 'Only small files' });
+  const [first = ''] = urls();
+  const tags = await uploadToBlossom(file, urls(), signer, { preferred: first });
+  expect(tags[0]?.[1]).toContain(servers[1].url);
+  expect(await preflightMediaServers(urls(), { size: 5 })).toBeUndefined();
+
+  servers[1].refuseUploads({ status: 413, reason: '' });
+  const error: unknown = await uploadToBlossom(file, urls(), signer, { preferred: first }).catch((each) => each);
+  expect(blossomErrorReason(error)).toBe('Only small files');
+  const refusal = await preflightMediaServers(urls(), { size: 5 });
+  expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
+});
+
+test('an upload that was given up ends, and no server is asked again', async () => {
+  const ending = new AbortController();
+  const uploading = uploadToBlossom(file, urls(), signer, { signal: ending.signal });
+  ending.abort();
+  await expect(uploading).rejects.toThrow();
+});
+
+const HASH = 'ab'.repeat(32);
+const reply = (fields: object) => new Response(JSON.stringify({ url: `https://a.example/${HASH}`, ...fields }));
+
+test.each<[string, object, string[]]>([
+  ['a plain description', { sha256: HASH, size: 3, dim: 'wide', type: 'image/png' }, ['url', 'x', 'ox', 'size', 'm']],
+  [
+    'its own pairs',
+    {
+      sha256: HASH,
+      size: 3,
+      nip94: [
+        ['x', HASH],
+        ['url', 'https://b.example/1'],
+      ],
+    },
+    ['url', 'x'],
+  ],
+])('a reply with %s', async (_, fields, names) => {
+  expect((await readBlossomUploadReply(reply(fields), HASH)).map(([name]) => name)).toEqual(names);
+});
+
+test('a reply that describes no file fails', async () => {
+  await expect(readBlossomUploadReply(reply({ size: '3' }), HASH)).rejects.toThrow();
+  await expect(readBlossomUploadReply(new Response('<html>'), HASH)).rejects.toThrow('non-JSON');
+});
+
+test.each([
+  [`https://https//a.example/${HASH}`, 'Photo.JPG', `https://a.example/${HASH}.jpg`],
+  ['https://a.example/1.png', 'Photo.JPG', 'https://a.example/1.png'],
+  ['https://a.example/1', '.hidden', 'https://a.example/1'],
+])('%s of %s becomes %s', (url, name, finished) =>
+  expect(finishBlobUrl([['url', url]], name)).toEqual([['url', finished]]),
+);
+
+test('a second more for each 50 KiB', () => {
+  expect([0, 51_200].map(uploadTimeoutMs)).toEqual([30_000, 31_000]);
+});

@@ -1,0 +1,159 @@
+// A file goes to all of the account's media servers at once. One of them gives it its address, the others keep copies.
+import { nowMs, sleep } from '#src/core/clock.ts';
+import { bytesToBase64 } from '#src/core/base64.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { sha256Hex } from '#src/core/media/media-hash.ts';
+import { BlossomRequestError, finishBlobUrl, readBlossomUploadReply, type BlossomUploadTags } from './blossom-reply.ts';
+
+const AUTHORIZATION_KIND = 24_242;
+const BASE_TIMEOUT_MS = 30_000;
+/** Slower than that, nobody waits. */
+const MIN_BYTES_PER_SECOND = 51_200;
+const RETRY_DELAY_MS = 1_000;
+const MIN_GRACE_MS = 5_000;
+const MIRROR_TIMEOUT_MS = 30_000;
+
+export interface BlossomUploadOptions {
+  /** Its address is taken if it comes soon enough. */
+  readonly preferred?: string | undefined;
+  readonly signal?: AbortSignal | undefined;
+  /** Unix seconds until which the servers are asked to keep the file. */
+  readonly expiration?: number | undefined;
+}
+
+export const uploadTimeoutMs = (bytes: number): number =>
+  BASE_TIMEOUT_MS + Math.ceil((bytes / MIN_BYTES_PER_SECOND) * 1000);
+
+/** Fails with what every server said when none has taken the file. */
+export async function uploadToBlossom(
+  file: File,
+  servers: readonly string[],
+  signer: Signer,
+  { preferred, signal, expiration }: BlossomUploadOptions = {},
+): Promise<BlossomUploadTags> {
+  const hash = await sha256Hex(await file.arrayBuffer());
+  const timeoutMs = uploadTimeoutMs(file.size);
+  const authorization = await authorize(signer, 'upload', `Upload ${file.name}`, hash, 2 * timeoutMs + 60_000);
+  signal?.throwIfAborted();
+
+  const upload = async (server: string): Promise<BlossomUploadTags> => {
+    const response = await fetchWithExpirationHeader(
+      new URL('/upload', server),
+      {
+        method: 'PUT',
+        body: file,
+        headers: { authorization, 'content-type': file.type, 'x-sha-256': hash },
+        signal: anySignal(signal, AbortSignal.timeout(timeoutMs)),
+      },
+      expiration,
+    );
+    return finishBlobUrl(await readBlossomUploadReply(response, hash), file.name);
+  };
+  const taken = new Map<string, BlossomUploadTags>();
+  const attempts = servers.map(async (server) => {
+    const tags = await (server === preferred ? tryTwice(() => upload(server), signal) : upload(server));
+    taken.set(server, tags);
+    return { server, tags };
+  });
+  const winner = await chooseWinner(attempts, preferred, attempts[servers.indexOf(preferred ?? '')]);
+  signal?.throwIfAborted();
+
+  const url = winner.tags[0]?.[1] ?? '';
+  const copies = servers.flatMap((server) => taken.get(server)?.[0]?.[1] ?? []).filter((copy) => copy !== url);
+  servers.forEach((server, index) => {
+    if (taken.has(server)) return;
+    attempts[index]?.catch((error: unknown) => {
+      if (!isRefusal(error) && !signal?.aborted) void mirrorToServers(url, hash, [server], signer, expiration);
+    });
+  });
+  return [...winner.tags, ...[...new Set(copies)].map((copy): [string, string] => ['fallback', copy])];
+}
+
+interface Upload {
+  readonly server: string;
+  readonly tags: BlossomUploadTags;
+}
+
+/** The first to succeed, but the preferred server has some time to catch up with it. */
+async function chooseWinner(
+  attempts: readonly Promise<Upload>[],
+  preferred: string | undefined,
+  own: Promise<Upload> | undefined,
+): Promise<Upload> {
+  const startedMs = performance.now();
+  const first = await Promise.any(attempts);
+  if (!own || first.server === preferred) return first;
+  const graceMs = Math.max(MIN_GRACE_MS, (performance.now() - startedMs) / 2);
+  return (await Promise.race([own.catch(() => undefined), sleep(graceMs).then(() => undefined)])) ?? first;
+}
+
+async function tryTwice<Result>(attempt: () => Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
+  try {
+    return await attempt();
+  } catch (error) {
+    if (signal?.aborted || isRefusal(error)) throw error;
+    await sleep(RETRY_DELAY_MS, signal);
+    signal?.throwIfAborted();
+    return attempt();
+  }
+}
+
+/** The server has understood, and doesn't want the file. */
+const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
+
+/** Asks servers to fetch a copy of the file by themselves. What fails is not told: the file has its address already. */
+export async function mirrorToServers(
+  url: string,
+  hash: string,
+  servers: readonly string[],
+  signer: Signer,
+  expiration?: number,
+): Promise<void> {
+  const authorization = await authorize(signer, 'upload', 'Mirror a file', hash, 2 * MIRROR_TIMEOUT_MS);
+  const headers = { authorization, 'content-type': 'application/json' };
+  const mirror = (server: string) =>
+    fetchWithExpirationHeader(
+      new URL('/mirror', server),
+      { method: 'PUT', body: JSON.stringify({ url }), headers, signal: AbortSignal.timeout(MIRROR_TIMEOUT_MS) },
+      expiration,
+    );
+  await Promise.allSettled(servers.map(mirror));
+}
+
+async function authorize(
+  signer: Signer,
+  action: string,
+  content: string,
+  hash: string,
+  lifetimeMs: number,
+): Promise<string> {
+  const now = nowMs();
+  const event = await signer.signEvent({
+    kind: AUTHORIZATION_KIND,
+    content,
+    created_at: Math.floor(now / 1000),
+    tags: [
+      ['t', action],
+      ['expiration', String(Math.floor((now + lifetimeMs) / 1000))],
+      ['x', hash],
+    ],
+  });
+  const encoded = bytesToBase64(new TextEncoder().encode(JSON.stringify(event)));
+  return `Nostr ${encoded.replaceAll('+', '-').replaceAll('/', '_')}`;
+}
+
+/** Not every server lets pages send this header; the file is worth more than its end. */
+async function fetchWithExpirationHeader(url: URL, init: RequestInit, expiration?: number): Promise<Response> {
+  if (expiration === undefined) return fetch(url, init);
+  try {
+    const headers = new Headers(init.headers);
+    headers.set('x-expiration', String(Math.floor(expiration)));
+    return await fetch(url, { ...init, headers });
+  } catch (error) {
+    if (!(error instanceof TypeError) || init.signal?.aborted) throw error;
+    return fetch(url, init);
+  }
+}
+
+const anySignal = (signal: AbortSignal | undefined, other: AbortSignal): AbortSignal =>
+  signal ? AbortSignal.any([signal, other]) : other;
