@@ -1,65 +1,20 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState, useSyncExternalStore } from 'react';
+import { type StoredFormat, StoredValue } from './stored-value.ts';
 
-interface LocalStorageFormat<Value> {
-  readonly serialize?: (value: Value) => string;
-  readonly deserialize?: (text: string) => Value;
-}
-
-/** A small choice of this device as state. Other tabs follow it; storage that fails costs only the memory of it. */
+/** A small choice of this device as state. */
 export function useLocalStorage<Value>(
   key: string,
   initialValue: Value,
-  { serialize = JSON.stringify, deserialize = JSON.parse }: LocalStorageFormat<Value> = {},
 ): [Value, (next: Value | ((current: Value) => Value)) => void] {
-  const [value, setValue] = useState(() => load(key, initialValue, deserialize));
-  /** Ahead of `value` while several changes come in one event. */
-  const latest = useRef(value);
-
-  const show = (next: Value) => {
-    latest.current = next;
-    setValue(() => next);
-  };
-  const reload = useEffectEvent((from: string) => {
-    const stored = load(from, initialValue, deserialize);
-    if (serialize(stored) !== serialize(latest.current)) show(stored);
-  });
-  const follow = useEffectEvent((text: string) => {
-    try {
-      show(deserialize(text));
-    } catch (error) {
-      console.warn(`Failed to sync ${key} from localStorage:`, error);
-    }
-  });
-
-  useEffect(() => {
-    // Another key, or text written since the first render: no event tells of either.
-    reload(key);
-    const onStorage = (event: StorageEvent) => {
-      if (event.key === key && event.newValue !== null) follow(event.newValue);
-    };
-    window.addEventListener('storage', onStorage);
-    return () => window.removeEventListener('storage', onStorage);
-  }, [key]);
-
-  const change = (next: Value | ((current: Value) => Value)) => {
-    const changed = next instanceof Function ? next(latest.current) : next;
-    if (Object.is(changed, latest.current)) return;
-    try {
-      localStorage.setItem(key, serialize(changed));
-    } catch (error) {
-      console.warn(`Failed to save ${key} to localStorage:`, error);
-    }
-    show(changed);
-  };
-  return [value, change];
+  const stored = useStoredValue(key, initialValue);
+  return [useSyncExternalStore(stored.subscribe, stored.read), stored.change];
 }
 
-function load<Value>(key: string, initialValue: Value, deserialize: (text: string) => Value): Value {
-  try {
-    const text = localStorage.getItem(key);
-    return text ? deserialize(text) : initialValue;
-  } catch (error) {
-    console.warn(`Failed to load ${key} from localStorage:`, error);
-    return initialValue;
-  }
+/** The same one for as long as the key stays. */
+export function useStoredValue<Value>(key: string, initialValue: Value, format?: StoredFormat<Value>) {
+  const [current, setCurrent] = useState(() => new StoredValue(key, initialValue, format));
+  if (current.key === key) return current;
+  const next = new StoredValue(key, initialValue, format);
+  setCurrent(next);
+  return next;
 }

@@ -5,7 +5,7 @@ import { getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
@@ -17,14 +17,13 @@ import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-e
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { INVITE_TOKEN_BYTES } from '#src/community/protocol/invites/invite-secrets.ts';
 import {
-  communityIdOf,
   editionBindingKey,
   everyoneEntityId,
   grantEntityId,
   inviteLinksEntityId,
 } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
-import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
@@ -44,7 +43,8 @@ import type {
   PermissionOverwrite,
   StreamKey,
 } from '#src/community/protocol/types.ts';
-import { communityRelays, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
@@ -104,25 +104,12 @@ async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Re
 }
 
 function makeCommunity(relays: readonly string[]): Community {
-  const ownerSalt = fixedBytes('salt');
-  const root = fixedBytes('root');
-  const controlRoot = fixedBytes('control root');
-  const id = communityIdOf(parseHex32(OWNER.pubkey), ownerSalt);
-  const controlPk = deriveControlSignerKey(controlRoot, id, 0).pk;
-  return {
-    id,
-    idHex: bytesToHex(id) as CommunityId,
-    owner: OWNER.pubkey,
-    ownerSalt,
-    root,
-    rootEpoch: 0n,
-    controlPk,
-    controlRoot,
-    heldRoots: [{ epoch: 0n, key: root, controlPk }],
-    privateChannels: [privateChannelKey()],
-    relays: communityRelays(relays),
-    name: NAME,
+  const secrets = {
+    ownerSalt: fixedBytes('salt'),
+    root: fixedBytes('root'),
+    controlRoot: fixedBytes('control root'),
   };
+  return { ...communityOver(secrets, NAME, OWNER.pubkey, relays), privateChannels: [privateChannelKey()] };
 }
 
 const privateChannelKey = (): ChannelKey => ({
@@ -243,7 +230,7 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
         : { ...rest, privateChannels: [] };
       const material = joinMaterialFromCommunity(held, { relays: [...community.relays] });
       const entry = { community_id: community.idHex, seed: material, current: material, added_at: foundedMs };
-      const user = { pubkey: member.pubkey, signer: signerOf(member) };
+      const user = { method: 'nsec', pubkey: member.pubkey, signer: signerOf(member) } as const;
       return signCommunityListFragments(user, { entries: [entry], tombstones: [] });
     }),
   );

@@ -4,8 +4,8 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { DEFAULT_APP_CONFIG, type AppConfig } from '#src/core/config/app-config.ts';
-import { AppContext } from '#src/core/config/app-context.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -23,7 +23,7 @@ const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
 
 let network: AccountNetwork;
 let root: Root;
-let config: AppConfig;
+let settings: AppContextValue;
 let releaseToasts: Release;
 const toasts: Toast[] = [];
 
@@ -32,7 +32,7 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   network = await startAccountNetwork();
   await network.openDevice();
-  config = { ...DEFAULT_APP_CONFIG, appRelays: network.relays.map(({ url }) => url) };
+  settings = settingsOf({ appRelays: network.relays.map(({ url }) => url) });
   root = createRoot(document.createElement('div'));
   releaseToasts = presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} });
   toasts.length = 0;
@@ -51,15 +51,12 @@ async function show<Value>(useValue: () => Value, users: readonly SignedInUser[]
     shown.current = useValue();
     return null;
   }
-  const urls = config.appRelays;
+  const urls = settings.getConfig().appRelays;
   const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
-  const updateConfig = (next: AppConfig | ((current: AppConfig) => AppConfig)) => {
-    config = typeof next === 'function' ? next(config) : next;
-  };
   await act(async () =>
     root.render(
       <QueryClientProvider client={new QueryClient()}>
-        <AppContext value={{ config, updateConfig }}>
+        <AppContext value={settings}>
           <EventStoreProvider>
             <CurrentUserContext value={{ ...(users[0] && { user: users[0] }), users }}>
               <NostrProvider relaySets={relaySets as never}>
@@ -132,7 +129,10 @@ test('followed people are known, also from what the device remembers, unless the
 
 test('a server joins the relay pool when it is added, and leaves the rail when it is removed', async () => {
   const url = 'wss://groups.example';
-  config = { ...config, railLayout: [{ type: 'folder', id: 'f', name: 'F', keys: [url, 't2:a'] }] };
+  settings.updateConfig((config) => ({
+    ...config,
+    railLayout: [{ type: 'folder', id: 'f', name: 'F', keys: [url, 't2:a'] }],
+  }));
   const shown = await show(() => ({
     list: useUserGroupList(),
     change: useUserGroupListMutation().mutateAsync,
@@ -145,5 +145,5 @@ test('a server joins the relay pool when it is added, and leaves the rail when i
   });
   await act(() => shown.current.change({ type: 'remove-server', url: `${url}/` }));
   await until(() => expect(shown.current.poolServers).toEqual([]));
-  expect(config.railLayout).toEqual([{ type: 'item', key: 't2:a' }]);
+  expect(settings.getConfig().railLayout).toEqual([{ type: 'item', key: 't2:a' }]);
 });

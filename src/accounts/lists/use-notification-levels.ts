@@ -1,11 +1,13 @@
-import type { NotifLevel } from '#src/core/config/app-config.ts';
+import { NOTIFICATION_CONFIG_KEYS, type NotifLevel } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { dmReadKey, groupReadKey } from '#src/core/names/room-keys.ts';
 import { communityLevelKey, effectiveNotifLevels, groupLevelKey, withNotifLevel } from './notification-levels.ts';
 
 /** What each room of the account may notify of, and the way to change it. */
 export function useNotificationLevels() {
-  const { config, updateConfig } = useAppContext();
+  const { updateConfig } = useAppContext();
+  const config = useSettings(...NOTIFICATION_CONFIG_KEYS);
   const levels = effectiveNotifLevels(config);
   const { allGroupMessages, directMessages, mentions } = config.pushPrefs;
   const ofRooms: NotifLevel = allGroupMessages ? 'all' : mentions ? 'mentions' : 'nothing';

@@ -1,25 +1,13 @@
 // Who is signed in, with the signer that everything asks.
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { CurrentUser, SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import type { AuthAccount } from '#src/core/relay/user-auth.ts';
 import { requireAccountInUse } from '../signers/left-accounts.ts';
 import { createSigner, createUserSigner } from './create-signer.ts';
-import { openLoginSecret, type LoginRecord, type LoginType } from './login-record.ts';
+import { openLoginSecret, type LoginRecord } from './login-record.ts';
 import { getLogins, subscribeLogins } from './logins.ts';
-
-export interface SignedInUser {
-  readonly method: LoginType;
-  readonly pubkey: Pubkey;
-  readonly signer: Signer;
-}
-
-export interface CurrentUser {
-  /** Absent when nobody is signed in. */
-  readonly user?: SignedInUser;
-  /** All accounts of the device, the active one first. */
-  readonly users: readonly SignedInUser[];
-}
 
 /** By the id of the login. A signer has caches and connections, so there is one for the life of the page. */
 const users = new Map<string, SignedInUser>();

@@ -1,13 +1,13 @@
 // With a key outside the program each decryption may ask for somebody's approval. Before a screen decrypts many
 // messages at once, it asks here whether the person wants that.
 import { useSyncExternalStore } from 'react';
+import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { DECRYPT_CONSENT_KEY } from '#src/core/names/storage-keys.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { hasDecryptCache } from '../signers/pow-caching-signer.ts';
-import type { LoginType } from './login-record.ts';
 
 export type DecryptConsent = 'allowed' | 'declined';
 
@@ -24,7 +24,7 @@ let showPrompt: (() => void) | undefined;
 const changed = new Listeners();
 const subscribe = (listener: () => void): Release => changed.subscribe(listener);
 
-export const needsDecryptConsent = (login: LoginType): boolean => login !== 'nsec';
+export const needsDecryptConsent = (login: LoginMethod): boolean => login !== 'nsec';
 
 /** Null while the person has not decided. */
 export function getDecryptConsent(): DecryptConsent | null {

@@ -20,7 +20,6 @@ export type LoginRecord =
   | Login<'extension', null>
   | Login<'x-android-signer', { readonly packageName: string }>;
 
-export type LoginType = LoginRecord['type'];
 /** Logins with a secret key on this device. */
 export type KeyLogin = Extract<LoginRecord, { readonly type: 'nsec' | 'bunker' }>;
 

@@ -3,7 +3,9 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { type AppContextValue, useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { APP_CONFIG_STORAGE_KEY, LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -51,9 +53,9 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): Setti
     );
   }
   function SignedIn() {
-    const { config } = useAppContext();
+    const relaySettings = useSettings(...RELAY_SETTINGS, 'searchRelays');
     return (
-      <NostrProvider relaySets={planRelaySets(config, pubkey)}>
+      <NostrProvider relaySets={planRelaySets(relaySettings, pubkey)}>
         <CurrentUserContext value={useCurrentUser()}>
           <ReadStateProvider>
             <Screen />

@@ -76,7 +76,9 @@ async function startSyncedDevices<Names extends readonly string[]>(...names: Nam
   const started: SettingsDevice[] = [];
   for (const name of names) started.push(await startDevice(name));
   started[0]?.screen.setTheme('light');
-  await eventually(() => expect(started.map(({ screen }) => screen.config.theme)).toEqual(names.map(() => 'light')));
+  await eventually(() =>
+    expect(started.map(({ screen }) => screen.getConfig().theme)).toEqual(names.map(() => 'light')),
+  );
   return started as { readonly [Index in keyof Names]: SettingsDevice };
 }
 
@@ -86,12 +88,12 @@ test('settings, read positions and notification levels arrive on the other devic
   phone.screen.markRead('t2:a', 1_000);
   laptop.screen.levels.setLevel('t2:a', 'nothing');
   await eventually(() => {
-    expect(phone.screen.config.mutedWords).toEqual(['spoiler']);
+    expect(phone.screen.getConfig().mutedWords).toEqual(['spoiler']);
     expect(laptop.screen.getLastRead('t2:a')).toBe(1_000);
     expect(phone.screen.levels.getLevel('t2:a')).toBe('nothing');
   });
   phone.screen.levels.setLevel('t2:a', undefined);
-  await eventually(() => expect(laptop.screen.config).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
+  await eventually(() => expect(laptop.screen.getConfig()).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
 });
 
 test('they arrive as well although a relay of the account is gone for good', async () => {
@@ -123,10 +125,10 @@ test('two devices that change different things at once both keep their change', 
   laptop.screen.markRead('t2:b', 2_000);
   await eventually(() => {
     for (const { screen } of [phone, laptop]) {
-      expect(screen.config).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
-      expect(screen.config.notifLevels).toEqual({ 't2:a': 'mentions', 't2:b': 'nothing', 't2:c': 'nothing' });
+      expect(screen.getConfig()).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
+      expect(screen.getConfig().notifLevels).toEqual({ 't2:a': 'mentions', 't2:b': 'nothing', 't2:c': 'nothing' });
       expect(screen.readState).toEqual({ 't2:a': 1_000, 't2:b': 2_000 });
-      expect(screen.config.customTheme).toEqual(CUSTOM_THEME);
+      expect(screen.getConfig().customTheme).toEqual(CUSTOM_THEME);
     }
   });
 
@@ -163,7 +165,7 @@ test.each<[string, RelayScript]>([
   const tablet = await startDevice(`tablet that ${name}`);
   await eventually(() => {
     for (const { screen } of [laptopAgain, tablet]) {
-      expect(screen.config).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
+      expect(screen.getConfig()).toMatchObject({ theme: 'light', mutedWords: ['spoiler'], absoluteTimestamps: true });
     }
   });
 });

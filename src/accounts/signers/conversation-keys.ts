@@ -1,7 +1,6 @@
 import { getConversationKey } from 'nostr-tools/nip44';
-
-const MAX_KEYS = 512;
-const MAX_SEEN_ONCE = 2_048;
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { BoundedSet } from '#src/core/bounded-set.ts';
 
 /**
  * The keys that an account shares with others (NIP-44); each costs as much as a signature. A key is kept from its
@@ -9,32 +8,14 @@ const MAX_SEEN_ONCE = 2_048;
  */
 export class ConversationKeys {
   /** Least recently used first. */
-  readonly #keys = new Map<string, Uint8Array>();
-  /** Oldest first. */
-  readonly #seenOnce = new Set<string>();
+  readonly #keys = new BoundedMap<string, Uint8Array>(512);
+  readonly #seenOnce = new BoundedSet<string>(2_048);
 
   get(secretKey: Uint8Array, peer: string): Uint8Array {
     const kept = this.#keys.get(peer);
-    if (kept) {
-      this.#keys.delete(peer);
-      this.#keys.set(peer, kept);
-      return kept;
-    }
-    const key = getConversationKey(secretKey, peer);
-    if (this.#seenOnce.delete(peer)) {
-      this.#keys.set(peer, key);
-      if (this.#keys.size > MAX_KEYS) dropFirst(this.#keys);
-    } else {
-      this.#seenOnce.add(peer);
-      if (this.#seenOnce.size > MAX_SEEN_ONCE) dropFirst(this.#seenOnce);
-    }
+    const key = kept ?? getConversationKey(secretKey, peer);
+    if (kept || this.#seenOnce.delete(peer)) this.#keys.renew(peer, key);
+    else this.#seenOnce.add(peer);
     return key;
-  }
-}
-
-function dropFirst(collection: Map<string, unknown> | Set<string>): void {
-  for (const first of collection.keys()) {
-    collection.delete(first);
-    return;
   }
 }

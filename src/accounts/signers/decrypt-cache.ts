@@ -4,6 +4,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -13,11 +14,10 @@ import { secretKv } from '#src/core/vault/secret-kv.ts';
 
 export type DecryptMethod = 'nip04' | 'nip44';
 
-const MAX_IN_MEMORY = 2_048;
 const SEAL_KIND = 13;
 
 /** Least recently used first. */
-const inMemory = new Map<string, string>();
+const inMemory = new BoundedMap<string, string>(2_048);
 
 const storedTexts = (): KvStore => secretKv(getLocalDb().kv);
 
@@ -31,13 +31,13 @@ export const decryptCacheKey = (
 
 export async function readDecrypted(key: string): Promise<string | undefined> {
   const text = inMemory.get(key) ?? (await readStored(key));
-  if (text !== undefined) keepInMemory(key, text);
+  if (text !== undefined) inMemory.renew(key, text);
   return text;
 }
 
 /** The stored copy follows on its own; a missing one costs only another decryption. */
 export function keepDecrypted(key: string, text: string): void {
-  keepInMemory(key, text);
+  inMemory.renew(key, text);
   storedTexts()
     .set(DECRYPTED_PREFIX + key, text)
     .catch(() => {});
@@ -78,16 +78,6 @@ export async function purgeDecryptCacheForAuthor(pubkey: string): Promise<void> 
 }
 
 export const clearDecryptCacheMemory = (): void => inMemory.clear();
-
-function keepInMemory(key: string, text: string): void {
-  inMemory.delete(key);
-  inMemory.set(key, text);
-  if (inMemory.size <= MAX_IN_MEMORY) return;
-  for (const oldest of inMemory.keys()) {
-    inMemory.delete(oldest);
-    return;
-  }
-}
 
 async function readStored(key: string): Promise<string | undefined> {
   const text = await storedTexts()

@@ -8,7 +8,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { onNativeEvent } from '#src/core/native/native-plugin.ts';
 import { MessageQueue } from '#src/core/relay/message-queue.ts';
-import { RecentIds } from '#src/core/relay/recent-ids.ts';
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import type { RelayFrame } from '#src/core/relay/relay-frames.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { Nip46RelaySocket } from './nip46-relay-socket.ts';
@@ -20,7 +20,7 @@ interface Subscription {
   readonly filters: readonly NostrFilter[];
   readonly frames: MessageQueue<Nip46Frame>;
   /** Each relay brings the same events. */
-  readonly seen: RecentIds;
+  readonly seen: BoundedSet<string>;
 }
 
 interface Publication {
@@ -69,7 +69,7 @@ export class Nip46Transport {
     else {
       this.#connect();
       signal?.addEventListener('abort', end, { once: true });
-      this.#subscriptions.set(id, { filters, frames, seen: new RecentIds(MAX_SEEN) });
+      this.#subscriptions.set(id, { filters, frames, seen: new BoundedSet<string>(MAX_SEEN) });
       this.#sockets.forEach((socket) => socket.send(['REQ', id, ...filters]));
     }
     return readUntilEnd(frames, end);
@@ -138,7 +138,7 @@ export class Nip46Transport {
   #receive(socket: Nip46RelaySocket, frame: RelayFrame): void {
     if (frame[0] === 'EVENT') {
       const subscription = this.#subscriptions.get(frame[1]);
-      if (subscription?.seen.add(frame[2].id)) subscription.frames.push(frame);
+      if (subscription?.seen.addNew(frame[2].id)) subscription.frames.push(frame);
     } else if (frame[0] === 'EOSE') {
       this.#subscriptions.get(frame[1])?.frames.push(frame);
     } else if (frame[0] === 'OK') {

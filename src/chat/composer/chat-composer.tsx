@@ -13,7 +13,7 @@ import {
   type KeyboardEvent,
   type RefObject,
 } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
@@ -75,7 +75,7 @@ export function ChatComposer(props: ChatComposerProps) {
 function Composer({ composerKey, ...props }: ChatComposerProps & { readonly composerKey: string }) {
   const { autoFocus = false, onCancelReply, onEditLast, onTyping, replyTo } = props;
   const { formatMessage } = useAppIntl();
-  const { config } = useAppContext();
+  const sendOnEnter = useSetting('sendOnEnter');
   const isTouch = useIsCoarsePointer();
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
@@ -134,7 +134,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
-    const isSendKey = sendOnEnterFor(config.sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
+    const isSendKey = sendOnEnterFor(sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       submit();
@@ -205,7 +205,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               dir="auto"
               rows={1}
               aria-label={label}
-              enterKeyHint={sendOnEnterFor(config.sendOnEnter, isTouch) ? 'send' : 'enter'}
+              enterKeyHint={sendOnEnterFor(sendOnEnter, isTouch) ? 'send' : 'enter'}
               onKeyDown={onKeyDown}
               onInput={onInput}
               className="px-2 py-1.75 text-base touch:py-2.75"

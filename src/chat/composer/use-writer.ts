@@ -1,5 +1,5 @@
 import { useContext, type Dispatch, type RefObject, type SetStateAction } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
@@ -62,7 +62,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const { attached, choices, draft, maxLength, onChoose, onDone, textareaRef } = options;
   const { canModerate = false, onSlashAction } = chat;
   const { formatMessage } = useAppIntl();
-  const { config } = useAppContext();
+  const withoutTracking = useSetting('stripTrackingParams');
   const { user } = useContext(CurrentUserContext);
   const { emojis } = useCustomEmojis();
   const rich = useRichText({
@@ -143,7 +143,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const submit = () => {
     if (attached.isPending) return;
     const trimmed = draft.text.trim();
-    const content = config.stripTrackingParams ? stripTrackingParams(trimmed) : trimmed;
+    const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
     const parsed = attached.urls.length > 0 ? undefined : parseSlashCommand(content);
     if (parsed && isSupported(parsed.command, capabilities)) runCommand(parsed);
     else void send(withUrls(content, attached.urls), draft.text);

@@ -1,6 +1,6 @@
 import { communityLevelKey, groupLevelKey } from '#src/accounts/lists/notification-levels.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { groupReadKey } from '#src/core/names/room-keys.ts';
 
 /** A community by its room key, or a server by its address. */
@@ -11,7 +11,7 @@ export const tavrineChannelMuteKey = (prefix: string, communityId: string, chann
 
 /** Muted is what may notify of nothing. A channel is muted with its community too. */
 export function useMutes() {
-  const { mutedChannels, mutedCommunities } = useAppContext().config;
+  const { mutedChannels, mutedCommunities } = useSettings('mutedChannels', 'mutedCommunities');
   const { getLevel, setLevel } = useNotificationLevels();
   const isMuted = (key: string): boolean => getLevel(key) === 'nothing';
   const toggle = (key: string): void => setLevel(key, isMuted(key) ? undefined : 'nothing');

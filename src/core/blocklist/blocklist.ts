@@ -1,5 +1,6 @@
 // Whom the operator of this deployment has blocked. The question is asked for every row on the screen,
 // so the answer lies in memory; whoever starts or joins something refreshes it first.
+import { BoundedMap } from '../bounded-map.ts';
 import { deviceMs } from '../clock.ts';
 import { getBuildConfig, parsePubkeyCsv } from '../config/build-config.ts';
 import { BLOCKLIST_AUTHOR } from '../config/deployment.ts';
@@ -25,7 +26,6 @@ const REFRESH_MS = 600_000;
 const REQUEST_TIMEOUT_MS = 8_000;
 const MAX_ENTRIES = 1000;
 const MAX_USER_ENTRIES = 10;
-const MAX_HASHES = 50_000;
 
 /** By hash, with the signed event that each entry came in. */
 const entries = new Map<string, { readonly entry: BlocklistEntry; readonly event: NostrEvent }>();
@@ -33,7 +33,7 @@ let blockedUserHashes = new Set<string>();
 let revision = 0;
 const changes = new Listeners();
 
-const userHashes = new Map<string, string>();
+const userHashes = new BoundedMap<string, string>(50_000);
 const seen = new Set<Pubkey>();
 const sightings = new Listeners<[pubkey: Pubkey]>();
 
@@ -148,12 +148,4 @@ function merge(events: readonly NostrEvent[]): boolean {
   return true;
 }
 
-function userHash(pubkey: string): string {
-  let hash = userHashes.get(pubkey);
-  if (hash === undefined) {
-    if (userHashes.size >= MAX_HASHES) userHashes.clear();
-    hash = blocklistHash(pubkey, 'user');
-    userHashes.set(pubkey, hash);
-  }
-  return hash;
-}
+const userHash = (pubkey: string): string => userHashes.recall(pubkey, () => blocklistHash(pubkey, 'user'));

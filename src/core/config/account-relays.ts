@@ -3,10 +3,17 @@ import type { RelayUrl } from '../contracts/ids.ts';
 import type { AppConfig } from './app-config.ts';
 import { normalizeRelayList } from './relay-url.ts';
 
-type RelaySettings = Pick<
-  AppConfig,
-  'appRelays' | 'broadcastRelays' | 'dmRelays' | 'relayMetadata' | 'useAppRelays' | 'useUserRelays'
->;
+/** What decides about the relays of an account, for `useSettings`. */
+export const RELAY_SETTINGS = [
+  'appRelays',
+  'broadcastRelays',
+  'dmRelays',
+  'relayMetadata',
+  'useAppRelays',
+  'useUserRelays',
+] as const satisfies readonly (keyof AppConfig)[];
+
+export type RelaySettings = Pick<AppConfig, (typeof RELAY_SETTINGS)[number]>;
 
 const appRelaysInUse = (config: RelaySettings): readonly string[] => (config.useAppRelays ? config.appRelays : []);
 

@@ -1,6 +1,7 @@
 // Pictures and files seen once load without the network. They are kept by the hash of their bytes, whatever address
 // they came from, and only after the bytes have proved to have that hash. Nothing here fails: what can't be cached is
 // fetched again.
+import { BoundedMap } from '../bounded-map.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { FORMER_MEDIA_CACHE_NAME, MEDIA_CACHE_NAME } from '../names/databases.ts';
@@ -18,14 +19,13 @@ import { readResponseCapped } from './read-response-capped.ts';
 import { safeBlobType } from './safe-blob-type.ts';
 
 const MAX_ENTRY_BYTES = 16 * 2 ** 20;
-const MAX_OBJECT_URLS = 200;
 /** An element may still be loading the address that was just dropped. */
 export const REVOKE_DELAY_MS = 30_000;
 
 /** Removed on purpose: they don't come back while the page is open. */
 const refused = new Set<string>();
 const prefetching = new Set<string>();
-const objectUrls = new Map<string, string>();
+const objectUrls = new BoundedMap<string, string>(200, (_, url) => revokeLater(url));
 
 /** Tidies up what former builds and closed tabs have left, and joins the exit of an account. */
 export function startMediaCache(): Release {
@@ -89,8 +89,6 @@ export async function cachedMediaObjectUrl(hash: string): Promise<string | undef
   if (!blob || objectUrls.has(hash) || refused.has(hash)) return objectUrls.get(hash);
   const url = URL.createObjectURL(blob.slice(0, blob.size, safeBlobType(blob.type)));
   objectUrls.set(hash, url);
-  const [oldest] = objectUrls.keys();
-  if (objectUrls.size > MAX_OBJECT_URLS && oldest !== undefined) dropObjectUrl(oldest);
   return url;
 }
 
@@ -145,8 +143,11 @@ async function fetchToCache(url: string, hash: string): Promise<void> {
 
 function dropObjectUrl(hash: string): void {
   const url = objectUrls.get(hash);
-  if (url === undefined) return;
   objectUrls.delete(hash);
+  if (url !== undefined) revokeLater(url);
+}
+
+function revokeLater(url: string): void {
   setTimeout(() => URL.revokeObjectURL(url), REVOKE_DELAY_MS);
 }
 

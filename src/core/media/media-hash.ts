@@ -1,20 +1,14 @@
 // Media servers name a file by the SHA-256 of its bytes, so an address can tell what it will serve.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { BoundedMap } from '../bounded-map.ts';
 import { parseUrl } from '../urls/parse-url.ts';
 
-const MAX_KNOWN_URLS = 4096;
 const HASH_AT_END = /(?:^|[^0-9a-f])([0-9a-f]{64})(?:\.[a-z0-9]{1,8})?$/i;
 
-const known = new Map<string, string | undefined>();
+const known = new BoundedMap<string, string | undefined>(4_096);
 
 /** The hash that an address names, also one that leads there through a proxy. */
-export function mediaHashOfUrl(url: string): string | undefined {
-  if (known.has(url)) return known.get(url);
-  const hash = findHash(url);
-  if (known.size >= MAX_KNOWN_URLS) known.clear();
-  known.set(url, hash);
-  return hash;
-}
+export const mediaHashOfUrl = (url: string): string | undefined => known.recall(url, () => findHash(url));
 
 export const forgetMediaHashes = (): void => known.clear();
 

@@ -1,18 +1,16 @@
 // The account's settings for media.
-import { useAppContext } from '../config/app-context.ts';
+import { useSetting } from '../config/use-setting.ts';
 import { policyMediaUrl, type MediaPolicy } from './media-policy.ts';
 import { parseMediaProxyList } from './media-proxies.ts';
 import { withDefaultBlossomServers } from './media-servers.ts';
 
 /** Every server that may hold a file, the account's own first. */
 export function useBlossomServers(): string[] {
-  const { blossomServerMetadata } = useAppContext().config;
-  return withDefaultBlossomServers(blossomServerMetadata);
+  return withDefaultBlossomServers(useSetting('blossomServerMetadata'));
 }
 
 export function useMediaProxyList(): string[] {
-  const { mediaProxies } = useAppContext().config;
-  return parseMediaProxyList(mediaProxies.join('\n'));
+  return parseMediaProxyList(useSetting('mediaProxies').join('\n'));
 }
 
 /** For pictures that are loaded from one address: through the first proxy. */
@@ -22,7 +20,7 @@ export function useMediaPolicy(): MediaPolicy {
 }
 
 export function useCommunityMediaPolicy(): MediaPolicy {
-  const { communityMediaAutoload } = useAppContext().config;
+  const communityMediaAutoload = useSetting('communityMediaAutoload');
   const [proxy = ''] = useMediaProxyList();
   return communityMediaAutoload === 'always' ? { proxy, allCommunityAvatars: true } : { proxy };
 }

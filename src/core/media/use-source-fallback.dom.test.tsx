@@ -1,8 +1,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
+import { settingsOf } from '../config/app-context.fixture.ts';
 import { AppContext } from '../config/app-context.ts';
-import { DEFAULT_APP_CONFIG } from '../config/app-config.ts';
 import { useFallbackSource } from './use-source-fallback.ts';
 
 const HASH = 'cd'.repeat(32);
@@ -10,10 +10,7 @@ const HASH = 'cd'.repeat(32);
 test('an image walks over its sources, stops at the last and begins anew for another picture', () => {
   const host = document.createElement('div');
   const root = createRoot(host);
-  const config = {
-    ...DEFAULT_APP_CONFIG,
-    blossomServerMetadata: { servers: ['https://own.example/'], updatedAt: 0 },
-  };
+  const settings = settingsOf({ blossomServerMetadata: { servers: ['https://own.example/'], updatedAt: 0 } });
   let walk: ReturnType<typeof useFallbackSource> | undefined;
   function Picture({ url }: { readonly url: string }) {
     walk = useFallbackSource(url, ['https://fallback.example/x']);
@@ -22,7 +19,7 @@ test('an image walks over its sources, stops at the last and begins anew for ano
   const show = (url: string) =>
     act(() =>
       root.render(
-        <AppContext value={{ config, updateConfig: () => {} }}>
+        <AppContext value={settings}>
           <Picture url={url} />
         </AppContext>,
       ),

@@ -1,6 +1,7 @@
 // Keeps the profiles of everyone on the screen current, with one job for all of them.
 import type { QueryClient } from '@tanstack/react-query';
 import { isUserBlocked } from '../blocklist/blocklist.ts';
+import { BoundedMap } from '../bounded-map.ts';
 import { deviceMs, sleep } from '../clock.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { NostrFilter, Rumor } from '../contracts/events.ts';
@@ -36,7 +37,6 @@ const TOPIC = 'profiles';
 const FOUND_FRESH_MS = 900_000;
 const MISSING_FRESH_MS = 60_000;
 const MAX_MISSING_FRESH_MS = 1_800_000;
-const MAX_LOOKUPS = 10_000;
 const MAX_HINT_RELAYS = 6;
 const AUTHORS_A_REQUEST = 50;
 /** Nobody is asked for twice in a row, so whoever comes on the screen next need not stay nameless for long. */
@@ -54,7 +54,7 @@ const wanted = new Map<string, number>();
 const hints = new Map<RelayUrl, number>();
 /** Raised when a relay comes that was not asked before: it may know those whom the others don't. */
 let hintGeneration = 0;
-const lookups = new Map<string, Lookup>();
+const lookups = new BoundedMap<string, Lookup>(10_000);
 /** When each person was last looked up, also before this page was opened. */
 const freshness = new KvPrefixMap<number>({ prefix: PROFILE_FRESH_PREFIX });
 let source: ProfileSource | undefined;
@@ -128,7 +128,7 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
   const store = await getEventStore();
   const authors = [...wanted.keys()];
   for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors }]))) {
-    noteLookup(pubkey, { ...lookupOf(pubkey), isFound: true });
+    lookups.set(pubkey, { ...lookupOf(pubkey), isFound: true });
     seedAuthorProfile(queryClient, pubkey, event);
   }
   const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
@@ -153,14 +153,14 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
   for (const [pubkey, event] of answers) {
     store.event(event).catch(() => {}); // The next start asks for it again.
     freshness.set(pubkey, deviceMs());
-    noteLookup(pubkey, { isFound: true, misses: 0, hintGeneration: generation });
+    lookups.set(pubkey, { isFound: true, misses: 0, hintGeneration: generation });
   }
   // Who was cut off in the middle has not heard everyone.
   if (signal.aborted) return false;
   for (const pubkey of asked.filter((key) => !answers.has(key))) {
     const known = lookupOf(pubkey);
     freshness.set(pubkey, deviceMs());
-    noteLookup(pubkey, { ...known, misses: known.misses + 1, hintGeneration: generation });
+    lookups.set(pubkey, { ...known, misses: known.misses + 1, hintGeneration: generation });
     markProfileSettled(pubkey);
   }
   return true;
@@ -208,12 +208,6 @@ function lastLookupMs(pubkey: string): number | undefined {
 }
 
 const lookupOf = (pubkey: string): Lookup => lookups.get(pubkey) ?? NEVER;
-
-function noteLookup(pubkey: string, lookup: Lookup): void {
-  const [oldest] = lookups.keys();
-  if (oldest !== undefined && lookups.size >= MAX_LOOKUPS && !lookups.has(pubkey)) lookups.delete(oldest);
-  lookups.set(pubkey, lookup);
-}
 
 function newestByAuthor(events: readonly Rumor[]): Map<string, Rumor> {
   const newest = new Map<string, Rumor>();

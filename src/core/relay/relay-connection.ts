@@ -5,7 +5,7 @@ import { abortable } from './abortable.ts';
 import { wasAskedFor } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
-import { RecentIds } from './recent-ids.ts';
+import { BoundedSet } from '../bounded-set.ts';
 import type { RelayFrame } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { collectUntilEose } from './relay-set-query.ts';
@@ -40,7 +40,7 @@ interface OpenRequest extends Sent {
   readonly filters: readonly NostrFilter[];
   readonly messages: MessageQueue<RelayMessage>;
   /** An answer that was cut off is asked for again from its start, and what has been handed on comes again. */
-  readonly handedOn: RecentIds;
+  readonly handedOn: BoundedSet<string>;
   /** Its name on the current socket; a new one each time it is sent, so that late frames don't count. */
   wireId: string;
   /** All stored events have come. */
@@ -137,7 +137,7 @@ export class RelayConnection implements RelayClient {
     const request: OpenRequest = {
       filters,
       messages: new MessageQueue(),
-      handedOn: new RecentIds(MAX_HANDED_ON),
+      handedOn: new BoundedSet<string>(MAX_HANDED_ON),
       wireId: '',
       isLive: false,
       cuts: 0,
@@ -319,7 +319,7 @@ export class RelayConnection implements RelayClient {
     switch (message[0]) {
       case 'EVENT': {
         const event = message[2];
-        if (!wasAskedFor(event, request.filters) || !request.handedOn.add(event.id)) return;
+        if (!wasAskedFor(event, request.filters) || !request.handedOn.addNew(event.id)) return;
         request.messages.push(message);
         return;
       }

@@ -1,5 +1,10 @@
 // Which relays the pool asks and which ones it publishes to, from the account's choice.
-import { accountReadRelays, accountUserWriteRelays, broadcastRelaysOf } from '../config/account-relays.ts';
+import {
+  accountReadRelays,
+  accountUserWriteRelays,
+  broadcastRelaysOf,
+  type RelaySettings,
+} from '../config/account-relays.ts';
 import type { AppConfig } from '../config/app-config.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { NostrFilter } from '../contracts/events.ts';
@@ -16,7 +21,11 @@ export interface RelaySets {
 const GROUP_LIST_KIND = 10_009;
 
 /** `groupServers` are those of the device's copy of the account's group list. */
-export function planRelaySets(config: AppConfig, pubkey?: string, groupServers: readonly string[] = []): RelaySets {
+export function planRelaySets(
+  config: RelaySettings & Pick<AppConfig, 'searchRelays'>,
+  pubkey?: string,
+  groupServers: readonly string[] = [],
+): RelaySets {
   const appRelays = config.useAppRelays ? config.appRelays : [];
   const readRelays = accountReadRelays(config, pubkey);
   const writeRelays = accountUserWriteRelays(config, pubkey);

@@ -5,7 +5,7 @@ import type { RelayClient, RelayMessage, RequestOptions } from '../contracts/rel
 import { totalLimit } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
-import { RecentIds } from './recent-ids.ts';
+import { BoundedSet } from '../bounded-set.ts';
 
 const EOSE_TIMEOUT_MS = 300;
 const QUERY_TIMEOUT_MS = 30_000;
@@ -71,7 +71,7 @@ export async function* requestFromRelays(
   { signal, eoseTimeout = EOSE_TIMEOUT_MS }: RequestOptions = {},
 ): AsyncGenerator<RelayMessage, void> {
   const messages = new MessageQueue<RelayMessage>();
-  const handedOn = new RecentIds(MAX_HANDED_ON);
+  const handedOn = new BoundedSet<string>(MAX_HANDED_ON);
   const done = new AbortController();
   const stop = AbortSignal.any([done.signal, ...(signal ? [signal] : [])]);
   const catchingUp = new Set(relays);
@@ -96,7 +96,7 @@ export async function* requestFromRelays(
       try {
         for await (const message of relay.req(filters, { signal: stop })) {
           if (message[0] === 'CLOSED') return;
-          if (message[0] === 'EVENT' && handedOn.add(message[2].id)) messages.push(['EVENT', MERGED_ID, message[2]]);
+          if (message[0] === 'EVENT' && handedOn.addNew(message[2].id)) messages.push(['EVENT', MERGED_ID, message[2]]);
           if (message[0] !== 'EOSE') continue;
           hasAnswer = true;
           settle(relay);

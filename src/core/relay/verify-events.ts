@@ -1,5 +1,6 @@
 // An event is trusted when its id is the hash of its content and its author has signed that id (NIP-01, BIP-340).
 // Relays send the same events again and again, so ids once found valid are remembered, also over a reload.
+import { BoundedSet } from '../bounded-set.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { KvStore } from '../contracts/store.ts';
 import { perfSample, perfTimed } from '../debug/performance-timeline.ts';
@@ -20,8 +21,9 @@ const PREFIX_CHARS = 32;
 const CHUNK_IDS = 256;
 const KEPT_CHUNKS = 96;
 const FLUSH_MS = 10_000;
+const MAX_VERIFIED = CHUNK_IDS * KEPT_CHUNKS;
 
-let verifiedIdMemo = new Set<string>();
+let verifiedIdMemo = new BoundedSet<string>(MAX_VERIFIED);
 let log: ChunkedIdLog | undefined;
 let logLoading: Promise<void> | undefined;
 
@@ -98,24 +100,13 @@ function decideFromMemo(event: NostrEvent): boolean | undefined {
 
 function remember(id: string): void {
   const prefix = id.slice(0, PREFIX_CHARS);
-  if (verifiedIdMemo.has(prefix)) return;
-  verifiedIdMemo.add(prefix);
-  log?.add(prefix);
-  dropOldest();
-}
-
-function dropOldest(): void {
-  for (const prefix of verifiedIdMemo) {
-    if (verifiedIdMemo.size <= CHUNK_IDS * KEPT_CHUNKS) return;
-    verifiedIdMemo.delete(prefix);
-  }
+  if (verifiedIdMemo.addNew(prefix)) log?.add(prefix);
 }
 
 function loadLog(): void {
   if (logLoading || !log) return;
   logLoading = log.load().then((kept) => {
     // What was checked meanwhile is the newest.
-    verifiedIdMemo = new Set([...kept, ...verifiedIdMemo]);
-    dropOldest();
+    verifiedIdMemo = new BoundedSet(MAX_VERIFIED, [...kept, ...verifiedIdMemo]);
   });
 }

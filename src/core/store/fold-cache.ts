@@ -1,5 +1,6 @@
 // Derived values (folded states, cursors, lists) kept on the device, so that a cold start shows the last known state.
 // A bounded memory layer lies in front of the store; values are large, so an unchanged one is never decoded twice.
+import { BoundedMap } from '../bounded-map.ts';
 import type { Release } from '../contracts/release.ts';
 import { perfSample } from '../debug/performance-timeline.ts';
 import { FOLDED_PREFIX, foldedKey } from '../names/kv-prefixes.ts';
@@ -7,10 +8,8 @@ import { encodeFolded, parseFoldedJson } from './folded-json.ts';
 import { Listeners } from './listeners.ts';
 import { getLocalDb } from './local-db.ts';
 
-const MAX_TEXTS = 4096;
-
 /** The last known text of each key, least recently used first. */
-const texts = new Map<string, string>();
+const texts = new BoundedMap<string, string>(4_096, (key) => decoded.delete(key));
 /** Valid only while `texts` holds the same text for the key. */
 const decoded = new Map<string, { readonly text: string; readonly value: unknown }>();
 const loads = new Map<string, Promise<unknown>>();
@@ -23,7 +22,7 @@ let removals = 0;
 export async function writeFolded(key: string, value: unknown, json?: string): Promise<void> {
   const text = json ?? encodeFolded(value);
   if (texts.get(key) === text) return;
-  remember(key, text);
+  texts.renew(key, text);
   const wasMissing = missing.delete(key);
   const isRead = wasMissing || decoded.has(key) || loads.has(key);
   if (value === undefined) decoded.delete(key);
@@ -44,7 +43,7 @@ export async function readFolded<T>(key: string): Promise<T | undefined> {
     const text = await getLocalDb().kv.get(foldedKey(key));
     if (typeof text !== 'string') return undefined;
     // What was written or deleted meanwhile is newer than what was read.
-    if (texts.get(key) === known && removals === removalsBefore) remember(key, text);
+    if (texts.get(key) === known && removals === removalsBefore) texts.renew(key, text);
     const start = performance.now();
     const value = parseFoldedJson(text);
     perfSample('fold.decode', performance.now() - start, text.length, 'chars');
@@ -58,7 +57,7 @@ export async function readFolded<T>(key: string): Promise<T | undefined> {
 export async function readFoldedCached<T>(key: string): Promise<T | undefined> {
   const hit = fresh(key);
   if (hit) {
-    remember(key, hit.text);
+    texts.renew(key, hit.text);
     return hit.value as T;
   }
   if (missing.has(key)) return undefined;
@@ -115,14 +114,6 @@ async function loadDecoded(key: string): Promise<unknown> {
 function fresh(key: string) {
   const entry = decoded.get(key);
   return entry && entry.text === texts.get(key) ? entry : undefined;
-}
-
-function remember(key: string, text: string): void {
-  texts.delete(key);
-  texts.set(key, text);
-  if (texts.size <= MAX_TEXTS) return;
-  const [oldest] = texts.keys();
-  if (oldest !== undefined) forget(oldest);
 }
 
 function forget(key: string): void {

@@ -1,4 +1,5 @@
 // Events that anybody can read, and that are kept as they come.
+import { BoundedSet } from '../bounded-set.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { EventStore } from '../contracts/store.ts';
@@ -7,10 +8,9 @@ import { isRelayScopedEvent } from '../store/event-store.ts';
 import { GIT_KINDS } from './git-kinds.ts';
 
 const DM_KIND = 4;
-const MAX_SEEN = 20_000;
 
-/** What is stored, or just being stored; the oldest first. */
-const seen = new Set<string>();
+/** What is stored, or just being stored. */
+const seen = new BoundedSet<string>(20_000);
 
 /** What a plain event changes for those who know nothing more of it. */
 export function wireTopicOf({ kind, tags }: Pick<NostrEvent, 'kind' | 'tags'>): string | undefined {
@@ -29,7 +29,7 @@ export async function keepPlainEvents(
   relay?: RelayUrl,
 ): Promise<{ readonly fresh: readonly NostrEvent[]; readonly incomplete: boolean }> {
   const store = await eventStore;
-  const fresh = events.filter((event) => markSeen(seenKey(event, relay)));
+  const fresh = events.filter((event) => seen.addNew(seenKey(event, relay)));
   const stored = await Promise.allSettled(fresh.map(async (event) => store.event(event, { relay })));
   const failed = fresh.filter((_, index) => stored[index]?.status === 'rejected');
   for (const event of failed) seen.delete(seenKey(event, relay));
@@ -40,13 +40,3 @@ export const resetPlainEvents = (): void => seen.clear();
 
 const seenKey = (event: NostrEvent, relay = ''): string =>
   isRelayScopedEvent(event) ? `${event.id}|${relay}` : event.id;
-
-function markSeen(key: string): boolean {
-  if (seen.has(key)) return false;
-  seen.add(key);
-  if (seen.size > MAX_SEEN) {
-    const [oldest = key] = seen;
-    seen.delete(oldest);
-  }
-  return true;
-}

@@ -1,6 +1,6 @@
 import { useContext, useEffect } from 'react';
-import { dmRelaysOf } from '../config/account-relays.ts';
-import { useAppContext } from '../config/app-context.ts';
+import { dmRelaysOf, RELAY_SETTINGS } from '../config/account-relays.ts';
+import { useSettings } from '../config/use-setting.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostr } from '../relay/nostr-provider.tsx';
 import { clockProbeRelays } from '../relay/relay-clock.ts';
@@ -13,7 +13,7 @@ import { watchRelayClock } from './watch-relay-clock.ts';
 export function WireSync(): null {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const isSettled = useBootSettled();
   useEffect(
@@ -21,7 +21,7 @@ export function WireSync(): null {
     [nostr, eventStore, pubkey, isSettled],
   );
 
-  const clockRelays = clockProbeRelays(config.relayMetadata, dmRelaysOf(config), pubkey).join();
+  const clockRelays = clockProbeRelays(relaySettings.relayMetadata, dmRelaysOf(relaySettings), pubkey).join();
   useEffect(() => watchRelayClock(clockRelays.split(',').filter(Boolean)), [clockRelays]);
   return null;
 }

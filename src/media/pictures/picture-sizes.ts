@@ -1,10 +1,9 @@
 // The true sizes of pictures seen before, so that the next time their place is right from the start.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
-const MAX_SIZES = 1_000;
-
-/** By address, as width, "x" and height; the oldest first. */
-const sizes = new Map<string, string>();
+/** By address, as width, "x" and height. */
+const sizes = new BoundedMap<string, string>(1_000);
 
 export const getEmbedSize = (url: string): string | undefined => sizes.get(url);
 
@@ -12,7 +11,5 @@ export const getEmbedSize = (url: string): string | undefined => sizes.get(url);
 export function rememberEmbedSize(url: string, width: number, height: number): void {
   if (!width || !height || sizes.has(url)) return;
   if (sizes.size === 0) registerExitReset('picture sizes', () => sizes.clear());
-  const [oldest] = sizes.keys();
-  if (sizes.size >= MAX_SIZES && oldest !== undefined) sizes.delete(oldest);
   sizes.set(url, `${width}x${height}`);
 }

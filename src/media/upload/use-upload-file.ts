@@ -1,5 +1,5 @@
 import { useContext } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { resolveBlossomServers } from '#src/core/media/media-servers.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -21,9 +21,8 @@ export interface MediaUploads {
 
 /** The way to the account's media servers. */
 export function useMediaUploads(): MediaUploads {
-  const { config } = useAppContext();
   const { user } = useContext(CurrentUserContext);
-  const { servers, preferred } = resolveBlossomServers(config.blossomServerMetadata);
+  const { servers, preferred } = resolveBlossomServers(useSetting('blossomServerMetadata'));
   return {
     upload: async (file, options) => {
       if (!user) throw new Error(translate(NOT_LOGGED_IN));

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
 /** Answers that take a while, by question. Null stands for a question that has none and is not asked again. */
@@ -14,7 +15,7 @@ export function createLazyAnswers<Answer>(
   name: string,
   ask: (question: string) => Promise<Answer | null | undefined>,
 ): LazyAnswers<Answer> {
-  const answers = new Map<string, Answer | null>();
+  const answers = new BoundedMap<string, Answer | null>(MAX_ANSWERS);
   const loading = new Map<string, Promise<Answer | null>>();
 
   const load = async (question: string): Promise<Answer | null> => {
@@ -22,8 +23,6 @@ export function createLazyAnswers<Answer>(
     loading.delete(question);
     if (answer === undefined) return null;
     if (answers.size === 0) registerExitReset(name, () => answers.clear());
-    const [oldest] = answers.keys();
-    if (answers.size >= MAX_ANSWERS && oldest !== undefined) answers.delete(oldest);
     answers.set(question, answer);
     return answer;
   };

@@ -6,7 +6,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { getLogins, loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
@@ -26,9 +26,8 @@ const onClose = vi.fn<() => void>();
 
 const draw = (isOpen: boolean, onSignupClick?: () => void) =>
   act(async () => {
-    const config = { ...DEFAULT_APP_CONFIG, appRelays: [relay.url] };
     root.render(
-      <AppContext value={{ config, updateConfig: () => {} }}>
+      <AppContext value={settingsOf({ appRelays: [relay.url] })}>
         <LoginScreen isOpen={isOpen} onClose={onClose} onLogin={onLogin} onSignupClick={onSignupClick} />
       </AppContext>,
     );

@@ -1,4 +1,4 @@
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { logOut } from '../logout/log-out.ts';
 import {
@@ -21,6 +21,6 @@ const ACTIONS = {
 
 /** Every way to become signed in or out. Each fails with the error of the step that did. */
 export function useLoginActions() {
-  const { appRelays } = useAppContext().config;
+  const appRelays = useSetting('appRelays');
   return { ...ACTIONS, getRelayUrls: (): readonly RelayUrl[] => meetingRelays(appRelays) };
 }

@@ -6,7 +6,8 @@ import { useCurrentUser, useRelayAccount } from '#src/accounts/login/current-use
 import { LoginProvider } from '#src/accounts/login/login-provider.tsx';
 import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
 import { setPowDifficultyOverride } from '#src/accounts/signers/pow-difficulty.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
 import { useKnownAuthor } from '#src/core/profiles/use-author.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -50,11 +51,11 @@ export function AppRoot() {
 const KNOWN_AUTHORS = useKnownAuthor;
 
 function AccountRelays({ children }: { readonly children: ReactNode }) {
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS, 'searchRelays');
   const account = useRelayAccount();
   const groupServers = useCachedGroupListServers(account?.pubkey);
   return (
-    <NostrProvider relaySets={planRelaySets(config, account?.pubkey, groupServers)} account={account}>
+    <NostrProvider relaySets={planRelaySets(relaySettings, account?.pubkey, groupServers)} account={account}>
       <CurrentUserContext value={useCurrentUser()}>
         <ProfileHookContext value={KNOWN_AUTHORS}>
           <ReadStateProvider>

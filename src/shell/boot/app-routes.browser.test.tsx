@@ -6,7 +6,7 @@ import { cleanup, render } from 'vitest-browser-react';
 import { newLogin } from '#src/accounts/login/login-record.ts';
 import { loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
 import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -32,10 +32,10 @@ const address = () => location.pathname + location.search + location.hash;
 
 function open(path: string, { dmsDisabled = false, children = <></> } = {}) {
   history.pushState(null, '', path);
-  const config = { ...DEFAULT_APP_CONFIG, dmsDisabled };
+  const settings = settingsOf({ dmsDisabled });
   return render(
     <QueryClientProvider client={new QueryClient()}>
-      <AppContext value={{ config, updateConfig: () => {} }}>
+      <AppContext value={settings}>
         <EventStoreProvider>
           <NostrProvider relaySets={NO_RELAYS}>
             <ReadStateProvider>

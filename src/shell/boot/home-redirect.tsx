@@ -1,6 +1,6 @@
 import { Suspense } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { useOnline } from '#src/shell/routes/online.ts';
@@ -21,7 +21,7 @@ export const SignedOutScreen = lazyPart(
 export function HomeRedirect() {
   const { user } = useCurrentUser();
   const { homeSkipped } = routeStateOf(useLocation());
-  const { dmsDisabled } = useAppContext().config;
+  const dmsDisabled = useSetting('dmsDisabled');
   const isProfilePending = useSignupProfilePending(user?.pubkey);
   const isSigningUp = useSignupInProgress() || isProfilePending;
   const isOnline = useOnline();

@@ -1,7 +1,7 @@
 // What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
 import { useLayoutEffect, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -35,7 +35,7 @@ export function RequireCommunity({ children }: GuardProps) {
 }
 
 export function RequireDms({ children }: GuardProps) {
-  const { dmsDisabled } = useAppContext().config;
+  const dmsDisabled = useSetting('dmsDisabled');
   return dmsDisabled ? <ToStart /> : <RequireSignIn>{children}</RequireSignIn>;
 }
 

@@ -1,7 +1,7 @@
 // On phones a page covers its list: a swipe to the right uncovers the list, a swipe back or a choice covers it again.
 // While a finger drags, the two layers are moved directly; React draws again only when the pane has settled.
-import { type AnimationEvent, use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { AppContext } from '#src/core/config/app-context.ts';
+import { type AnimationEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { minimizeApp } from '#src/core/native/minimize-app.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
@@ -40,7 +40,7 @@ export function SwipePane({ underlay, children, open, onReveal, onClose, canClos
     setOwn(undefined);
   }
   const revealed = own ?? open;
-  const leavesApp = use(AppContext)?.config.androidBackLeavesApp ?? true;
+  const leavesApp = useSetting('androidBackLeavesApp');
 
   const change = (next: boolean, settle = DEFAULT_SETTLE_MS) => {
     transitionMs.current = settle;

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { runBackHandlers } from './back-stack.ts';
@@ -41,7 +41,7 @@ function Place({ follows = true, canClose = true, leavesApp = true }: PlaceProps
   const [open, setOpen] = useState(false);
   const change = (next: boolean) => follows && setOpen(next);
   return (
-    <AppContext value={{ config: { ...DEFAULT_APP_CONFIG, androidBackLeavesApp: leavesApp }, updateConfig: () => {} }}>
+    <AppContext value={settingsOf({ androidBackLeavesApp: leavesApp })}>
       <div className="flex h-screen">
         <SwipeRailPane
           underlay={<nav className="flex-1">list</nav>}

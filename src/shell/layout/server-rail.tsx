@@ -5,7 +5,7 @@ import { Bell, Layers, Mail, MessageCircle, SlidersVertical, TextAlignStart } fr
 import { useContext, type ComponentType } from 'react';
 import { createPortal } from 'react-dom';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -88,9 +88,9 @@ export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
 function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant'>) {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
-  const { config } = useAppContext();
+  const dmsDisabled = useSetting('dmsDisabled');
   const unread: RailUnread = useRailUnread();
-  const items = ITEMS.filter(({ name, page }) => isPageBuilt(page) && !(name === 'messages' && config.dmsDisabled));
+  const items = ITEMS.filter(({ name, page }) => isPageBuilt(page) && !(name === 'messages' && dmsDisabled));
   return (
     <nav
       aria-label="OSTREL"

@@ -90,7 +90,7 @@ test('"system" follows the platform, also while the page is open', () => {
 test('a preview changes the look and no setting', () => {
   start({ theme: 'light' });
   act(() => startThemePreview({ colors: { background: '222 18% 9%', text: '220 14% 92%', primary: '235 80% 68%' } }));
-  expect([page.className, settings.config.theme, stored().theme]).toEqual(['dark custom', 'light', 'light']);
+  expect([page.className, settings.getConfig().theme, stored().theme]).toEqual(['dark custom', 'light', 'light']);
   act(clearThemePreview);
   expect(page.className).toBe('');
 });
@@ -119,7 +119,7 @@ test('in the iOS shell the status bar follows the lightness, and zaps are hidden
   start({ theme: 'custom', customTheme: YELLOW, zapsEnabled: true });
   expect(page.className).toBe('custom');
   expect(setStyle).toHaveBeenLastCalledWith({ style: 'DARK' });
-  expect(settings.config.zapsEnabled).toBe(false);
-  act(() => settings.updateConfig({ ...settings.config, mutedWords: ['x'] }));
+  expect(settings.getConfig().zapsEnabled).toBe(false);
+  act(() => settings.updateConfig({ ...settings.getConfig(), mutedWords: ['x'] }));
   expect([stored().zapsEnabled, stored().mutedWords]).toEqual([true, ['x']]);
 });

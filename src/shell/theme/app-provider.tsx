@@ -7,7 +7,8 @@ import { isIos } from '#src/core/config/platform.ts';
 import { parseStoredAppConfig } from '#src/core/config/stored-app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { accountScopedKey } from '#src/core/names/storage-keys.ts';
-import { useLocalStorage } from '#src/core/use-local-storage.ts';
+import type { StoredValue } from '#src/core/stored-value.ts';
+import { useStoredValue } from '#src/core/use-local-storage.ts';
 import { useDocumentTheme } from './document-theme.ts';
 import { PanelWidthApplier, ThemeBackgroundApplier, ThemeFontsApplier } from './theme-appliers.tsx';
 import { useThemePreview } from './theme-preview.ts';
@@ -19,12 +20,13 @@ export interface AppProviderProps {
   readonly children: ReactNode;
 }
 
+const STORED_FORMAT = { deserialize: parseStoredAppConfig };
+
 /** Holds the settings of the active account, and gives the page their look. */
 export function AppProvider({ storageKey, onPowDifficulty, children }: AppProviderProps) {
   const pubkey = useSyncExternalStore(subscribeActivePubkey, getActivePubkey, () => null);
-  const [config, setConfig] = useLocalStorage<AppConfig>(claimConfigKey(storageKey, pubkey), DEFAULT_APP_CONFIG, {
-    deserialize: parseStoredAppConfig,
-  });
+  const stored = useStoredValue(claimConfigKey(storageKey, pubkey), DEFAULT_APP_CONFIG, STORED_FORMAT);
+  const config = useSyncExternalStore(stored.subscribe, stored.read);
   const preview = useThemePreview();
   const displayed: AppConfig = preview ? { ...config, theme: 'custom', customTheme: preview.config } : config;
 
@@ -33,7 +35,7 @@ export function AppProvider({ storageKey, onPowDifficulty, children }: AppProvid
   useEffect(() => document.documentElement.setAttribute('data-theme-ready', 'true'), []);
 
   return (
-    <AppContext value={isIos() ? withoutZaps(config, setConfig) : { config, updateConfig: setConfig }}>
+    <AppContext value={settingsIn(stored)}>
       <ThemeBackgroundApplier config={displayed} />
       <ThemeFontsApplier config={displayed} />
       <PanelWidthApplier config={config} />
@@ -48,11 +50,13 @@ function claimConfigKey(storageKey: string, pubkey: Pubkey | null): string {
   return accountScopedKey(storageKey, pubkey);
 }
 
-/** The iOS store allows no zaps. The account's own choice stays for its other devices, whatever is written here. */
-function withoutZaps(config: AppConfig, setConfig: AppContextValue['updateConfig']): AppContextValue {
+function settingsIn({ change, read, subscribe }: StoredValue<AppConfig>): AppContextValue {
+  if (!isIos()) return { getConfig: read, updateConfig: change, subscribe };
+  // The iOS store allows no zaps. The account's own choice stays for its other devices, whatever is written here.
   return {
-    config: { ...config, zapsEnabled: false },
+    getConfig: () => ({ ...read(), zapsEnabled: false }),
     updateConfig: (next) =>
-      setConfig(next instanceof Function ? next : (current) => ({ ...next, zapsEnabled: current.zapsEnabled })),
+      change(next instanceof Function ? next : (current) => ({ ...next, zapsEnabled: current.zapsEnabled })),
+    subscribe,
   };
 }

@@ -1,15 +1,16 @@
 import type { AppConfig, CustomTheme } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { paintTheme, type ThemeChoice } from './document-theme.ts';
 import { emitThemeEdit } from './theme-edits.ts';
 
 export function useTheme() {
-  const settings = useAppContext();
-  const { theme, customTheme } = settings.config;
+  const { updateConfig } = useAppContext();
+  const { theme, customTheme } = useSettings('theme', 'customTheme');
 
   const choose = (choice: ThemeChoice) => {
     paintTheme(choice);
-    settings.updateConfig((current) => ({ ...current, ...choice }));
+    updateConfig((current) => ({ ...current, ...choice }));
     emitThemeEdit(choice);
   };
   return {

@@ -1,9 +1,8 @@
-import { Check, ChevronRight } from 'lucide-react';
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../gestures/back-stack.ts';
-import { cn } from './cn.ts';
-import { floatingVars, MENU_EDGE_PX, menuClass, menuLabelClass, menuRowClass, type MenuRowLook } from './menu-look.ts';
+import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
+import { createMenuParts } from './menu-parts.tsx';
 import { usePortalContainer } from './portal-container.ts';
 
 export {
@@ -40,85 +39,12 @@ export function DropdownMenuContent({ portalContainer, className, style, ...prop
   );
 }
 
-export function DropdownMenuSubContent({
-  className,
-  style,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.SubContent>) {
-  const container = usePortalContainer();
-  return (
-    <MenuPrimitive.Portal container={container}>
-      <MenuPrimitive.SubContent
-        collisionPadding={MENU_EDGE_PX}
-        className={menuClass(cn('max-w-(--available-width)', className))}
-        style={{ ...floatingVars('dropdown-menu'), ...style }}
-        {...props}
-      />
-    </MenuPrimitive.Portal>
-  );
-}
-
-export function DropdownMenuItem({
-  inset,
-  destructive,
-  className,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.Item> & MenuRowLook) {
-  return <MenuPrimitive.Item className={menuRowClass({ inset, destructive }, className)} {...props} />;
-}
-
-export function DropdownMenuCheckboxItem({
-  className,
-  children,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.CheckboxItem>) {
-  return (
-    <MenuPrimitive.CheckboxItem className={menuRowClass({}, className)} {...props}>
-      {children}
-      <MenuPrimitive.ItemIndicator className="ms-auto ps-2">
-        <Check className="size-4" />
-      </MenuPrimitive.ItemIndicator>
-    </MenuPrimitive.CheckboxItem>
-  );
-}
-
-export function DropdownMenuRadioItem({
-  className,
-  children,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.RadioItem>) {
-  return (
-    <MenuPrimitive.RadioItem className={menuRowClass({}, className)} {...props}>
-      {children}
-      <MenuPrimitive.ItemIndicator className="ms-auto ps-2">
-        <span className="block size-2 rounded-full bg-current" />
-      </MenuPrimitive.ItemIndicator>
-    </MenuPrimitive.RadioItem>
-  );
-}
-
-export function DropdownMenuSubTrigger({
-  inset,
-  className,
-  children,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.SubTrigger> & MenuRowLook) {
-  return (
-    <MenuPrimitive.SubTrigger className={menuRowClass({ inset }, className)} {...props}>
-      {children}
-      <ChevronRight className="ms-auto size-3.5! stroke-2" />
-    </MenuPrimitive.SubTrigger>
-  );
-}
-
-export function DropdownMenuLabel({
-  inset,
-  className,
-  ...props
-}: ComponentProps<typeof MenuPrimitive.Label> & MenuRowLook) {
-  return <MenuPrimitive.Label className={menuLabelClass(inset, className)} {...props} />;
-}
-
-export function DropdownMenuSeparator({ className, ...props }: ComponentProps<typeof MenuPrimitive.Separator>) {
-  return <MenuPrimitive.Separator className={cn('menu-line', className)} {...props} />;
-}
+export const {
+  CheckboxItem: DropdownMenuCheckboxItem,
+  Item: DropdownMenuItem,
+  Label: DropdownMenuLabel,
+  RadioItem: DropdownMenuRadioItem,
+  Separator: DropdownMenuSeparator,
+  SubContent: DropdownMenuSubContent,
+  SubTrigger: DropdownMenuSubTrigger,
+} = createMenuParts(MenuPrimitive, 'dropdown-menu');

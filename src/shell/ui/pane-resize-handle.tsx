@@ -2,6 +2,7 @@
 
 import { type KeyboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
   clampPanelWidth,
@@ -33,10 +34,10 @@ export interface PaneResizeHandleProps {
 /** Lies over the edge of its panel. While it is dragged only the page's width property changes. */
 export function PaneResizeHandle({ pane, className }: PaneResizeHandleProps) {
   const { formatMessage } = useAppIntl();
-  const { config, updateConfig } = useAppContext();
+  const { updateConfig } = useAppContext();
   const drag = useRef<{ readonly startX: number; readonly startWidth: number }>(undefined);
   const configKey = PANEL_WIDTH_CONFIG_KEYS[pane];
-  const stored = config[configKey];
+  const stored = useSetting(configKey);
   /** The channel list grows to the right, the others to the left. */
   const direction = pane === 'channel' ? 1 : -1;
 

@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { accountWriteRelays, dmRelaysOf } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { accountWriteRelays, dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { peerDmRelaysKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -19,11 +19,11 @@ const NOBODY: PeerDmRelays = new Map();
 /** By public key, where these people want their private messages; an empty list for those who have not said. */
 export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
   const { nostr } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const own = useContext(CurrentUserContext).user?.pubkey;
   const { isKnown } = useKnownPeers();
   const peers = [...new Set(pubkeys)].filter(Boolean).toSorted();
-  const relays = normalizeRelayList([...accountWriteRelays(config, own), ...dmRelaysOf(config)]);
+  const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);
   const known = peers.map((pubkey) => (isKnown(pubkey, false) ? '1' : '0')).join('');
   const { data = NOBODY } = useQuery({
     queryKey: peerDmRelaysKey(peers, relays, known),

@@ -1,5 +1,6 @@
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 
 /** The private conversations that stay at the top. */
 export function usePinnedDms() {
@@ -20,13 +21,14 @@ export function useAcceptedDms() {
 }
 
 function useConfigList(name: 'pinnedDms' | 'acceptedDms') {
-  const { config, updateConfig } = useAppContext();
-  const change = (next: (entries: readonly string[]) => readonly string[]) =>
+  const { updateConfig } = useAppContext();
+  const entries = useSetting(name);
+  const change = (next: (current: readonly string[]) => readonly string[]) =>
     updateConfig((current: AppConfig) => ({ ...current, [name]: next(current[name]) }));
   return {
-    entries: config[name],
-    has: (entry: string): boolean => config[name].includes(entry),
-    add: (entry: string): void => change((entries) => (entries.includes(entry) ? entries : [...entries, entry])),
-    remove: (entry: string): void => change((entries) => entries.filter((other) => other !== entry)),
+    entries,
+    has: (entry: string): boolean => entries.includes(entry),
+    add: (entry: string): void => change((current) => (current.includes(entry) ? current : [...current, entry])),
+    remove: (entry: string): void => change((current) => current.filter((other) => other !== entry)),
   };
 }

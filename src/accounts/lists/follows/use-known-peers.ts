@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { storedFollowListKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
@@ -13,7 +13,7 @@ import { useFollowList } from './use-follow-list.ts';
 
 /** The people whom the signed-in account knows, and how far that can be relied on. */
 export function useKnownPeers() {
-  const { config } = useAppContext();
+  const { acceptedDms, pinnedDms } = useSettings('acceptedDms', 'pinnedDms');
   const conversations = useContext(StartedConversationsContext);
   const mutes = useMuteList();
   const follows = useFollowList();
@@ -21,8 +21,8 @@ export function useKnownPeers() {
   const peers = mutes.ready
     ? findKnownPeers({
         followed: follows.data?.pubkeys ?? [],
-        accepted: config.acceptedDms,
-        pinned: config.pinnedDms,
+        accepted: acceptedDms,
+        pinned: pinnedDms,
         conversations: conversations.entries,
         muted: mutes.mutedPubkeys,
       })

@@ -1,6 +1,6 @@
 import { useContext } from 'react';
-import { selfStateRelays } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
@@ -10,7 +10,7 @@ import type { ListAccess } from './read-list.ts';
 export function useListAccess(): ListAccess | undefined {
   const { user } = useContext(CurrentUserContext);
   const { nostr } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const eventStore = useEventStore();
-  return user && { nostr, eventStore, user, relays: selfStateRelays(config, user.pubkey).toSorted() };
+  return user && { nostr, eventStore, user, relays: selfStateRelays(relaySettings, user.pubkey).toSorted() };
 }

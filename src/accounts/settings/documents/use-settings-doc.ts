@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { selfStateRelays } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { settingsDocQueryKey, settingsRootQueryKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -31,7 +31,7 @@ const NO_VERSIONS: readonly SettingsDocVersion[] = [];
 export function useSettingsDoc(name: SettingsDocName) {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const { keys, isFetched: areKeysRead, ensure } = useSettingsKeys();
@@ -72,7 +72,7 @@ export function useSettingsDoc(name: SettingsDocName) {
       options: SettingsDocWriteOptions = {},
     ): Promise<SettingsDocVersion | undefined> => {
       if (!user || !hasNip44Support) throw new Error(translate(MESSAGES.noNip44));
-      const relays = selfStateRelays(config, user.pubkey);
+      const relays = selfStateRelays(relaySettings, user.pubkey);
       if (relays.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
       const { writeSettingsDoc } = await loadWriter();
       const access = { pool, store: await eventStore, user, keys: await ensure(), relays };

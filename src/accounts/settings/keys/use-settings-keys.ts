@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { selfStateRelays } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { settingsRootQueryKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -19,7 +19,7 @@ const NOT_LOGGED_IN = { id: 'useSettingsKeys.notLoggedIn', defaultMessage: 'Not 
 export function useSettingsKeys() {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const pubkey = user?.pubkey ?? '';
@@ -38,7 +38,7 @@ export function useSettingsKeys() {
     /** Makes a root when somebody asked for synced settings; otherwise only for what older builds have synced. */
     ensure: async (isExplicit = false): Promise<SettingsKeys> => {
       if (!user) throw new Error(translate(NOT_LOGGED_IN));
-      const access = { pool, store: await eventStore, user, relays: selfStateRelays(config, user.pubkey) };
+      const access = { pool, store: await eventStore, user, relays: selfStateRelays(relaySettings, user.pubkey) };
       const { ensureSettingsRoot } = await loadRootMaker();
       const ensured = await ensureSettingsRoot(access, isExplicit, async (created) => {
         const { copyLegacySettingsDocs } = await import('../documents/copy-legacy-settings-docs.ts');

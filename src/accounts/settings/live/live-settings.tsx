@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useContext, useEffect, useEffectEvent, useRef } from 'react';
 import { savePushPrefs } from '#src/core/config/account-config.ts';
-import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -35,7 +36,7 @@ export function LiveSettings(): null {
 
 /** Code that doesn't know the settings finds its part of them elsewhere. */
 function useSettingsOutsideConfig(): void {
-  const { preferredVoiceServer, pushPrefs } = useAppContext().config;
+  const { preferredVoiceServer, pushPrefs } = useSettings('preferredVoiceServer', 'pushPrefs');
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   useEffect(() => setPreferredVoiceServer(preferredVoiceServer), [preferredVoiceServer]);
   useEffect(() => savePushPrefs(pushPrefs, pubkey), [pushPrefs, pubkey]);
@@ -43,16 +44,17 @@ function useSettingsOutsideConfig(): void {
 
 function useSelfState(): void {
   const { nostr: pool } = useNostr();
-  const { config, updateConfig } = useAppContext();
+  const { updateConfig } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const { keys, isFetched } = useSettingsKeys();
-  const relays = selfStateRelays(config, pubkey).toSorted().join(' ');
+  const relays = selfStateRelays(relaySettings, pubkey).toSorted().join(' ');
   const keyringIds = allKeyrings(keys)
     .map(({ id }) => id)
     .join();
-  const wantsDocuments = config.automaticSettingsSync;
+  const wantsDocuments = useSetting('automaticSettingsSync');
 
   const watch = useEffectEvent((account: string) =>
     watchSelfState({

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useEffectEvent } from 'react';
-import { accountWriteRelays } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { accountWriteRelays, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
+import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -18,15 +18,16 @@ const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
 /** Finds out that an account has no notification settings. Those it has are taken over by the sync of its settings. */
 export function NotificationSettingsPresence(): null {
   const { nostr } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const isSyncOn = useSetting('automaticSettingsSync');
   const { user } = useContext(CurrentUserContext);
   const { keys } = useSettingsKeys();
   const isReady = useNotificationSettingsReady(user?.pubkey);
-  const isWanted = !isReady && config.automaticSettingsSync && user?.signer.nip44 !== undefined;
+  const isWanted = !isReady && isSyncOn && user?.signer.nip44 !== undefined;
 
   const probe = useEffectEvent(async (): Promise<Presence> => {
     if (!user) return 'unknown';
-    const relays = accountWriteRelays(config, user.pubkey);
+    const relays = accountWriteRelays(relaySettings, user.pubkey);
     const presence = await probeNotificationSettings(nostr, relays, user, keys, AbortSignal.timeout(PROBE_TIMEOUT_MS));
     if (presence === 'absent') markNotificationSettingsReady(user.pubkey);
     return presence;

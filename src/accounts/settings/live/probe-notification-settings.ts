@@ -1,4 +1,5 @@
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
@@ -19,7 +20,7 @@ const OWN_TAGS = [legacySettingsDocTag('notifications'), legacySettingsDocTag('m
 export async function probeNotificationSettings(
   pool: ReadingPool,
   relays: readonly string[],
-  { pubkey, signer }: { readonly pubkey: string; readonly signer: Signer },
+  { pubkey, signer }: SignedInUser,
   keys: SettingsKeys,
   signal: AbortSignal,
 ): Promise<NotificationSettingsPresence> {

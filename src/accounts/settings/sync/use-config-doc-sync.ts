@@ -1,5 +1,6 @@
 import { useContext, useEffect, useEffectEvent } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useFromSettings, useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { legacySplitFallback } from '../documents/read-settings-doc.ts';
 import { hasSplitFields } from '../documents/settings-doc.ts';
@@ -16,12 +17,13 @@ const DELAY_MS = 800;
  * synced settings yet.
  */
 export function useConfigDocSync(name: ConfigDocName): void {
-  const { config, updateConfig } = useAppContext();
+  const { updateConfig } = useAppContext();
+  const isSyncOn = useSetting('automaticSettingsSync');
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const { hasNip44Support, isFetched, isMisplaced, sources, update } = useSettingsDoc(name);
   const metadata = useMetadataSettingsDoc();
   const areLevelsKnown = useNotificationSettingsReady(pubkey);
-  const isOn = config.automaticSettingsSync && hasNip44Support;
+  const isOn = isSyncOn && hasNip44Support;
   const mayWrite = isOn && isFetched && metadata.doc !== undefined && (name !== 'notifications' || areLevelsKnown);
   const older = metadata.sources.find(({ doc }) => hasSplitFields(doc, name));
   const newest = legacySplitFallback(name, sources[0], older);
@@ -53,7 +55,7 @@ export function useConfigDocSync(name: ConfigDocName): void {
   }, [isOn, versionIds]);
 
   const hasUnsent = useEffectEvent(() => configDoc?.hasUnsent() === true);
-  const snapshot = JSON.stringify(pickDocFields(config, name));
+  const snapshot = useFromSettings((config) => JSON.stringify(pickDocFields(config, name)));
   useEffect(() => {
     // Asked in any case: what is changed counts from the first settings that were seen.
     if ((hasUnsent() || isMisplaced) && mayWrite) job.request();

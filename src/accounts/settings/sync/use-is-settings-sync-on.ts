@@ -1,11 +1,11 @@
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { useMetadataSettingsDoc } from '../documents/use-settings-doc.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 
 /** Whether this account has synced settings and wants them to be written by themselves. */
 export function useIsSettingsSyncOn(): boolean {
-  const { config } = useAppContext();
+  const isWanted = useSetting('automaticSettingsSync');
   const { keys } = useSettingsKeys();
   const { doc, hasNip44Support } = useMetadataSettingsDoc();
-  return config.automaticSettingsSync && hasNip44Support && (keys.keyring !== undefined || doc !== undefined);
+  return isWanted && hasNip44Support && (keys.keyring !== undefined || doc !== undefined);
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ThemeChoice } from '#src/shell/theme/document-theme.ts';
 import { onThemeEdit } from '#src/shell/theme/theme-edits.ts';
 import { useMetadataSettingsDoc } from '../documents/use-settings-doc.ts';
@@ -10,7 +10,7 @@ const DELAY_MS = 800;
 
 /** Whoever picks a theme wants it everywhere: the first one begins the account's synced settings. */
 export function useThemeSettingsSync(): void {
-  const { config } = useAppContext();
+  const isSyncOn = useSetting('automaticSettingsSync');
   const { ensure } = useSettingsKeys();
   const { doc, hasNip44Support, isFetched, update } = useMetadataSettingsDoc();
   const [choice, setChoice] = useState<ThemeChoice>();
@@ -26,7 +26,7 @@ export function useThemeSettingsSync(): void {
     { delayMs: DELAY_MS, failure: 'Theme settings sync failed; retrying:' },
   );
   useEffect(() => onThemeEdit(setChoice), []);
-  const isDue = choice !== undefined && isFirst && config.automaticSettingsSync && hasNip44Support;
+  const isDue = choice !== undefined && isFirst && isSyncOn && hasNip44Support;
   useEffect(() => {
     if (isDue) job.request();
     else job.cancel();

@@ -1,17 +1,8 @@
 'use no memo';
 
 // The one view of what a message says.
-import {
-  memo,
-  useContext,
-  useDeferredValue,
-  useState,
-  useSyncExternalStore,
-  type MouseEvent,
-  type ReactNode,
-} from 'react';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
-import { AppContext } from '#src/core/config/app-context.ts';
+import { memo, useDeferredValue, useState, useSyncExternalStore, type MouseEvent, type ReactNode } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
 import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { revealMedia } from '#src/media/hold/revealed-media.ts';
@@ -62,7 +53,7 @@ export interface ChatContentProps {
 /** Draws again only when its message or its settings have changed. */
 export const ChatContent = memo(function ChatContent(props: ChatContentProps) {
   const { event, contentOverride, documentMarkdown = false, everyoneMention = false } = props;
-  const { stripTrackingParams } = useContext(AppContext)?.config ?? DEFAULT_APP_CONFIG;
+  const stripTrackingParams = useSetting('stripTrackingParams');
   // The list stays the same until the text changes, or until the public suffixes tell that it was read wrongly.
   const found = useSyncExternalStore(subscribePublicSuffixes, () =>
     tokenizeContent(event, contentOverride, documentMarkdown, stripTrackingParams),

@@ -1,7 +1,6 @@
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { MessageToken } from './types.ts';
-
-const MAX_ENTRIES = 800;
 
 interface CachedTokens {
   readonly content: string;
@@ -9,19 +8,14 @@ interface CachedTokens {
 }
 
 /** Tokens of messages already shown, under keys that end with ":" and the event's id. */
-export const renderTokenCache = new Map<string, CachedTokens>();
+export const renderTokenCache = new BoundedMap<string, CachedTokens>(800);
 
-/** Keeps the tokens of a text; the oldest go when there are too many. */
 export function cacheRenderTokens<Tokens extends readonly MessageToken[]>(
   key: string,
   content: string,
   tokens: Tokens,
 ): Tokens {
   if (renderTokenCache.size === 0) registerExitReset('render tokens', () => renderTokenCache.clear());
-  if (renderTokenCache.size >= MAX_ENTRIES && !renderTokenCache.has(key)) {
-    const oldest = renderTokenCache.keys().next();
-    if (!oldest.done) renderTokenCache.delete(oldest.value);
-  }
   renderTokenCache.set(key, { content, tokens });
   return tokens;
 }

@@ -1,6 +1,6 @@
-import { useContext, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { getActivePubkey, subscribeActivePubkey } from '#src/core/config/active-account.ts';
-import { AppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
@@ -8,9 +8,9 @@ export type MessagePredicate = (message: TimelineMessage) => boolean;
 
 /** Tells whether somebody else's message holds a word that the person doesn't want to read; nothing without such words. */
 export function useMutedWordFilter(): MessagePredicate | undefined {
-  const words = useContext(AppContext)?.config.mutedWords;
+  const words = useSetting('mutedWords');
   const self = useSyncExternalStore(subscribeActivePubkey, getActivePubkey, () => null);
-  return words && words.length > 0 ? mutedWordFilter(words, self) : undefined;
+  return words.length > 0 ? mutedWordFilter(words, self) : undefined;
 }
 
 function mutedWordFilter(words: readonly string[], self: string | null): MessagePredicate | undefined {

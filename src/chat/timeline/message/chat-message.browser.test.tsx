@@ -1,8 +1,10 @@
 import '#src/styles/styles.css';
 import { run as runAxe } from 'axe-core';
+import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { ReactionIntent } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
@@ -15,6 +17,11 @@ type OnDelete = NonNullable<ChatMessageProps['onDelete']>;
 
 const rowOf = ({ event }: ChatMessageProps) =>
   document.querySelector<HTMLElement>(`[data-event-id="${event.id}"]`) as HTMLElement;
+
+const afterTwoFrames = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => requestAnimationFrame(() => resolve()));
+  });
 
 const draw = (...messages: ChatMessageProps[]) => (
   <section className="py-8">
@@ -36,9 +43,9 @@ afterEach(() => {
   vi.mocked(isUserBlocked).mockReset();
 });
 
-test('a reaction on one message draws that one again', async () => {
+/** By text, how often a message was drawn. Whoever draws one reads its tags. */
+function countDraws() {
   const draws = new Map<string, number>();
-  /** Whoever draws a message reads its tags. */
   const counted = (content: string): ChatMessageProps => {
     const event = messageBy(MIRA, content);
     const { tags } = event;
@@ -50,6 +57,11 @@ test('a reaction on one message draws that one again', async () => {
     });
     return { event, canWrite: true };
   };
+  return { draws, counted };
+}
+
+test('a reaction on one message draws that one again', async () => {
+  const { counted, draws } = countDraws();
   const [first, second] = [counted('first'), counted('second')];
   const reactions = { react: () => {}, tallies: [{ key: '👏', count: 1, pubkeys: [JONAH], mine: false }] };
   const { update, screen } = await renderMessages(draw(first, second));
@@ -58,6 +70,27 @@ test('a reaction on one message draws that one again', async () => {
   update(draw(first, { ...second, reactions }));
   await expect.element(screen.getByRole('button', { name: '👏, 1 reaction' })).toBeVisible();
   expect([...draws.keys()]).toEqual(['second']);
+});
+
+test('settings draw messages again only when they show them', async () => {
+  const { counted, draws } = countDraws();
+  const { screen, settings } = await renderMessages(
+    <Profiler id="messages" onRender={() => draws.set('any part', (draws.get('any part') ?? 0) + 1)}>
+      {draw(counted('first'), counted('second'))}
+    </Profiler>,
+  );
+  await expect.element(screen.getByText('second')).toBeVisible();
+  const drawnAfter = async (change: Partial<AppConfig>) => {
+    draws.clear();
+    settings.updateConfig((config) => ({ ...config, ...change }));
+    await afterTwoFrames();
+    return [...draws.keys()].toSorted();
+  };
+  await afterTwoFrames();
+  expect(
+    await drawnAfter({ lastChannelByServer: { 't2:a': 'b' }, mutedChannels: ['c'], channelListWidth: 300 }),
+  ).toEqual([]);
+  expect(await drawnAfter({ messageHoverActions: false })).toEqual(['any part', 'first', 'second']);
 });
 
 test('a mouse finds the actions over the message and all of them in its menu', async () => {

@@ -3,7 +3,7 @@
 import { Pin } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { ChatImageMenuContext } from '#src/media/menu/chat-image-menu.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
@@ -60,7 +60,11 @@ function VisibleMessage(props: ChatMessageProps) {
   const { event, canWrite = false, sendStatus, isEditing = false, isPinned = false, heading, replyContext } = props;
   const { onReply, onDelete } = props;
   const { user } = useContext(CurrentUserContext);
-  const { config } = useAppContext();
+  const { messageHoverActions, replyGestures, sendOnEnter } = useSettings(
+    'messageHoverActions',
+    'replyGestures',
+    'sendOnEnter',
+  );
   const isTouch = useIsCoarsePointer();
   const selection = useContext(MessageSelectionContext);
   const selectText = useSelectTextMode();
@@ -82,8 +86,8 @@ function VisibleMessage(props: ChatMessageProps) {
   const hasGestures = isTouch && !selectText.active;
   const replyByGesture = hasGestures && canWrite && onReply && (() => onReply(event));
   const gestures = {
-    onSwipeReply: (SWIPE_MODES.includes(config.replyGestures) && replyByGesture) || undefined,
-    onDoubleTapReply: (DOUBLE_TAP_MODES.includes(config.replyGestures) && !isEditing && replyByGesture) || undefined,
+    onSwipeReply: (SWIPE_MODES.includes(replyGestures) && replyByGesture) || undefined,
+    onDoubleTapReply: (DOUBLE_TAP_MODES.includes(replyGestures) && !isEditing && replyByGesture) || undefined,
     onLongPress: hasGestures && !isEditing ? () => openSheet() : undefined,
   };
 
@@ -105,7 +109,7 @@ function VisibleMessage(props: ChatMessageProps) {
         }
         continuation={props.continuation && !replyContext && !heading && !isEditing && !isPinned && !mentionsMe}
         {...gestures}
-        actions={!isSelecting && !isTouch && config.messageHoverActions && <HoverBar message={props} tools={tools} />}
+        actions={!isSelecting && !isTouch && messageHoverActions && <HoverBar message={props} tools={tools} />}
         leading={
           isSelecting && (
             <SeldomPart place={<span className="me-3 size-5 flex-none" />}>
@@ -143,7 +147,7 @@ function VisibleMessage(props: ChatMessageProps) {
                 content={event.content}
                 initialText={props.editText}
                 tags={event.tags}
-                sendOnEnter={sendOnEnterFor(config.sendOnEnter, isTouch)}
+                sendOnEnter={sendOnEnterFor(sendOnEnter, isTouch)}
                 onSubmit={(text) => props.onEditSubmit?.(event, text)}
                 onCancel={() => props.onEditCancel?.()}
               />

@@ -3,7 +3,8 @@ import { onlineManager, QueryClient, QueryClientProvider } from '@tanstack/react
 import { useState, type ReactNode } from 'react';
 import { render } from 'vitest-browser-react';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
-import { DEFAULT_APP_CONFIG, type AppConfig } from '#src/core/config/app-config.ts';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -68,7 +69,7 @@ export async function renderMessages(children: ReactNode, { user = ADA, config, 
   }
   const signedIn = user ? ({ method: 'nsec', pubkey: user, signer: {} } as SignedInUser) : undefined;
   const currentUser = { users: signedIn ? [signedIn] : [], ...(signedIn && { user: signedIn }) };
-  const appContext = { config: { ...DEFAULT_APP_CONFIG, ...config }, updateConfig: () => {} };
+  const settings = settingsOf(config);
   let show: (next: ReactNode) => void = () => {};
   function Stage() {
     const [shown, setShown] = useState(children);
@@ -78,7 +79,7 @@ export async function renderMessages(children: ReactNode, { user = ADA, config, 
   loadPageWave();
   const screen = await render(
     <QueryClientProvider client={queryClient}>
-      <AppContext value={appContext}>
+      <AppContext value={settings}>
         <EventStoreProvider>
           <CurrentUserContext value={currentUser}>
             <NostrProvider relaySets={relaySets}>
@@ -93,5 +94,5 @@ export async function renderMessages(children: ReactNode, { user = ADA, config, 
       </AppContext>
     </QueryClientProvider>,
   );
-  return { screen, update: (next: ReactNode) => show(next) };
+  return { screen, settings, update: (next: ReactNode) => show(next) };
 }

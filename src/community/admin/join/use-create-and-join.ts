@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isCommunityBlocked } from '#src/core/blocklist/blocklist.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
@@ -59,7 +59,7 @@ export function useCreateAndJoin() {
 export function useJoinAccess(): JoinAccess {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
-  const { appRelays } = useAppContext().config;
+  const appRelays = useSetting('appRelays');
   return {
     pool,
     user,

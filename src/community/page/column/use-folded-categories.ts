@@ -1,13 +1,14 @@
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useFromSettings } from '#src/core/config/use-setting.ts';
 
 const NONE: readonly string[] = [];
 
 /** Which categories of the channel list the account has folded. */
 export function useFoldedCategories(communityId: string) {
-  const { config, updateConfig } = useAppContext();
+  const { updateConfig } = useAppContext();
   return {
-    folded: config.collapsedChannelCategories[communityId] ?? NONE,
+    folded: useFromSettings((config) => config.collapsedChannelCategories[communityId] ?? NONE),
     toggle: (key: string) => updateConfig((current) => withToggledCategory(current, communityId, key)),
   };
 }

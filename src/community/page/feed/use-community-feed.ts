@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { communityFeedKey } from '#src/core/names/query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
@@ -43,7 +43,7 @@ export function useCommunityFeed(
   const queryClient = useQueryClient();
   const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
-  const { foldSimilarMessages } = useAppContext().config;
+  const foldSimilarMessages = useSetting('foldSimilarMessages');
   const policy = useSpamPolicy();
   const rules = useCommunityMessageRules(community);
   const rulesOf = useChannelRules(community, channels);

@@ -2,7 +2,7 @@
 import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useFollowList } from '#src/accounts/lists/follows/use-follow-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaProxyList } from '#src/core/media/use-media-policy.ts';
 import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
@@ -30,8 +30,9 @@ export interface CommunityMediaPolicyProviderProps {
 /** Tells the messages inside which of their media wait until the reader asks for them. */
 export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProviderProps) {
   const { children, community } = props;
-  const { config } = useAppContext();
-  const { communityMediaAutoload: mode, communityMediaKnownHostsOnly: knownHostsOnly, trustedMediaHosts } = config;
+  const mode = useSetting('communityMediaAutoload');
+  const knownHostsOnly = useSetting('communityMediaKnownHostsOnly');
+  const trustedMediaHosts = useSetting('trustedMediaHosts');
   const self = useCurrentUser().user?.pubkey;
   const { isStaff } = useCommunityMessageRules(community, false);
   const follows = new Set<string>(useFollowList().data?.pubkeys);

@@ -40,9 +40,11 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const members = useMembers(community, control, channels, guestbook, me);
   const timedOutUntil = me && activeTimeoutEnd(guestbook, me);
 
+  // Where the address names a channel, the page has nothing to draw when it is remembered.
+  const remembered = useLastChannel(route.channelId === undefined ? communityId : undefined);
   const channel = chooseChannel(channels, {
     routed: route.channelId,
-    remembered: useLastChannel(communityId),
+    remembered,
     isComplete: control !== undefined,
     isDesktop: useIsDesktop(),
   });

@@ -1,14 +1,14 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useAppContext } from '#src/core/config/app-context.ts';
+import { useFromSettings } from '#src/core/config/use-setting.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 
 /** Whoever only passes through a channel doesn't come back to it. */
 const SAVE_DELAY_MS = 1_500;
 
 /** The channel in which the account was last in this community. */
-export function useLastChannel(communityId: string): string | undefined {
-  return useAppContext().config.lastChannelByServer[tavrineChannelReadKey(communityId)];
-}
+export const useLastChannel = (communityId: string | undefined): string | undefined =>
+  useFromSettings((config) => communityId && config.lastChannelByServer[tavrineChannelReadKey(communityId)]);
 
 export function useRememberChannel(communityId: string, channelId: string | undefined): void {
   const { updateConfig } = useAppContext();

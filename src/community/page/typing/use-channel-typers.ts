@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -17,7 +17,7 @@ export function useChannelTypers(
 ): readonly string[] {
   const { nostr } = useNostr();
   const self = useCurrentUser().user?.pubkey;
-  const { dmTypingIndicators: isOn } = useAppContext().config;
+  const isOn = useSetting('dmTypingIndicators');
   const [heard, setHeard] = useState<{
     readonly channel: CommunityChannel;
     readonly signals: readonly TypingSignal[];

@@ -1,5 +1,5 @@
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { lazyModule } from '#src/core/waves.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -19,7 +19,7 @@ export function useChannelTypingSender(
 ): () => void {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
-  const { dmTypingIndicators: isOn } = useAppContext().config;
+  const isOn = useSetting('dmTypingIndicators');
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const maySignal = useTypingThrottle(messages, user?.pubkey);

@@ -1,4 +1,5 @@
 // What editions say, each read once for as long as it is kept. Nothing for a content that is out of order.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { EDITION } from '../kinds.ts';
 import { parseGrant } from '../roster/grant-content.ts';
@@ -36,13 +37,9 @@ export const readTenure = perEdition(({ content }) => {
   return tenure && member && { ...tenure, member };
 });
 
-const MAX_KNOWN_KEYS = 4_096;
-const keysOnCurve = new Map<string, boolean>();
+const keysOnCurve = new BoundedMap<string, boolean>(4_096);
 
-export const readWriterLog = perEdition(({ content }) => {
-  if (keysOnCurve.size > MAX_KNOWN_KEYS) keysOnCurve.clear();
-  return parseWriterLog(content, keysOnCurve);
-});
+export const readWriterLog = perEdition(({ content }) => parseWriterLog(content, keysOnCurve));
 
 /**
  * The entity to which an edition belongs by what it says. Anyone can write any id into its tags. Nothing for a kind

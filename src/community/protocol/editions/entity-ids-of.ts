@@ -1,5 +1,6 @@
 // A fold asks for the same derived ids thousands of times, and each costs two HMACs.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import {
   banListEntityId,
@@ -16,8 +17,6 @@ import {
 import { parseHex32 } from '../keys/key-info.ts';
 import { overwriteEntityId } from '../keys/entity-ids.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
-
-const MAX_COMMUNITIES = 64;
 
 /** The ids of one community's control entities, as text. */
 export class EntityIds {
@@ -77,16 +76,9 @@ function once(derive: (id: Hex64) => Hex64): (id: Hex64) => Hex64 {
   };
 }
 
-const known = new Map<Hex64, EntityIds>();
+const known = new BoundedMap<Hex64, EntityIds>(64);
 
-export function entityIdsOf(communityId: Uint8Array): EntityIds {
-  const community = bytesToHex(communityId);
-  let ids = known.get(community);
-  if (!ids) {
-    if (known.size >= MAX_COMMUNITIES) known.clear();
-    known.set(community, (ids = new EntityIds(communityId)));
-  }
-  return ids;
-}
+export const entityIdsOf = (communityId: Uint8Array): EntityIds =>
+  known.recall(bytesToHex(communityId), () => new EntityIds(communityId));
 
 export const clearEntityIds = (): void => known.clear();

@@ -1,4 +1,5 @@
 // The control editions in what relays and the device hold. Each is opened and decoded once, also when it fails.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { openStreamRumor, type StreamWrap } from '../codec/open-stream-wrap.ts';
@@ -7,10 +8,8 @@ import type { ControlEdition, PlainRumor, StreamKey } from '../types.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { clearEntityIds } from './entity-ids-of.ts';
 
-const MEMO_LIMIT = 20_000;
-
 /** By the id of a wrap or of a rumor; null for one that is no edition. */
-const memo = new Map<string, ControlEdition | null>();
+const memo = new BoundedMap<string, ControlEdition | null>(20_000);
 
 /** The rumors that are editions, in their order. */
 export function decodeControlEditions(openedRumors: readonly PlainRumor[]): ControlEdition[] {
@@ -33,14 +32,8 @@ export function openControlWraps(wraps: readonly StreamWrap[], streamKeys: reado
 }
 
 function editionOnce(id: string, open: () => ControlEdition | undefined): ControlEdition | undefined {
-  const known = memo.get(id);
-  if (known !== undefined) return known ?? undefined;
-  registerExitReset('control editions', clearControlEditionMemos);
-  const edition = orNothing(open);
-  const oldest = memo.size < MEMO_LIMIT ? undefined : memo.keys().next().value;
-  if (oldest !== undefined) memo.delete(oldest);
-  memo.set(id, edition ?? null);
-  return edition;
+  if (memo.size === 0) registerExitReset('control editions', clearControlEditionMemos);
+  return memo.recall(id, () => orNothing(open) ?? null) ?? undefined;
 }
 
 function orNothing<Value>(read: () => Value): Value | undefined {

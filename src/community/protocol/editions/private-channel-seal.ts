@@ -1,5 +1,6 @@
 // A private channel's name and settings stand in the community's editions for all to see, readable with the channel's key.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -7,8 +8,6 @@ import { decryptFromStream } from '../codec/stream-cipher.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
 import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel } from '../types.ts';
 import { normalizeChannelMetadata } from './channel-metadata.ts';
-
-const MEMO_LIMIT = 2_048;
 
 type PrivateChannelSeal = NonNullable<FoldedChannel['sealed']>;
 
@@ -23,7 +22,7 @@ export interface PrivateChannelExtras {
 
 export type OpenedChannelSeal = PrivateChannelExtras & { readonly metadata: ChannelMetadata };
 
-const opened = new Map<string, OpenedChannelSeal>();
+const opened = new BoundedMap<string, OpenedChannelSeal>(2_048);
 
 export const channelKeyForEpoch = ({ epoch, key, priors }: ChannelKeys, wanted: Epoch): Uint8Array | undefined =>
   epoch === wanted ? key : priors?.find((prior) => prior.epoch === wanted)?.key;
@@ -39,8 +38,6 @@ export function openPrivateChannelSeal(seal: PrivateChannelSeal, keys: ChannelKe
   const channel = readSeal(seal, convKey);
   if (!channel) return undefined;
   registerExitReset('private channels', clearPrivateChannelSealCache);
-  const oldest = opened.size < MEMO_LIMIT ? undefined : opened.keys().next().value;
-  if (oldest !== undefined) opened.delete(oldest);
   opened.set(name, channel);
   return channel;
 }

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { singleTagValue } from '../blobs/single-tag.ts';
 import { ENCRYPTED_SEAL_KIND } from '../kinds.ts';
 import type { PlainRumor } from '../types.ts';
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isXOnlyKey } from '../writers/x-only-key.ts';
 import type { AdmissionContext } from './types.ts';
 
@@ -21,7 +21,7 @@ export function admittedRumors(
   );
 }
 
-const keys = boundedMemo<boolean>(50_000);
+const keys = new BoundedMap<string, boolean>(50_000);
 
 /** As `isXOnlyKey`, remembered: a community's members come by again and again. */
 export const isValidXOnlyKey = (text: string): text is Pubkey => keys.recall(text, () => isXOnlyKey(text));
@@ -43,4 +43,4 @@ interface Dated {
 export const isNewer = (a: Dated, b: Dated | undefined): boolean =>
   !b || a.ms > b.ms || (a.ms === b.ms && a.rumorId < b.rumorId);
 
-export const clearKeyMemo = keys.clear;
+export const clearKeyMemo = (): void => keys.clear();

@@ -2,7 +2,7 @@ import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseAuthorityTag } from '../authority.ts';
 import { GUESTBOOK_KICK_KIND, GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Hex64, PlainRumor } from '../types.ts';
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { admittedRumors, clearKeyMemo, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
 import type { GuestbookContext, GuestbookEntry, InviteAttribution } from './types.ts';
 
@@ -57,7 +57,7 @@ export function parseSnapTag(
   return snap.part >= 1 && snap.part <= snap.count && snap.count <= MAX_PARTS ? snap : undefined;
 }
 
-const snapshots = boundedMemo<readonly Pubkey[]>(256);
+const snapshots = new BoundedMap<string, readonly Pubkey[]>(256);
 
 /** The members that a part lists; what is no public key is left out. */
 export function parseSnapshotMembers(content: string): readonly Pubkey[] {

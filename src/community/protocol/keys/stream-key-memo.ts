@@ -4,6 +4,7 @@ import { schnorr } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getConversationKey } from 'nostr-tools/nip44';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { StreamKey } from '../types.ts';
 import { deriveScalar, type EpochInput, keyInfo, type StreamKeyLabel, toEpoch } from './key-info.ts';
@@ -21,9 +22,7 @@ export interface StoredStreamKey {
   ck?: string;
 }
 
-const MEMO_LIMIT = 8_192;
-
-const memo = new Map<string, { readonly stored: StoredStreamKey; readonly key: DerivedStreamKey }>();
+const memo = new BoundedMap<string, { readonly stored: StoredStreamKey; readonly key: DerivedStreamKey }>(8_192);
 const restored = new Map<string, StoredStreamKey>();
 let onChange: () => void = () => undefined;
 
@@ -43,8 +42,6 @@ export function deriveStreamKey(
   restored.delete(h);
   const stored = fromLastVisit ?? { h, ...keyPairOf(deriveScalar(secret, keyInfo(label, id, epoch))) };
   const key = streamKeyOver(stored);
-  const [oldest] = memo.keys();
-  if (memo.size >= MEMO_LIMIT && oldest !== undefined) memo.delete(oldest);
   memo.set(name, { stored, key });
   if (!fromLastVisit) onChange();
   return key;

@@ -13,7 +13,7 @@ import type { EditionLink } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import { perObject } from '../editions/per-object.ts';
 import type { EditionFloor, Grant, Hex64, Role, Roster, SealedTenure, TenureEntry } from '../types.ts';
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { holdsAll, PERMISSIONS } from './permissions.ts';
 import type { GrantCandidate, RankedCandidates, RoleCandidate, TenureCandidate } from './ranked-candidates.ts';
 import { RoleIndex } from './role-index.ts';
@@ -57,7 +57,7 @@ interface Standing {
   readonly token: object;
 }
 
-const tokens = boundedMemo<object>(1_024);
+const tokens = new BoundedMap<string, object>(1_024);
 
 const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((value, index) => value === b[index]);

@@ -6,14 +6,14 @@ import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { epochBytes, parseHex32 } from '../keys/key-info.ts';
 import type { WriterLog } from '../types.ts';
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { certifierOf } from './writer-log.ts';
 
 const CERTIFICATE_KIND = 3320;
 const SIGNATURE = /^[0-9a-f]{128}$/i;
 
 /** Every message of an epoch shows its author's certificate, so one check serves them all. */
-const verdicts = boundedMemo<boolean>(4_096);
+const verdicts = new BoundedMap<string, boolean>(4_096);
 
 export function writerCertDigest(
   communityId: Uint8Array,

@@ -12,11 +12,22 @@ export function freshCommunity(
   ownerPubkey: Pubkey,
   relays: readonly string[],
 ): { readonly community: Community; readonly generalChannelId: Uint8Array } {
-  const [ownerSalt, root, controlRoot] = [randomKey32(), randomKey32(), randomKey32()];
+  const secrets = { ownerSalt: randomKey32(), root: randomKey32(), controlRoot: randomKey32() };
+  return { community: communityOver(secrets, name, ownerPubkey, relays), generalChannelId: randomKey32() };
+}
+
+/** A community in its first epoch. */
+export function communityOver(
+  secrets: Required<Pick<Community, 'ownerSalt' | 'root' | 'controlRoot'>>,
+  name: string,
+  ownerPubkey: Pubkey,
+  relays: readonly string[],
+): Community {
+  const { controlRoot, ownerSalt, root } = secrets;
   const owner = ownerPubkey.toLowerCase() as Pubkey;
   const id = communityIdOf(parseHex32(owner), ownerSalt);
   const controlPk = deriveControlSignerKey(controlRoot, id, 0).pk;
-  const community: Community = {
+  return {
     id,
     idHex: bytesToHex(id) as CommunityId,
     owner,
@@ -30,5 +41,4 @@ export function freshCommunity(
     relays: communityRelays(relays),
     name,
   };
-  return { community, generalChannelId: randomKey32() };
 }

@@ -1,20 +1,14 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { getEventHash } from 'nostr-tools/pure';
-import { WebSocket } from 'ws';
-import { runExitResets } from '#src/core/exit-resets.ts';
-import type { OpenSocket } from '#src/core/relay/relay-link.ts';
-import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { clearFoldCache } from '#src/core/store/fold-cache.ts';
-import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
+import type { RelayScript } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
-import { freshCommunity } from '../channels/fresh-community.ts';
+import { openOwnerDevice, type OwnerDevice } from './owner-device.fixture.ts';
 import { checkDissolved } from './check-dissolved.ts';
 import { readDissolvedAt } from './dissolution.ts';
 import { sendDissolveMarker } from './dissolve-community.ts';
@@ -25,26 +19,14 @@ const owner = newMember();
 const signer = new SecretKeySigner(owner.sk);
 const banned = newMember().pubkey;
 
-let relays: [TestRelay, TestRelay];
-let pool: RoutedRelayPool;
-let community: ReturnType<typeof freshCommunity>['community'];
+let relays: OwnerDevice['relays'];
+let pool: OwnerDevice['pool'];
+let community: OwnerDevice['community'];
 
 beforeEach(async () => {
-  await wipeLocalDatabases();
-  relays = [await startTestRelay(), await startTestRelay()];
-  ({ community } = freshCommunity(
-    'Harbour',
-    owner.pubkey,
-    relays.map(({ url }) => url),
-  ));
-  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
-});
-afterEach(async () => {
-  await runExitResets();
-  clearFoldCache();
-  await pool.close();
-  await Promise.all(relays.map((relay) => relay.close()));
+  const device = await openOwnerDevice(owner.pubkey);
+  ({ community, pool, relays } = device);
+  return device.close;
 });
 
 const ban = () => buildBanListEdition(community.id, [banned], { version: 1, actorPubkey: owner.pubkey });

@@ -3,7 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
@@ -17,13 +17,15 @@ const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays
 export const signIn = ({ pubkey, sk }: FixtureMember): void =>
   localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(sk) } }]));
 
+const SETTINGS = settingsOf();
+
 /** The release closes it. */
 export function showScreen(screen: ReactNode, queryClient = new QueryClient()): Release {
   const root = createRoot(document.createElement('div'));
   root.render(
     <StrictMode>
       <QueryClientProvider client={queryClient}>
-        <AppContext value={{ config: DEFAULT_APP_CONFIG, updateConfig: () => {} }}>
+        <AppContext value={SETTINGS}>
           <EventStoreProvider>
             <NostrProvider relaySets={relaySets}>{screen}</NostrProvider>
           </EventStoreProvider>

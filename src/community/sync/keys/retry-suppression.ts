@@ -1,13 +1,13 @@
 // Blobs that don't open come back with every sync. Each costs the signer a decryption, and some signers ask a person.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 const SUPPRESSED_MS = 3_600_000;
-const MAX_FAILURES = 4_096;
 
-/** When a blob failed, in the device's time. The eldest entry leaves first. */
-const failures = new Map<string, number>();
+/** When a blob failed, in the device's time. */
+const failures = new BoundedMap<string, number>(4_096);
 
 /** `label` says what the blob was read for. */
 const keyOf = (label: string, sender: Pubkey, wrapped: string): string => JSON.stringify([label, sender, wrapped]);
@@ -20,10 +20,7 @@ export function isSuppressed(label: string, sender: Pubkey, wrapped: string, now
 
 export function suppressRetry(label: string, sender: Pubkey, wrapped: string, now = deviceMs()): void {
   registerExitReset('blob retries', clearRetrySuppression);
-  const key = keyOf(label, sender, wrapped);
-  const [eldest] = failures.keys();
-  if (!failures.has(key) && failures.size >= MAX_FAILURES && eldest !== undefined) failures.delete(eldest);
-  failures.set(key, now);
+  failures.set(keyOf(label, sender, wrapped), now);
 }
 
 export const clearRetrySuppression = (): void => failures.clear();

@@ -39,7 +39,7 @@ const NAMES = vi.hoisted(() => {
 
 const sk = generateSecretKey();
 const pubkey = getPublicKey(sk) as Pubkey;
-const user = { pubkey, signer: new SecretKeySigner(sk) };
+const user = { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) } as const;
 const hex = (number: number): string => number.toString(16).padStart(64, '0');
 const retiredKeys = (count: number): RetiredKey[] =>
   Array.from({ length: count }, (_, index) => ({ epoch: count - index, key: hex(count - index) }));

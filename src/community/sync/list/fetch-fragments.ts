@@ -1,9 +1,10 @@
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { type FragmentRead, type FragmentSet, readFragmentSet } from './fragment-set.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND, type ListUser, wholeListFilter } from './list-access.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, wholeListFilter } from './list-access.ts';
 import { type ListPool, queryEachRelay, type RelayAnswers } from './query-each-relay.ts';
 import { type EventIdsByRelay, eventIdsOf } from './settled-list.ts';
 import type { CommunityListFragment } from './types.ts';
@@ -21,7 +22,7 @@ export interface FetchedFragments extends FragmentRead {
 /** Reads the account's list from the given relays, the community's and the device's own copies of its events. */
 export async function fetchCommunityListFragments(
   pool: ListPool,
-  user: ListUser,
+  user: SignedInUser,
   relays: readonly string[],
   signal?: AbortSignal,
   localEvents: readonly Rumor[] = [],
@@ -64,7 +65,7 @@ interface Reads {
 }
 
 /** All at once, so that they share the opening of a fragment also when it fails. */
-async function readAll(answers: RelayAnswers, localEvents: readonly Rumor[], user: ListUser): Promise<Reads> {
+async function readAll(answers: RelayAnswers, localEvents: readonly Rumor[], user: SignedInUser): Promise<Reads> {
   const [all, onRelays, ...byRelay] = await Promise.all([
     readFragmentSet([...answers.events, ...localEvents], user),
     readFragmentSet(answers.events, user),

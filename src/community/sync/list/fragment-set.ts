@@ -1,16 +1,17 @@
 // Opens the fragments that were found and puts the list together again.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND, type ListUser, MAX_FRAGMENTS } from './list-access.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND, MAX_FRAGMENTS } from './list-access.ts';
 import { EMPTY_LIST } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import { decodeCommunityListFragments, parseCommunityListFragment } from './parse-fragment.ts';
 import type { CommunityList, CommunityListFragment } from './types.ts';
 
 const MAX_EDITIONS = 32;
-const MAX_OPENED = 1_024;
 
 /** What the newest editions of all fragments amount to. Maps go by the index of the fragment. */
 export interface FragmentSet {
@@ -35,11 +36,11 @@ export interface FragmentRead {
 }
 
 /** By event id. Every fragment comes from several relays, and a signer may ask a person for each one. */
-const opened = new Map<string, Promise<CommunityListFragment>>();
+const opened = new BoundedMap<string, Promise<CommunityListFragment>>(1_024);
 
 export const clearFragmentDecryptCache = (): void => opened.clear();
 
-export async function readFragmentSet(events: Iterable<Rumor>, user: ListUser): Promise<FragmentRead> {
+export async function readFragmentSet(events: Iterable<Rumor>, user: SignedInUser): Promise<FragmentRead> {
   const editions = editionsByIndex(events, user);
   if (editions.size === 0) return { unreadable: false };
   const found = [...editions.values()].flat();
@@ -94,7 +95,7 @@ export const heldFragmentCount = ({ declared, readFrags }: FragmentSet): number 
   [...readFrags.keys()].filter((index) => index < declared).length;
 
 /** The events of each index, newest first. */
-function editionsByIndex(events: Iterable<Rumor>, user: ListUser): Map<number, Rumor[]> {
+function editionsByIndex(events: Iterable<Rumor>, user: SignedInUser): Map<number, Rumor[]> {
   const editions = new Map<number, Rumor[]>();
   for (const event of new Map(Array.from(events, (each) => [each.id, each])).values()) {
     const index = event.kind === COMMUNITY_LIST_FRAGMENT_KIND && event.pubkey === user.pubkey && fragmentIndex(event);
@@ -111,11 +112,10 @@ function fragmentIndex({ tags }: Rumor): number | false {
   return /^\+?\d+$/.test(text) && Number.isSafeInteger(index) && index;
 }
 
-function openFragment(event: Rumor, { pubkey, signer }: ListUser): Promise<CommunityListFragment> {
+function openFragment(event: Rumor, { pubkey, signer }: SignedInUser): Promise<CommunityListFragment> {
   const known = opened.get(event.id);
   if (known) return known;
   registerExitReset('community list fragments', clearFragmentDecryptCache);
-  if (opened.size >= MAX_OPENED) for (const id of [...opened.keys()].slice(0, MAX_OPENED / 2)) opened.delete(id);
   const opening = (async () => {
     if (!signer.nip44) throw new Error('The signer does not decrypt');
     return parseCommunityListFragment(await signer.nip44.decrypt(pubkey, event.content));

@@ -11,12 +11,10 @@ import type { CommunityListQueryData } from './types.ts';
 export const COMMUNITY_LIST_FRAGMENT_KIND = 33_302;
 export const MAX_FRAGMENTS = 4_096;
 
-export type ListUser = Pick<SignedInUser, 'pubkey' | 'signer'>;
-
 /** Whose list it is, where it is written, and where the screens read it. */
 export interface ListAccess {
   readonly pool: RelayPool;
-  readonly user: ListUser;
+  readonly user: SignedInUser;
   readonly queryClient: QueryClient;
   /** Where the account keeps its own state. Without any the list is only read. */
   readonly relays: readonly RelayUrl[];

@@ -1,5 +1,6 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -10,7 +11,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { type FetchedFragments } from './fetch-fragments.ts';
 import { LIST_RELAY_TIMEOUT_MS } from './query-each-relay.ts';
 import { type FragmentSet } from './fragment-set.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND, type ListUser } from './list-access.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
 import { serializeFragment } from './fragment-text.ts';
 import { liveCommunityEntries } from './live-entries.ts';
 import { communityListFragments } from './pack-fragments.ts';
@@ -60,7 +61,7 @@ export const communityListDiffersFromRelay = (list: CommunityList, { readFrags }
  */
 export async function publishCommunityListFragments(
   pool: RelayPool,
-  user: ListUser,
+  user: SignedInUser,
   list: CommunityList,
   relays: readonly string[],
   copies: KnownCopies = NOTHING_KNOWN,
@@ -89,7 +90,7 @@ export async function publishCommunityListFragments(
 
 /** The whole list as signed events, for relays that it moves to. Nothing is published. */
 export async function signCommunityListFragments(
-  user: ListUser,
+  user: SignedInUser,
   list: CommunityList,
   set?: FragmentSet,
 ): Promise<NostrEvent[]> {
@@ -129,7 +130,7 @@ function needsFragment(
 
 async function publishFragment(
   pool: RelayPool,
-  user: ListUser,
+  user: SignedInUser,
   index: number,
   fragment: CommunityListFragment,
   lastCreatedAt: number | undefined,
@@ -146,7 +147,7 @@ async function publishFragment(
 }
 
 async function signFragment(
-  { pubkey, signer }: ListUser,
+  { pubkey, signer }: SignedInUser,
   index: number,
   fragment: CommunityListFragment,
   lastCreatedAt = 0,
@@ -161,6 +162,6 @@ async function signFragment(
   return event;
 }
 
-function requireNip44({ signer }: ListUser): void {
+function requireNip44({ signer }: SignedInUser): void {
   if (!signer.nip44) throw new Error(translate(NIP44_UNSUPPORTED));
 }

@@ -1,5 +1,6 @@
 // Earlier builds kept the whole list in one event. It is taken over once, and never written again.
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { retiredListRescuedName } from '#src/core/names/kv-prefixes.ts';
@@ -7,7 +8,6 @@ import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { type ListPool, queryEachRelay } from './query-each-relay.ts';
-import type { ListUser } from './list-access.ts';
 import { parseCommunityList } from './parse-list.ts';
 import type { CommunityList } from './types.ts';
 
@@ -25,7 +25,7 @@ export const isRetiredListRescued = async (pubkey: Pubkey): Promise<boolean> =>
 /** Nothing left to rescue gives an empty result. Whatever fails is tried again by a later sync. */
 export async function rescueRetiredList(
   pool: ListPool,
-  user: ListUser,
+  user: SignedInUser,
   relays: readonly string[],
   signal?: AbortSignal,
 ): Promise<RescuedList> {
@@ -44,7 +44,7 @@ export async function rescueRetiredList(
 /** Complete when every relay that the earlier builds wrote to has answered. Fails when the list does not open. */
 export async function readRetiredCommunityList(
   pool: ListPool,
-  { pubkey, signer }: ListUser,
+  { pubkey, signer }: SignedInUser,
   relays: readonly string[],
   signal?: AbortSignal,
 ): Promise<{ readonly complete: boolean; readonly list?: CommunityList }> {

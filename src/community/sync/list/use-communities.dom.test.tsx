@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
@@ -58,13 +58,13 @@ test('a join shows at once, is saved, and goes when the community is left', asyn
   }
   const urls = [relay.url];
   const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
-  const config = { config: { ...DEFAULT_APP_CONFIG, appRelays: urls }, updateConfig: () => {} };
+  const settings = settingsOf({ appRelays: urls });
   const root = createRoot(document.createElement('div'));
   await act(async () =>
     root.render(
       <StrictMode>
         <QueryClientProvider client={new QueryClient()}>
-          <AppContext value={config}>
+          <AppContext value={settings}>
             <EventStoreProvider>
               <NostrProvider relaySets={relaySets}>
                 <Screen />

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { selfStateRelays } from '#src/core/config/account-relays.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
@@ -17,12 +17,12 @@ const NOT_LOGGED_IN = { id: 'useCommunityList.notLoggedIn', defaultMessage: 'Use
 export function useListAccess(): () => Promise<ListAccess> {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
-  const { config } = useAppContext();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
   return async () => {
     if (!user) throw new Error(translate(NOT_LOGGED_IN));
-    const relays = selfStateRelays(config, user.pubkey);
+    const relays = selfStateRelays(relaySettings, user.pubkey);
     return { pool, user, queryClient, relays, localEvents: await storedFragments(eventStore, user.pubkey) };
   };
 }

@@ -1,10 +1,9 @@
 // What is known of wraps that were opened before: the message inside, or that there is none. It costs two decryptions
 // and a signature to find out, and channels are read again all the time.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { ChannelStream, OpenedRumorRow } from '#src/community/protocol/types.ts';
-
-const MAX_WRAPS = 5_000;
 
 /** Why a wrap gives no message. Two of the reasons can go away. */
 export type Refusal =
@@ -16,8 +15,7 @@ export type Refusal =
 
 type Verdict = OpenedRumorRow | Refusal;
 
-/** The oldest first. */
-const verdicts = new Map<string, Verdict>();
+const verdicts = new BoundedMap<string, Verdict>(5_000);
 
 export const isRefusal = (verdict: Verdict): verdict is Refusal => 'reason' in verdict;
 
@@ -37,11 +35,7 @@ export function recallOpenedWrap(
 
 export function rememberOpenedWrap(wrapId: string, channelId: ChannelId, verdict: Verdict): void {
   if (verdicts.size === 0) registerExitReset('opened chat wraps', clearOpenedChatMemo);
-  const key = keyOf(wrapId, channelId);
-  verdicts.set(key, verdict);
-  if (verdicts.size <= MAX_WRAPS) return;
-  const [oldest = key] = verdicts.keys();
-  verdicts.delete(oldest);
+  verdicts.set(keyOf(wrapId, channelId), verdict);
 }
 
 /** For a message that was deleted or removed from this device: its wraps don't bring it back. */

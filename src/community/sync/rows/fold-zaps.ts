@@ -1,4 +1,4 @@
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { tagNumber } from '#src/chat/timeline/fold/tags.ts';
@@ -8,7 +8,7 @@ import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';
 
 /** By rumor, `null` for a receipt without proof: reading an invoice is slow. */
-const paymentHashes = boundedMemo<string | null>(8_192);
+const paymentHashes = new BoundedMap<string, string | null>(8_192);
 
 /** By message. Of several that show the same payment, the first one in these rows counts. */
 export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {

@@ -1,18 +1,14 @@
 // Reactions that their authors took back. Remembered beyond the rows at hand, since a reaction can be loaded without
 // its deletion.
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
-const MAX_RETRACTIONS = 8_192;
-
 /** A reaction's id and who took it back: others can't, so their word must not stand in the author's place. */
-const retractions = new Set<string>();
+const retractions = new BoundedSet<string>(8_192);
 
 export function rememberRetraction(reactionId: string, deleter: string): void {
   if (retractions.size === 0) registerExitReset('retracted reactions', () => retractions.clear());
   retractions.add(`${reactionId}:${deleter}`);
-  if (retractions.size <= MAX_RETRACTIONS) return;
-  const [oldest = ''] = retractions;
-  retractions.delete(oldest);
 }
 
 const MYSELF = 'me';

@@ -26,7 +26,7 @@ const FINAL_REFUSAL = /^(?:duplicate|pow|blocked|rate-limited|invalid|restricted
 const retracted = new WrittenIdSet();
 let account = new AbortController();
 
-export const cancelResendOf = (wrapId: string): void => retracted.add(wrapId);
+export const cancelResendOf = (wrapId: string): void => void retracted.add(wrapId);
 
 /** Nothing more is sent for an account that has left. */
 export function cancelResends(): void {

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
@@ -21,7 +21,7 @@ export function useChannelSender(
   channel: CommunityChannel | undefined,
 ): ChannelSender | undefined {
   const { user } = useCurrentUser();
-  const { config: settings } = useAppContext();
+  const settings = useSettings('definitions', 'definitionsAutoAttach');
   const queryClient = useQueryClient();
   const localSecret = useLocalSecretKey();
   const delivery = useChannelDelivery();

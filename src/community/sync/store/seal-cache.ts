@@ -1,5 +1,6 @@
 // Seals prove who wrote a rumor, and the store keeps none. Those of control editions stay on the device, since they move
 // with the community when it changes its keys; those of messages stay in memory, for a report or a quote.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
@@ -11,11 +12,10 @@ import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND } from '#src/co
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
-const MAX_IN_MEMORY = 4000;
 const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
 
 /** Least recently set first. */
-const inMemory = new Map<string, NostrEvent>();
+const inMemory = new BoundedMap<string, NostrEvent>(4_000);
 const written = new WrittenIdSet();
 
 /** Never fails: without its seal a rumor can still be read. */
@@ -25,7 +25,7 @@ export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow
   if (!seal?.sig || isRemovedMessage(rumorId)) return;
   const key = sealKey(communityIdHex, rumorId);
   if (sealKind === ENCRYPTED_SEAL_KIND) {
-    if (QUOTED_KINDS.has(kind) && !isUserBlocked(author)) keepInMemory(key, seal);
+    if (QUOTED_KINDS.has(kind) && !isUserBlocked(author)) inMemory.renew(key, seal);
   } else if (sealKind === PLAIN_SEAL_KIND && !written.has(key)) {
     await getLocalDb()
       .kv.set(key, seal)
@@ -58,12 +58,4 @@ export async function forgetCachedSeals(communityIds: readonly CommunityId[], ru
 export function resetSealCache(): void {
   inMemory.clear();
   written.clear();
-}
-
-function keepInMemory(key: string, seal: NostrEvent): void {
-  inMemory.delete(key);
-  inMemory.set(key, seal);
-  if (inMemory.size <= MAX_IN_MEMORY) return;
-  const [oldest] = inMemory.keys();
-  if (oldest !== undefined) inMemory.delete(oldest);
 }

@@ -1,4 +1,5 @@
 // Stream wraps that have been opened and stored. Every relay sends them again, and opening one is what reading costs.
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import { FORMER_SEEN_WRAPS, SEEN_WRAPS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { ChunkedIdLog } from '#src/core/relay/chunked-id-log.ts';
 import { deleteFolded, readFolded } from '#src/core/store/fold-cache.ts';
@@ -10,13 +11,14 @@ const FLUSH_MS = 5_000;
 /** Ids of wraps that outlive the page; beyond its size the oldest go. */
 export class WrapIdSet {
   readonly #options: { readonly prefix: string; readonly formerName: string; readonly chunks: number };
-  #ids = new Set<string>();
+  #ids: BoundedSet<string>;
   #log: ChunkedIdLog | undefined;
   #loading: Promise<void> | undefined;
 
   /** `formerName` is the folded value in which older builds kept the ids. */
   constructor(options: { readonly prefix: string; readonly formerName: string; readonly chunks: number }) {
     this.#options = options;
+    this.#ids = this.#latest();
   }
 
   /** Resolves when `has` knows what was kept. */
@@ -29,17 +31,12 @@ export class WrapIdSet {
   }
 
   add(ids: Iterable<string>): void {
-    for (const id of ids) {
-      if (this.#ids.has(id)) continue;
-      this.#ids.add(id);
-      this.#openLog().add(id);
-    }
-    this.#trim();
+    for (const id of ids) if (this.#ids.addNew(id)) this.#openLog().add(id);
   }
 
   /** Forgets what is in memory. What was not stored yet stays unstored: the device may just have been wiped. */
   reset(): void {
-    this.#ids = new Set();
+    this.#ids = this.#latest();
     this.#log = undefined;
     this.#loading = undefined;
   }
@@ -61,20 +58,16 @@ export class WrapIdSet {
     const kept = await log.load();
     if (this.#log !== log) return;
     // What came meanwhile is the newest.
-    this.#ids = new Set([...kept, ...this.#ids]);
+    this.#ids = this.#latest([...kept, ...this.#ids]);
     const former = await readFolded<unknown>(this.#options.formerName);
     if (Array.isArray(former)) {
       this.add(former.filter((id) => typeof id === 'string'));
       await deleteFolded(this.#options.formerName);
     }
-    this.#trim();
   }
 
-  #trim(): void {
-    for (const id of this.#ids) {
-      if (this.#ids.size <= CHUNK_IDS * this.#options.chunks) return;
-      this.#ids.delete(id);
-    }
+  #latest(ids?: Iterable<string>): BoundedSet<string> {
+    return new BoundedSet(CHUNK_IDS * this.#options.chunks, ids);
   }
 }
 

@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
 import { setSpamPolicy } from './chosen-spam-policy.ts';
 import { type SpamPolicy, spamPolicyFor } from '../rows/spam/spam-policy.ts';
 
 /** What the person at this device has chosen in the settings. */
 export function useSpamPolicy(): SpamPolicy {
-  const { spamExemptBridged, spamSensitivity } = useAppContext().config;
+  const { spamExemptBridged, spamSensitivity } = useSettings('spamExemptBridged', 'spamSensitivity');
   const policy = spamPolicyFor(spamSensitivity, spamExemptBridged);
   useEffect(() => setSpamPolicy(policy), [policy]);
   return policy;

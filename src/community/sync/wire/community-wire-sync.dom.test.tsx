@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
@@ -76,12 +76,12 @@ test('messages of a community that was just joined arrive, and those of a channe
   }
   const urls = [relay.url];
   const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
-  const config = { config: { ...DEFAULT_APP_CONFIG, appRelays: urls }, updateConfig: () => {} };
+  const settings = settingsOf({ appRelays: urls });
   const root = createRoot(document.createElement('div'));
   root.render(
     <StrictMode>
       <QueryClientProvider client={new QueryClient()}>
-        <AppContext value={config}>
+        <AppContext value={settings}>
           <EventStoreProvider>
             <NostrProvider relaySets={relaySets}>
               <SignedIn />

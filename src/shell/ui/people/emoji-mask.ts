@@ -1,5 +1,6 @@
 // The silhouettes of emoji, as masks for avatars. They are drawn once an emoji and shared by everyone who wears it.
 import { useSyncExternalStore } from 'react';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isAvatarShape } from './avatar-shape.ts';
 import { isCanvasReadbackReliable } from './canvas-readback.ts';
@@ -9,14 +10,13 @@ const WORK_SIZE = AVATAR_MASK_SIZE * 1.5;
 const OPAQUE_ALPHA = 25;
 /** A joined emoji wider than this many plain ones is one that the font could not join. */
 const JOINED_WIDTH_LIMIT = 1.4;
-const MAX_MASKS = 64;
 
 export const EMOJI_MASK_FONT =
   `${AVATAR_MASK_SIZE}px "OSTREL Twemoji Flags", "OSTREL Twemoji", "Apple Color Emoji", "Segoe UI Emoji", ` +
   '"Noto Color Emoji", "Twemoji Mozilla", "Android Emoji", serif';
 
 /** Least recently used first. The empty text stands for an emoji that gives no mask. */
-const masks = new Map<string, string>();
+const masks = new BoundedMap<string, string>(64);
 const listeners = new Set<() => void>();
 let fontLoad: Promise<void> | undefined;
 let fontSettled = false;
@@ -25,12 +25,9 @@ let fontSettled = false;
 export function emojiMaskUrl(shape: string): string {
   if (!isAvatarShape(shape)) return '';
   const known = masks.get(shape);
-  if (known !== undefined) masks.delete(shape);
-  else if (!isFontReady(shape)) void loadFont(shape);
+  if (known === undefined && !isFontReady(shape)) void loadFont(shape);
   const mask = known ?? makeEmojiMask(shape);
-  masks.set(shape, mask);
-  const [oldest] = masks.keys();
-  if (masks.size > MAX_MASKS && oldest !== undefined) masks.delete(oldest);
+  masks.renew(shape, mask);
   return mask;
 }
 

@@ -1,5 +1,5 @@
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
-import { boundedMemo } from '#src/core/bounded-memo.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 
@@ -12,7 +12,7 @@ const LONG_NAME = /^(.{39}).{2}/su;
 /** They would turn the text behind a name around. */
 const DIRECTION_CONTROLS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
-const decoded = boundedMemo<Pubkey | ''>(1_000);
+const decoded = new BoundedMap<string, Pubkey | ''>(1_000);
 
 export function decodeMentionPubkey(prefix: string, data: string): Pubkey | undefined {
   const id = `${prefix}${data}`.toLowerCase();

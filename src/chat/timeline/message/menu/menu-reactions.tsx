@@ -1,15 +1,12 @@
 'use no memo';
 
 import { SmilePlus } from 'lucide-react';
-import { useContext } from 'react';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuGroup, DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
-import { useQuickReactionSlots } from '../reactions/use-quick-reaction-slots.ts';
-import { useReactHandler } from '../reactions/use-react-handler.ts';
+import { useQuickReactions } from '../reactions/use-quick-reactions.ts';
 
 const MESSAGES = messageDescriptorMap({
   reactions: { id: 'menuReactions.reactions', defaultMessage: 'Reactions' },
@@ -30,26 +27,21 @@ export interface MenuReactionsProps {
 /** The first row of a message's context menu. */
 export function MenuReactions({ reactions, onOpenPicker }: MenuReactionsProps) {
   const { formatMessage } = useAppIntl();
-  const { user } = useContext(CurrentUserContext);
-  const slots = useQuickReactionSlots(user?.pubkey, SLOTS);
-  const react = useReactHandler((choice) => reactions.react(choice), reactions.tallies);
+  const { react, slots } = useQuickReactions((choice) => reactions.react(choice), reactions.tallies, SLOTS);
   return (
     <>
       <DropdownMenuGroup aria-label={formatMessage(MESSAGES.reactions)} className="flex justify-between">
-        {slots.map(({ key, url }) => {
-          const isMine = reactions.tallies.some((tally) => tally.key === key && tally.mineEventId);
-          return (
-            <DropdownMenuItem
-              key={key}
-              aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
-              className={ITEM}
-              data-mine={isMine}
-              onSelect={() => react(key, url)}
-            >
-              <EmojiGlyph emojiKey={key} url={url} className="inline-block h-6 max-w-8 truncate leading-6" />
-            </DropdownMenuItem>
-          );
-        })}
+        {slots.map(({ isMine, key, url }) => (
+          <DropdownMenuItem
+            key={key}
+            aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
+            className={ITEM}
+            data-mine={isMine}
+            onSelect={() => react(key, url)}
+          >
+            <EmojiGlyph emojiKey={key} url={url} className="inline-block h-6 max-w-8 truncate leading-6" />
+          </DropdownMenuItem>
+        ))}
         <DropdownMenuItem aria-label={formatMessage(MESSAGES.addReaction)} className={ITEM} onSelect={onOpenPicker}>
           <SmilePlus aria-hidden />
         </DropdownMenuItem>

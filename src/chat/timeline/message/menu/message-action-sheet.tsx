@@ -1,9 +1,8 @@
 'use no memo';
 
 import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
-import { useContext, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -12,7 +11,7 @@ import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
 import { ReactionPicker } from '../reactions/reaction-picker.tsx';
-import { useQuickReactionSlots } from '../reactions/use-quick-reaction-slots.ts';
+import { useQuickReactions } from '../reactions/use-quick-reactions.ts';
 import { useReactHandler } from '../reactions/use-react-handler.ts';
 import type { MessageAction } from '../types.ts';
 
@@ -154,30 +153,25 @@ interface SheetReactionsProps {
 
 function SheetReactions({ reactions, onDone, onPick }: SheetReactionsProps) {
   const { formatMessage } = useAppIntl();
-  const { user } = useContext(CurrentUserContext);
-  const slots = useQuickReactionSlots(user?.pubkey, SLOTS);
-  const react = useReactHandler((choice) => reactions.react(choice), reactions.tallies);
+  const { react, slots } = useQuickReactions((choice) => reactions.react(choice), reactions.tallies, SLOTS);
   const look = 'grid aspect-square max-w-11 min-w-0 flex-1 place-items-center rounded-full bg-wash-2 text-xl';
   return (
     <div className="flex justify-between gap-1 px-2 pt-1 pb-2">
-      {slots.map(({ key, url }) => {
-        const isMine = reactions.tallies.some((tally) => tally.key === key && tally.mineEventId);
-        return (
-          <button
-            key={key}
-            type="button"
-            aria-pressed={isMine}
-            aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
-            className={cn(look, isMine && 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]')}
-            onClick={() => {
-              react(key, url);
-              onDone();
-            }}
-          >
-            <EmojiGlyph emojiKey={key} url={url} className="inline-block h-7 max-w-9 truncate leading-7" />
-          </button>
-        );
-      })}
+      {slots.map(({ isMine, key, url }) => (
+        <button
+          key={key}
+          type="button"
+          aria-pressed={isMine}
+          aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
+          className={cn(look, isMine && 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]')}
+          onClick={() => {
+            react(key, url);
+            onDone();
+          }}
+        >
+          <EmojiGlyph emojiKey={key} url={url} className="inline-block h-7 max-w-9 truncate leading-7" />
+        </button>
+      ))}
       <button type="button" aria-label={formatMessage(MESSAGES.addReaction)} onClick={onPick} className={look}>
         <SmilePlus aria-hidden className="size-5 text-muted-foreground" />
       </button>

@@ -1,8 +1,7 @@
 'use no memo';
 
 import { SmilePlus } from 'lucide-react';
-import { useContext, useState } from 'react';
-import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
@@ -13,8 +12,7 @@ import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/type
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import { PICKER_BOX, ReactionPicker } from './reaction-picker.tsx';
 import { usePickerFocusGuard } from './use-picker-focus-guard.ts';
-import { useQuickReactionSlots } from './use-quick-reaction-slots.ts';
-import { useReactHandler } from './use-react-handler.ts';
+import { useQuickReactions } from './use-quick-reactions.ts';
 
 const MESSAGES = messageDescriptorMap({
   reactWith: { id: 'reactionBar.reactWith', defaultMessage: 'React with {emoji}' },
@@ -32,29 +30,24 @@ export interface QuickReactionButtonsProps {
 /** The likeliest reactions, and the way to all others. */
 export function QuickReactionButtons({ onReact, tallies = [], quickSlots }: QuickReactionButtonsProps) {
   const { formatMessage } = useAppIntl();
-  const { user } = useContext(CurrentUserContext);
-  const slots = useQuickReactionSlots(user?.pubkey, quickSlots);
-  const react = useReactHandler(onReact, tallies);
+  const { react, slots } = useQuickReactions(onReact, tallies, quickSlots);
   const [isPicking, setIsPicking] = useState(false);
   const { triggerProps, onCloseAutoFocus } = usePickerFocusGuard();
   return (
     <>
-      {slots.map(({ key, url }) => {
-        const isMine = tallies.some((tally) => tally.key === key && tally.mineEventId);
-        return (
-          <button
-            key={key}
-            type="button"
-            aria-pressed={isMine}
-            aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
-            data-tip={url && (isMine ? formatMessage(MESSAGES.remove, { emoji: key }) : key)}
-            className="icon-btn h-7 w-7.5 text-base"
-            onClick={() => react(key, url)}
-          >
-            <EmojiGlyph emojiKey={key} url={url} className="inline-block h-5 max-w-6 truncate leading-5" />
-          </button>
-        );
-      })}
+      {slots.map(({ isMine, key, url }) => (
+        <button
+          key={key}
+          type="button"
+          aria-pressed={isMine}
+          aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
+          data-tip={url && (isMine ? formatMessage(MESSAGES.remove, { emoji: key }) : key)}
+          className="icon-btn h-7 w-7.5 text-base"
+          onClick={() => react(key, url)}
+        >
+          <EmojiGlyph emojiKey={key} url={url} className="inline-block h-5 max-w-6 truncate leading-5" />
+        </button>
+      ))}
       <Popover open={isPicking} onOpenChange={setIsPicking}>
         <PopoverTrigger asChild>
           <IconButton

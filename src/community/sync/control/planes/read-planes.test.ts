@@ -1,12 +1,8 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { WebSocket } from 'ws';
+import { beforeEach, describe, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import type { OpenSocket } from '#src/core/relay/relay-link.ts';
-import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -18,9 +14,9 @@ import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/gue
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
-import { startTestRelay, type RelayScript, type TestRelay } from '../../../../../test/network/relay.ts';
+import type { RelayScript, TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
-import { freshCommunity } from '../../channels/fresh-community.ts';
+import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
 import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
@@ -29,26 +25,14 @@ const NOW = Math.floor(Date.now() / 1000);
 const owner = newMember();
 const signer = new SecretKeySigner(owner.sk);
 
-let relays: [TestRelay, TestRelay];
-let pool: RoutedRelayPool;
-let community: ReturnType<typeof freshCommunity>['community'];
+let relays: OwnerDevice['relays'];
+let pool: OwnerDevice['pool'];
+let community: OwnerDevice['community'];
 
 beforeEach(async () => {
-  await wipeLocalDatabases();
-  relays = [await startTestRelay(), await startTestRelay()];
-  ({ community } = freshCommunity(
-    'Harbour',
-    owner.pubkey,
-    relays.map(({ url }) => url),
-  ));
-  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
-});
-afterEach(async () => {
-  await runExitResets();
-  clearFoldCache();
-  await pool.close();
-  await Promise.all(relays.map((relay) => relay.close()));
+  const device = await openOwnerDevice(owner.pubkey);
+  ({ community, pool, relays } = device);
+  return device.close;
 });
 
 /** Control entries as the owner's device sends them, the newest first. */

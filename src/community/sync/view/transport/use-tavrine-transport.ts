@@ -1,6 +1,6 @@
 import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -53,7 +53,7 @@ export function useTavrineTransport(
   const channelIdHex = shownId ?? channel?.idHex;
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
-  const { foldSimilarMessages } = useAppContext().config;
+  const foldSimilarMessages = useSetting('foldSimilarMessages');
   const rules = useCommunityMessageRules(community, false);
   const view = useChannel(community, channel, channelIdHex, focus);
   const sendStates = usePendingSendStates(channelIdHex);

@@ -1,0 +1,81 @@
+import type { Release } from './contracts/release.ts';
+import { Listeners } from './store/listeners.ts';
+
+export interface StoredFormat<Value> {
+  readonly serialize?: (value: Value) => string;
+  readonly deserialize?: (text: string) => Value;
+}
+
+/** A small choice of this device. It follows other tabs while somebody listens; failing storage costs only its memory. */
+export class StoredValue<Value> {
+  readonly key: string;
+  readonly #initialValue: Value;
+  readonly #serialize: (value: Value) => string;
+  readonly #deserialize: (text: string) => Value;
+  readonly #listeners = new Listeners();
+  #listening = 0;
+  #value: Value;
+
+  constructor(
+    key: string,
+    initialValue: Value,
+    { serialize = JSON.stringify, deserialize = JSON.parse }: StoredFormat<Value> = {},
+  ) {
+    this.key = key;
+    this.#initialValue = initialValue;
+    this.#serialize = serialize;
+    this.#deserialize = deserialize;
+    this.#value = this.#load();
+  }
+
+  read = (): Value => this.#value;
+
+  change = (next: Value | ((current: Value) => Value)): void => {
+    const changed = next instanceof Function ? next(this.#value) : next;
+    if (Object.is(changed, this.#value)) return;
+    try {
+      localStorage.setItem(this.key, this.#serialize(changed));
+    } catch (error) {
+      console.warn(`Failed to save ${this.key} to localStorage:`, error);
+    }
+    this.#show(changed);
+  };
+
+  subscribe = (listener: () => void): Release => {
+    const stopListening = this.#listeners.subscribe(listener);
+    if (this.#listening++ === 0) {
+      window.addEventListener('storage', this.#onStorage);
+      // Nobody told of what was written in the meantime.
+      const stored = this.#load();
+      if (this.#serialize(stored) !== this.#serialize(this.#value)) this.#show(stored);
+    }
+    return () => {
+      stopListening();
+      if (--this.#listening === 0) window.removeEventListener('storage', this.#onStorage);
+    };
+  };
+
+  #show(value: Value): void {
+    this.#value = value;
+    this.#listeners.notify();
+  }
+
+  #onStorage = ({ key, newValue }: StorageEvent): void => {
+    if (key !== this.key || newValue === null) return;
+    try {
+      this.#show(this.#deserialize(newValue));
+    } catch (error) {
+      console.warn(`Failed to sync ${this.key} from localStorage:`, error);
+    }
+  };
+
+  #load(): Value {
+    try {
+      const text = localStorage.getItem(this.key);
+      return text ? this.#deserialize(text) : this.#initialValue;
+    } catch (error) {
+      console.warn(`Failed to load ${this.key} from localStorage:`, error);
+      return this.#initialValue;
+    }
+  }
+}
