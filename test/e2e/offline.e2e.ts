@@ -1,5 +1,5 @@
 // The program opens without its web server, and a new release replaces it whole.
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright-core';
@@ -113,4 +113,20 @@ test('a tab goes on with its build through two releases, and each new page has t
   await page.getByRole('button', { name: 'Emoji', exact: true }).click();
   expect((await fetch((await picker).url())).status).toBe(404);
   await page.getByRole('searchbox').waitFor();
+});
+
+test('who reloads gets the next release also when it can’t be kept; the former one stays for times without a server', async () => {
+  await arrive('ines');
+  const broken = join(temporary, 'broken');
+  await writeNextBuild(builtApp, broken);
+  const part = (await readdir(join(broken, 'assets'))).find((name) => name.startsWith('emoji-picker-'));
+  await rm(join(broken, 'assets', part ?? ''));
+  await server.close();
+  server = await serveFolder(broken, port, settings);
+  for (const release of [broken, broken, builtApp]) {
+    if (release === builtApp) await server.close();
+    await page.reload();
+    await conversation(page).getByText(LAST_WORDS).waitFor();
+    expect(await buildOf(page)).toBe(await buildIn(release));
+  }
 });

@@ -20,7 +20,7 @@ const PARTS = '/assets/';
 const SETTINGS = '/env.js';
 /** Leaves the connection to whoever uses the page meanwhile. */
 const DOWNLOADS_AT_ONCE = 4;
-/** The page stands still until it has its settings. */
+/** The page stands still until it has its settings, and a reload until it has its page. */
 const MAX_SERVER_WAIT_MS = 1_500;
 
 /** Fetches what is missing of a build. It fails as long as the build is not whole; the next call goes on from there. */
@@ -67,7 +67,19 @@ async function answerPage(request: Request, build: Build, later: Later): Promise
   }
   // This may be a file that only the server knows.
   const mayBeFile = new URL(request.url).pathname.includes('.');
-  return mayBeFile ? fetch(request).catch(() => page) : page;
+  if (mayBeFile) return fetch(request).catch(() => page);
+  // Whoever loads the page again wants what is new. There is no other way to it for a device that can't keep the next
+  // build: it is full, or something blocks a part.
+  const isReload = request.cache === 'no-cache' || request.cache === 'reload';
+  return isReload ? serversPage(request, page) : page;
+}
+
+function serversPage(request: Request, kept: Response): Promise<Response> {
+  const asked = fetch(request).then(
+    (response) => (response.ok ? response : kept),
+    () => kept,
+  );
+  return Promise.race([asked, sleep(MAX_SERVER_WAIT_MS).then(() => kept)]);
 }
 
 /** Also for pages of other builds, whose files the server may no longer have. */
