@@ -64,7 +64,7 @@ export default mergeConfig(
           test: {
             name: 'e2e',
             environment: 'node',
-            include: ['test/e2e/**/*.e2e.ts'],
+            include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
             ...PATIENT,
             ...RETRY,

@@ -1,22 +1,53 @@
-// The only code that reads the time. Events carry relay time, bookkeeping of this device its own.
+// The only code that reads the time. Events carry relay time, bookkeeping of this device its own, and how long something
+// lasts is measured with a clock that nobody sets.
 import type { Release } from './contracts/release.ts';
+import { Listeners } from './store/listeners.ts';
+
+/** The device's clock counts as set when it has moved this much against the steady one. */
+const LEAP_MS = 2_000;
 
 let offsetMs = 0;
+/** How far the device's clock was ahead of the steady one when the offset was measured; nothing before that. */
+let measuredAheadMs: number | undefined;
+const corrections = new Listeners<[byMs: number]>();
 
-/** The device's own clock: for ages, back-off and other bookkeeping that never leaves the device. */
+/** The device's own clock: for dates of bookkeeping that outlive the page. It can be wrong, and be set at any moment. */
 export const deviceMs = (): number => Date.now();
 export const deviceSeconds = (): number => Math.floor(Date.now() / 1000);
 
+/** For how long something lasts: counts from the page's start, whatever happens to the device's clock. */
+export const steadyMs = (): number => Math.round(performance.now());
+
 /** The time as the relays have it: for everything that others see. */
-export const nowMs = (): number => Date.now() + offsetMs;
+export const nowMs = (): number => {
+  const byDevice = Date.now() + offsetMs;
+  if (measuredAheadMs === undefined) return byDevice;
+  // The steady clock may rest while the device sleeps, but it never runs ahead: less was set back by somebody.
+  const bySteadyClock = steadyMs() + measuredAheadMs + offsetMs;
+  return byDevice < bySteadyClock - LEAP_MS ? bySteadyClock : byDevice;
+};
 export const nowSeconds = (): number => Math.floor(nowMs() / 1000);
 
 /** How far the relays' clock is ahead of the device's. */
 export const clockOffsetMs = (): number => offsetMs;
 export function setClockOffset(ms: number): void {
+  const before = nowMs();
   offsetMs = Number.isFinite(ms) ? Math.round(ms) : 0;
+  measuredAheadMs = Date.now() - steadyMs();
+  const byMs = nowMs() - before;
+  if (Math.abs(byMs) > LEAP_MS) corrections.notify(byMs);
 }
-export const resetClockOffset = (): void => setClockOffset(0);
+export function resetClockOffset(): void {
+  offsetMs = 0;
+  measuredAheadMs = undefined;
+}
+
+/** Whether the offset was measured, and nobody has set the device's clock since. */
+export const isClockMeasured = (): boolean =>
+  measuredAheadMs !== undefined && Math.abs(Date.now() - steadyMs() - measuredAheadMs) <= LEAP_MS;
+
+/** Calls back when the relays' time turns out to be another than it seemed. */
+export const onClockCorrected = (listener: (byMs: number) => void): Release => corrections.subscribe(listener);
 
 /** Resolves after `ms`, or at once when the signal ends the wait; it never fails. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {

@@ -2,9 +2,8 @@
 import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { tenantDatabaseName } from '#src/core/names/databases.ts';
 import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
@@ -12,6 +11,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { RelayScript, TestRelay } from '../network/relay.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, signIn } from './steps.ts';
+import { storedEvents } from './stored-events.ts';
 import { channelStream, writeMessages } from './written-messages.ts';
 
 /** Two a second, and who has missed them was here nine minutes ago. Relays take no login that is older than ten. */
@@ -100,6 +100,8 @@ test.each<[string, RelayScript, RelayScript]>([
     const { now } = Date;
     Date.now = () => now() - agoMs;
   }, LAST_VISIT_MS);
+  // Whoever tells the page the time would tell it today's.
+  await lastVisit.route('**/?clock=*', (route) => route.abort());
   await signIn(lastVisit, member('alice').nsec);
   await seesChat(lastVisit);
   await lastVisit.close();
@@ -119,23 +121,11 @@ test.each<[string, RelayScript, RelayScript]>([
 });
 
 /** What the device database holds of the news, in their order. */
-const storedNews = (page: Page): Promise<string[]> =>
-  page.evaluate(
-    (name) =>
-      new Promise((resolve, reject) => {
-        const opening = indexedDB.open(name);
-        opening.onerror = () => reject(opening.error);
-        opening.onsuccess = () => {
-          const reading = opening.result.transaction('events').objectStore('events').getAll();
-          reading.onsuccess = () => {
-            opening.result.close();
-            const texts = reading.result.map(({ content }: { content: string }) => content);
-            resolve(texts.filter((text) => text.startsWith('News ')).toSorted());
-          };
-        };
-      }),
-    tenantDatabaseName(`t2:${inject('network').communityId}`),
-  );
+const storedNews = async (page: Page): Promise<string[]> =>
+  (await storedEvents(page))
+    .map(({ content }) => content)
+    .filter((text) => text.startsWith('News '))
+    .toSorted();
 
 test('what no relay takes waits over a reload, and two tabs send it once', async () => {
   const device = await openDevice();

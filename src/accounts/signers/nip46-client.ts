@@ -1,5 +1,5 @@
 // Accounts whose key a remote signer keeps (NIP-46): each operation is an encrypted request over the signer's relays.
-import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -149,8 +149,8 @@ export class Nip46Client implements Signer {
     this.#requests.set(request.id, request);
     syncLog('nip46', `→ ${method} ${request.id.slice(0, 8)}`);
 
-    const startMs = deviceMs();
-    const elapsedMs = () => deviceMs() - startMs;
+    const startMs = steadyMs();
+    const elapsedMs = () => steadyMs() - startMs;
     const spanMs = method === 'sign_event' ? signTimeoutMs : attemptTimeoutMs * attempts;
     let publishError: unknown;
     const publish = () =>
@@ -193,8 +193,8 @@ export class Nip46Client implements Signer {
     request.copies++;
     request.underway++;
     try {
-      const isStale = !request.signed || deviceMs() - request.signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS;
-      if (isStale || resign) request.signed = { event: await this.#signRequest(request.json), atMs: deviceMs() };
+      const isStale = !request.signed || steadyMs() - request.signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS;
+      if (isStale || resign) request.signed = { event: await this.#signRequest(request.json), atMs: steadyMs() };
       if (!request.signed || request.over.aborted) return;
       const patience = new AbortController();
       void sleep(attemptTimeoutMs, request.over).then(() => patience.abort());

@@ -1,6 +1,6 @@
 // A signature may need somebody's approval in another place, and may never come. Here every request gets an end, and
 // the person hears what is waited for.
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -92,12 +92,12 @@ export class SignerNudger {
   #nudge({ showSignerToast }: Notices): void {
     const [oldest] = this.#operations;
     if (!oldest) return;
-    const restMs = this.#shownMs + NUDGE_SPACING_MS - deviceMs();
+    const restMs = this.#shownMs + NUDGE_SPACING_MS - steadyMs();
     if (restMs > 0) {
       this.#nudgeIn(restMs);
       return;
     }
-    this.#shownMs = deviceMs();
+    this.#shownMs = steadyMs();
     const { isConnected, remote = false, signerRelays } = this.#options;
     this.#toast = showSignerToast({
       kind: oldest.kind,

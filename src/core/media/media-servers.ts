@@ -1,6 +1,6 @@
 // Media servers keep files under the SHA-256 of their bytes. The account's own list takes uploads; when looking for a
 // file the built-in servers are asked as well.
-import { deviceMs } from '../clock.ts';
+import { nowMs as relayMs } from '../clock.ts';
 import { getBuildConfig } from '../config/build-config.ts';
 import { MEDIA_SERVERS } from '../config/deployment.ts';
 import type { NostrEvent } from '../contracts/events.ts';
@@ -54,7 +54,7 @@ export function dedupeServerUrls(servers: readonly string[]): string[] {
 }
 
 /** Until when servers should keep the file of a message that vanishes: a day longer than the message. */
-export const blossomExpiration = (ttlSecs: number, nowMs = deviceMs()): number | undefined =>
+export const blossomExpiration = (ttlSecs: number, nowMs = relayMs()): number | undefined =>
   ttlSecs > 0 ? Math.floor(nowMs / 1000) + ttlSecs + DAY_SECS : undefined;
 
 const serverUrlKey = (url: string): string => url.toLowerCase().replace(/\/+$/, '');

@@ -9,6 +9,7 @@ import type { RelayPool } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
+import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { recordOwnEventId } from '../store/push-state.ts';
 import { deliverEvent, type PublishTargets } from './deliver-event.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
@@ -70,6 +71,7 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
   const { user } = publisher;
   if (!user) throw new Error(translate(NOT_LOGGED_IN));
   const targets = parseTargets(request);
+  await relayTimeSettled();
   const event = await user.signer.signEvent(completeTemplate(request, nowSeconds()));
   if (event.pubkey !== user.pubkey) throw new Error(translate(PUBKEY_MISMATCH));
   const publishing = keepAndSend({ ...publisher, user }, event, targets, request);

@@ -1,4 +1,4 @@
-import { deviceMs } from '../clock.ts';
+import { steadyMs } from '../clock.ts';
 import { nextTask } from '../store/next-task.ts';
 
 const SLICE_MS = 5;
@@ -9,12 +9,12 @@ export async function mapInSlices<Item, Result>(
   apply: (item: Item, index: number) => Result,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  let sliceStartMs = deviceMs();
+  let sliceStartMs = steadyMs();
   for (const [index, item] of items.entries()) {
     results.push(apply(item, index));
-    if (index < items.length - 1 && deviceMs() - sliceStartMs >= SLICE_MS) {
+    if (index < items.length - 1 && steadyMs() - sliceStartMs >= SLICE_MS) {
       await yieldToPage();
-      sliceStartMs = deviceMs();
+      sliceStartMs = steadyMs();
     }
   }
   return results;

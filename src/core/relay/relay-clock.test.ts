@@ -1,6 +1,15 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { clockOffsetMs, resetClockOffset } from '../clock.ts';
-import { medianOffset, parseHttpDate, relayClockSample, syncRelayClock } from './relay-clock.ts';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { clockOffsetMs, nowMs, resetClockOffset } from '../clock.ts';
+import type { Release } from '../contracts/release.ts';
+import {
+  medianOffset,
+  parseHttpDate,
+  relayClockSample,
+  relayTimeSettled,
+  setClockRelays,
+  syncRelayClock,
+  watchRelayClock,
+} from './relay-clock.ts';
 
 const RELAYS = ['wss://a.example', 'wss://b.example', 'wss://c.example', 'wss://d.example'];
 /** In the middle of a second: the headers have whole ones. */
@@ -38,13 +47,53 @@ test.each([
   expect(clockOffsetMs()).toBe(offsetMs);
 });
 
-test('a failed measurement forgets the old one', async () => {
+test('a failed measurement changes nothing', async () => {
   relaysAhead(60_000, 60_000, 60_000);
   await syncRelayClock(RELAYS);
-  expect(clockOffsetMs()).toBe(60_000);
   relaysAhead();
   await syncRelayClock(RELAYS);
-  expect(clockOffsetMs()).toBe(0);
+  expect(clockOffsetMs()).toBe(60_000);
+});
+
+describe('whoever dates something', () => {
+  const HOUR_MS = 3_600_000;
+  let stop: Release;
+  const isSettled = () => relayTimeSettled() === undefined;
+  beforeEach(() => setClockRelays(RELAYS));
+  afterEach(() => stop());
+
+  test.each([
+    ['ahead', HOUR_MS],
+    ['back', -HOUR_MS],
+  ])('waits for the relays’ time at first, and after the device’s clock was set %s', async (_, byMs) => {
+    relaysAhead(0, 0, 0);
+    stop = watchRelayClock();
+    expect(isSettled()).toBe(false);
+    await relayTimeSettled();
+    expect(isSettled()).toBe(true);
+
+    vi.setSystemTime(Date.now() + byMs);
+    expect(isSettled()).toBe(false);
+    await relayTimeSettled();
+    expect([isSettled(), Math.round((nowMs() - NOW_MS) / 1000)]).toEqual([true, 0]);
+  });
+
+  test('waits three seconds at most, and only once, for relays that tell no time', async () => {
+    vi.stubGlobal('sarvikDesktop', { httpDate: () => new Promise(() => {}) });
+    stop = watchRelayClock();
+    const settled = relayTimeSettled();
+    await vi.advanceTimersByTimeAsync(3_000);
+    await settled;
+    expect(isSettled()).toBe(true);
+  });
+
+  test('has the right time at once when the clock is set back and nobody answers', async () => {
+    relaysAhead(0, 0, 0);
+    stop = watchRelayClock();
+    await relayTimeSettled();
+    vi.setSystemTime(NOW_MS - HOUR_MS);
+    expect(nowMs()).toBe(NOW_MS);
+  });
 });
 
 test('a web page asks its own server, whose cache tells how old the answer is', async () => {

@@ -1,12 +1,18 @@
 // What others see is dated by the relays' clock. It is read from the Date header of their HTTP answers, or on the web,
 // where pages may not read that, of the page's own server.
-import { deviceMs, setClockOffset } from '../clock.ts';
+import { deviceMs, every, isClockMeasured, setClockOffset, sleep, steadyMs } from '../clock.ts';
 import type { AppConfig } from '../config/app-config.ts';
 import { isNativePlatform } from '../config/platform.ts';
+import type { Release } from '../contracts/release.ts';
 import { askDesktop, getDesktopShell } from '../desktop/desktop-shell.ts';
 import { nativePlugin } from '../native/native-plugin.ts';
 
-export const RELAY_CLOCK_RESYNC_MS = 3_600_000;
+const CHECK_MS = 5_000;
+const RESYNC_MS = 3_600_000;
+/** After nobody has told the time. */
+const RETRY_MS = 15_000;
+/** Nobody's message waits longer for a relay that doesn't tell its time. */
+const PATIENCE_MS = 3_000;
 /** Smaller differences come from the way of the answer. */
 const CLOCK_MIN_OFFSET_MS = 2_000;
 const CLOCK_AGREEMENT_MS = 5_000;
@@ -31,10 +37,72 @@ export function clockProbeRelays(
   return [...new Set([...own, ...dmRelays])].toSorted();
 }
 
-/** Measures how far the relays' clock is ahead and sets the program's by it. Never fails: without an answer it is 0. */
+/** Whom to ask where the page's own server doesn't tell. */
+let askedRelays: readonly string[] = [];
+let isWatching = false;
+let measuring: Promise<void> | undefined;
+let triedMs = -Infinity;
+/** How far the device's clock was ahead of the steady one when nobody told the time. */
+let vainAheadMs = Number.NaN;
+
+const aheadMs = (): number => deviceMs() - steadyMs();
+/** Until somebody sets the device's clock, what is known of it has to do. */
+const hasAskedInVain = (): boolean => Math.abs(aheadMs() - vainAheadMs) < CLOCK_MIN_OFFSET_MS;
+
+/** Keeps the program's clock with that of the relays: from now on, every hour, and after the device's clock was set. */
+export function watchRelayClock(): Release {
+  isWatching = true;
+  const stopChecking = every(CHECK_MS, check);
+  check();
+  return () => {
+    stopChecking();
+    isWatching = false;
+    measuring = undefined;
+    vainAheadMs = Number.NaN;
+  };
+}
+
+export function setClockRelays(relays: readonly string[]): void {
+  if (askedRelays.join() === relays.join()) return;
+  askedRelays = relays;
+  if (isClockMeasured()) return;
+  vainAheadMs = Number.NaN;
+  if (isWatching) check();
+}
+
+/**
+ * Nothing while the relays' time is known, so that no message waits. Otherwise it resolves as soon as it is known, or has
+ * been asked for long enough.
+ */
+export function relayTimeSettled(): Promise<void> | undefined {
+  if (!isWatching || isClockMeasured() || hasAskedInVain()) return undefined;
+  return Promise.race([measure(), sleep(PATIENCE_MS).then(giveUp)]);
+}
+
+function check(): void {
+  const intervalMs = isClockMeasured() ? RESYNC_MS : hasAskedInVain() ? RETRY_MS : 0;
+  if (steadyMs() - triedMs >= intervalMs) void measure();
+}
+
+function measure(): Promise<void> {
+  if (measuring) return measuring;
+  triedMs = steadyMs();
+  const own = Promise.race([syncRelayClock(askedRelays), sleep(REQUEST_TIMEOUT_MS)]).then(() => {
+    giveUp();
+    if (measuring === own) measuring = undefined;
+  });
+  measuring = own;
+  return own;
+}
+
+function giveUp(): void {
+  vainAheadMs = isClockMeasured() ? Number.NaN : aheadMs();
+}
+
+/** Measures how far the relays' clock is ahead and sets the program's by it. It never fails; without an answer all stays. */
 export async function syncRelayClock(relays: readonly string[]): Promise<void> {
-  const offsetMs = (await measureOffset(relays)) ?? 0;
-  setClockOffset(Math.abs(offsetMs) < CLOCK_MIN_OFFSET_MS ? 0 : offsetMs);
+  const offsetMs = await measureOffset(relays);
+  if (offsetMs !== undefined) setClockOffset(Math.abs(offsetMs) < CLOCK_MIN_OFFSET_MS ? 0 : offsetMs);
 }
 
 async function measureOffset(relays: readonly string[]): Promise<number | undefined> {
@@ -61,13 +129,14 @@ export async function relayClockSample(address: string): Promise<number | undefi
     .replace(/^wss:\/\//, 'https://')
     .replace(/^ws:\/\//, 'http://');
   if (!/^https?:\/\//.test(url)) return undefined;
-  const startMs = deviceMs();
+  const startMs = steadyMs();
   const headers = await fetchRelayDate(url).catch(() => undefined);
   const endMs = deviceMs();
+  const tookMs = steadyMs() - startMs;
   const dateSecs = parseHttpDate(headers?.date ?? '');
-  if (dateSecs === undefined || endMs - startMs > CLOCK_MAX_RTT_MS) return undefined;
+  if (dateSecs === undefined || tookMs > CLOCK_MAX_RTT_MS) return undefined;
   // The header has whole seconds, so on average half a one is missing.
-  return (dateSecs + parseAge(headers?.age)) * 1000 + 500 - (startMs + endMs) / 2;
+  return (dateSecs + parseAge(headers?.age)) * 1000 + 500 - (endMs - tookMs / 2);
 }
 
 const HTTP_DATE = /^[A-Z][a-z]{2}, (\d\d) ([A-Z][a-z]{2}) (\d{4}) (\d\d):(\d\d):(\d\d) GMT$/;
@@ -111,6 +180,6 @@ async function fetchRelayDate(url: string): Promise<DateHeaders> {
   }
   if (getDesktopShell()?.httpDate) return (await askDesktop('httpDate', [url])) ?? {};
   const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-  const { headers } = await fetch(url, { headers: HEADERS, cache: 'no-store', signal });
+  const { headers } = await fetch(url, { method: 'HEAD', headers: HEADERS, cache: 'no-store', signal });
   return { date: headers.get('date') ?? undefined, age: headers.get('age') ?? undefined };
 }

@@ -1,4 +1,4 @@
-import { deviceMs } from '../clock.ts';
+import { steadyMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient, RelayMessage, RequestOptions } from '../contracts/relay.ts';
 import { abortable } from './abortable.ts';
@@ -222,7 +222,7 @@ export class RelayConnection implements RelayClient {
   #sendEvent(sent: UnansweredEvent): void {
     sent.refusal = undefined;
     sent.loginsBefore = this.#session.accepted;
-    sent.sentMs = deviceMs();
+    sent.sentMs = steadyMs();
     this.#link.send(['EVENT', sent.event]);
   }
 
@@ -234,7 +234,7 @@ export class RelayConnection implements RelayClient {
     if (hold) await hold;
     if (request.wireId !== wireId || !this.#requests.has(request)) return;
     request.loginsBefore = this.#session.accepted;
-    request.sentMs = deviceMs();
+    request.sentMs = steadyMs();
     this.#link.send(['REQ', wireId, ...request.filters]);
   }
 
@@ -257,7 +257,7 @@ export class RelayConnection implements RelayClient {
   /** Networks lose connections without telling; then nobody but an unanswered caller can notice. */
   #replaceDeadSocket({ sentMs }: Sent): void {
     if (sentMs === undefined || !this.#link.isOpen) return;
-    if (this.#link.heardMs < sentMs && deviceMs() - sentMs >= DEAD_MS) this.#link.reconnect();
+    if (this.#link.heardMs < sentMs && steadyMs() - sentMs >= DEAD_MS) this.#link.reconnect();
   }
 
   #interrupt(wasOpen: boolean): void {

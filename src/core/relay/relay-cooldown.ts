@@ -1,6 +1,6 @@
 // Relays that can't be reached get a pause, kept over reloads. It stops nobody from connecting: it tells those who
 // choose relays which ones to leave alone for now, and a socket that does open ends it at once.
-import { deviceMs } from '../clock.ts';
+import { deviceMs, steadyMs } from '../clock.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { Release } from '../contracts/release.ts';
 import { readLocalObject, writeLocal } from '../local-storage.ts';
@@ -15,7 +15,7 @@ interface RelayCooldown {
   failures: number;
   /** A socket has opened since the last one closed. */
   opened: boolean;
-  /** 0 when there is no pause. */
+  /** By the steady clock; 0 when there is no pause. What is stored goes by the device's. */
   untilMs: number;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -24,7 +24,7 @@ let cooldowns: Map<string, RelayCooldown> | undefined;
 const listeners = new Set<() => void>();
 let generation = 0;
 
-export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > deviceMs();
+export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > steadyMs();
 
 /** Grows with every change, for those who remember what they computed. */
 export const relayCooldownGeneration = (): number => generation;
@@ -50,7 +50,7 @@ export function noteRelayClosed(url: string): void {
     return;
   }
   cooldown.failures++;
-  if (cooldown.failures < FAILURES_TO_COOL || cooldown.untilMs > deviceMs()) return;
+  if (cooldown.failures < FAILURES_TO_COOL || cooldown.untilMs > steadyMs()) return;
   const ms = Math.min(LONGEST_COOLDOWN_MS, FIRST_COOLDOWN_MS * 2 ** (cooldown.failures - FAILURES_TO_COOL));
   startCooldown(cooldown, ms);
   saveAndNotify();
@@ -58,7 +58,7 @@ export function noteRelayClosed(url: string): void {
 
 function startCooldown(cooldown: RelayCooldown, ms: number): void {
   clearTimeout(cooldown.timer);
-  cooldown.untilMs = deviceMs() + ms;
+  cooldown.untilMs = steadyMs() + ms;
   cooldown.timer = setTimeout(notify, ms);
 }
 
@@ -90,7 +90,7 @@ function load(): Map<string, RelayCooldown> {
 
 function saveAndNotify(): void {
   const running = [...load()].flatMap(([url, { untilMs, failures }]) =>
-    untilMs > deviceMs() ? [[url, { until: untilMs, failures }] as const] : [],
+    untilMs > steadyMs() ? [[url, { until: untilMs - steadyMs() + deviceMs(), failures }] as const] : [],
   );
   writeLocal(RELAY_COOLDOWNS_KEY, running.length > 0 ? JSON.stringify(Object.fromEntries(running)) : null);
   notify();

@@ -1,4 +1,4 @@
-import { deviceMs } from '../clock.ts';
+import { steadyMs } from '../clock.ts';
 import { relayMessageSchema, type RelayFrame } from './relay-frames.ts';
 
 /** The part of a WebSocket that a link uses. */
@@ -27,7 +27,7 @@ export class RelayLink {
   readonly #owner: LinkOwner;
   #socket: RelaySocket | undefined;
   #openedMs: number | undefined;
-  #heardMs = 0;
+  #heardMs = -Infinity;
   #hasBroughtEvents = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #retryMs = MIN_RETRY_MS;
@@ -45,7 +45,7 @@ export class RelayLink {
 
   /** For how long the current socket has been open. */
   get openForMs(): number {
-    return this.#openedMs === undefined ? 0 : deviceMs() - this.#openedMs;
+    return this.#openedMs === undefined ? 0 : steadyMs() - this.#openedMs;
   }
 
   /** When the last frame came. */
@@ -69,11 +69,11 @@ export class RelayLink {
     this.#timer = setTimeout(() => this.#lose(), CONNECT_TIMEOUT_MS);
     socket.onopen = () => {
       clearTimeout(this.#timer);
-      this.#openedMs = deviceMs();
+      this.#openedMs = steadyMs();
       this.#owner.onOpen();
     };
     socket.onmessage = ({ data }) => {
-      this.#heardMs = deviceMs();
+      this.#heardMs = steadyMs();
       const frame = relayMessageSchema.safeParse(data);
       if (!frame.success) return;
       if (frame.data[0] === 'EVENT') this.#hasBroughtEvents = true;

@@ -1,8 +1,9 @@
 // Logins to relays (NIP-42): the account's own, and those of the encrypted streams it can read.
-import { deviceMs, sleep } from '../clock.ts';
+import { steadyMs, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
+import { relayTimeSettled } from './relay-clock.ts';
 import type { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
 import {
@@ -87,6 +88,9 @@ export class RelayLogins {
   async answer(connection: RelayConnection, challenge: string): Promise<void> {
     const { url } = connection;
     noteStreamChallenge(url, challenge);
+    // Relays refuse logins that are dated some minutes off.
+    await relayTimeSettled();
+    if (connection.challenge !== challenge) return;
     const registered = streamAuthKeysFor(url);
     const picked = pickStreamKeysToSign(url);
     const keyCount = `${picked.length}/${registered.length}`;
@@ -131,8 +135,8 @@ export class RelayLogins {
 }
 
 async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<void> {
-  const endMs = deviceMs() + timeoutMs;
-  while (condition() && deviceMs() < endMs) await sleep(POLL_MS);
+  const endMs = steadyMs() + timeoutMs;
+  while (condition() && steadyMs() < endMs) await sleep(POLL_MS);
 }
 
 async function sendStreamLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {

@@ -1,4 +1,4 @@
-import { deviceMs, every } from '../clock.ts';
+import { deviceMs, every, onClockCorrected } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
@@ -27,6 +27,8 @@ const RELAY_ADDRESS = /^wss?:\/\/[^/]/i;
 const JUMP_CHECK_MS = 30_000;
 /** A timer this late means that the device slept, and sockets die in their sleep. */
 const JUMP_MS = 90_000;
+/** Relays take logins that are dated some minutes off, and not all say when they take none. */
+const LOGIN_TOLERANCE_MS = 60_000;
 
 const openListeners = new Set<(url: string) => void>();
 
@@ -75,6 +77,9 @@ export class RoutedRelayPool implements RelayPool {
     const releases = [
       this.#logins.watch(),
       onDesktopResume(() => this.reconnect('resumed from suspend')),
+      onClockCorrected((byMs) => {
+        if (Math.abs(byMs) > LOGIN_TOLERANCE_MS) this.reconnect('logins were dated wrongly');
+      }),
       every(JUMP_CHECK_MS, () => {
         const passedMs = deviceMs() - lastMs;
         lastMs += passedMs;

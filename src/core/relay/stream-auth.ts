@@ -2,7 +2,7 @@
 // socket on which the stream's key has logged in. Here stand the keys, and what each relay has said to them. Signing
 // and sending is the pool's part.
 import { finalizeEvent, getEventHash } from 'nostr-tools/pure';
-import { deviceMs, nowSeconds } from '../clock.ts';
+import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
@@ -200,7 +200,7 @@ export function noteStreamChallenge(relay: string, challenge: string): void {
     state.waves = 0;
   }
   state.challenged = true;
-  state.challengedAtMs = deviceMs();
+  state.challengedAtMs = steadyMs();
 }
 
 /** Each socket starts anew. Blocks outlast it. */
@@ -217,7 +217,7 @@ export function noteStreamAuthAnswer(relay: string, eventId: string, accepted: b
   const pubkey = state?.pending.get(eventId);
   if (!state || pubkey === undefined) return;
   state.pending.delete(eventId);
-  state.answeredAtMs = deviceMs();
+  state.answeredAtMs = steadyMs();
   state.waves = 0;
   if (accepted) {
     state.acked.add(pubkey);
@@ -225,7 +225,7 @@ export function noteStreamAuthAnswer(relay: string, eventId: string, accepted: b
   } else if (!message.startsWith('rate-limited:')) {
     state.rejected.add(pubkey);
     const isHopeless = isStreamAuthBlocked(relay) || state.rejected.size >= REFUSALS_TO_BLOCK;
-    if (state.acked.size === 0 && isHopeless) blockedUntilMs.set(relayKey(relay), deviceMs() + BLOCK_MS);
+    if (state.acked.size === 0 && isHopeless) blockedUntilMs.set(relayKey(relay), steadyMs() + BLOCK_MS);
   }
 }
 
@@ -234,7 +234,7 @@ export function isStreamAuthBlocked(relay: string): boolean {
   const key = relayKey(relay);
   const untilMs = blockedUntilMs.get(key);
   if (untilMs === undefined) return false;
-  if (deviceMs() < untilMs) return true;
+  if (steadyMs() < untilMs) return true;
   blockedUntilMs.delete(key);
   return false;
 }
@@ -248,9 +248,9 @@ export function streamAuthSettled(relay: string, pubkeys: readonly string[]): bo
   if (!state?.challenged || isStreamAuthBlocked(relay)) return true;
   if (pubkeys.every((pubkey) => state.acked.has(pubkey) || (keys.has(pubkey) && !canSign(pubkey)))) return true;
   const waitMs = Math.min(LONGEST_WAVE_MS, FIRST_WAVE_MS * 2 ** state.waves);
-  if (deviceMs() - Math.max(state.challengedAtMs, state.answeredAtMs) < waitMs) return false;
+  if (steadyMs() - Math.max(state.challengedAtMs, state.answeredAtMs) < waitMs) return false;
   state.waves++;
-  state.challengedAtMs = deviceMs();
+  state.challengedAtMs = steadyMs();
   for (const listener of staleListeners) listener(relayKey(relay));
   return true;
 }

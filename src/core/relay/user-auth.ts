@@ -1,4 +1,4 @@
-import { deviceMs, nowSeconds, sleep } from '../clock.ts';
+import { steadyMs, nowSeconds, sleep } from '../clock.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Signer } from '../contracts/signer.ts';
 import { syncLog } from '../debug/sync-log.ts';
@@ -73,7 +73,7 @@ export class UserAuth {
     this.#requireAccount();
     const logins = this.#loginsOn(url);
     const number = ++logins.begun;
-    const holdMs = logins.heldUntilMs - deviceMs();
+    const holdMs = logins.heldUntilMs - steadyMs();
     if (holdMs > 0) {
       syncLog('auth', `user AUTH for ${url} held ${Math.round(holdMs / 1000)}s by cooldown`);
       await sleep(holdMs);
@@ -81,7 +81,7 @@ export class UserAuth {
     }
     const { pubkey, signer, isLocalKey } = this.#requireAccount();
     const current = latestChallenge() ?? challenge;
-    const nowMs = deviceMs();
+    const nowMs = steadyMs();
     logins.count = nowMs - logins.countedAtMs < COUNT_WINDOW_MS ? logins.count + 1 : 1;
     logins.countedAtMs = nowMs;
     logins.heldUntilMs = nowMs + userAuthHoldMs(logins.count, isLocalKey);

@@ -18,7 +18,7 @@ const listeners = new Listeners<[key: string]>();
 /** Counts what was forgotten on purpose, so that a read begun before doesn't bring it back. */
 let removals = 0;
 
-/** Stores a value and tells the listeners. It never fails: what could not be stored is forgotten again. */
+/** Stores a value and tells the listeners. It never fails: what is not stored comes back with the next write. */
 export async function writeFolded(key: string, value: unknown, json?: string): Promise<void> {
   const text = json ?? encodeFolded(value);
   if (texts.get(key) === text) return;
@@ -30,8 +30,8 @@ export async function writeFolded(key: string, value: unknown, json?: string): P
   try {
     await getLocalDb().kv.set(foldedKey(key), text);
   } catch {
+    // The store may have it in memory and try again; the next write must not take it for stored.
     if (texts.get(key) === text) forget(key);
-    return;
   }
   listeners.notify(key);
 }

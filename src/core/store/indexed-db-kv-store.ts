@@ -6,6 +6,7 @@ import { committed, openDatabase, requested, SharedConnection } from './idb.ts';
 import { inKvRange, type KvRange, resolveKvSelector } from './kv-selector.ts';
 import { kvUsage } from './kv-usage.ts';
 import { nextTask } from './next-task.ts';
+import { UnstoredItems } from './unstored-items.ts';
 
 const VERSION = 3;
 const KV = 'kv';
@@ -19,8 +20,22 @@ const removedMarkers = () => IDBKeyRange.bound(REMOVED, `${REMOVED}\uffff`);
 /** So many markers are read at once; with more, each id is asked for. */
 const MARKERS_AT_ONCE = 1000;
 
+/** What becomes of a key: its value, or nothing. */
+type Change = { readonly value: unknown } | undefined;
+
+interface Write {
+  readonly key: string;
+  readonly change: Change;
+}
+
+interface ListOptions {
+  readonly limit?: number;
+  readonly reverse?: boolean;
+}
+
 interface Operation {
-  readonly writes: boolean;
+  /** Absent for reads. */
+  readonly write?: Write;
   readonly run: (store: IDBObjectStore, transaction: Promise<void>) => Promise<void>;
   /** No connection: reads find nothing, writes are lost. */
   readonly skip: () => void;
@@ -31,6 +46,9 @@ export class IndexedDBKvStore implements KvStore {
   readonly #connection: SharedConnection;
   readonly #tenants = new Set<string>();
   #pending: Operation[] = [];
+  /** The last write of each key that is on its way. */
+  readonly #latest = new Map<string, Write>();
+  readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
 
   constructor(name: string) {
     this.#connection = new SharedConnection(() =>
@@ -47,21 +65,35 @@ export class IndexedDBKvStore implements KvStore {
   }
 
   get(key: string): Promise<unknown> {
-    return perfTimed('kv.get', () => this.#read((store) => requested<unknown>(store.get(key)), undefined));
+    const unstored = this.#unstored.get(key);
+    if (unstored) return Promise.resolve(unstored.change?.value);
+    const stored = () => this.#read((store) => requested<unknown>(store.get(key)), undefined);
+    return perfTimed('kv.get', async () => {
+      const value = await stored();
+      const late = this.#unstored.get(key);
+      return late ? late.change?.value : value;
+    });
   }
 
   set(key: string, value: unknown): Promise<void> {
-    return perfTimed('kv.set', () => this.#write((store) => store.put(value ?? null, key)));
+    return perfTimed('kv.set', () => this.#write({ key, change: { value: value ?? null } }));
   }
 
   delete(key: string): Promise<void> {
-    return perfTimed('kv.delete', () => this.#write((store) => store.delete(key)));
+    return perfTimed('kv.delete', () => this.#write({ key, change: undefined }));
   }
 
-  async list(selector: KvSelector, options: { limit?: number; reverse?: boolean } = {}): Promise<KvEntry[]> {
+  async list(selector: KvSelector, options: ListOptions = {}): Promise<KvEntry[]> {
     const range = resolveKvSelector(selector);
     if (range.empty) return [];
-    const listed = () => this.#read((store) => listRange(store, range, options), []);
+    const listed = async () => {
+      if (this.#unstored.size === 0) {
+        const entries = await this.#read((store) => listRange(store, range, options), []);
+        if (this.#unstored.size === 0) return entries;
+      }
+      const entries = await this.#read((store) => listRange(store, range, {}), []);
+      return pickEntries(withChanges(entries, range, this.#unstored.entries()), options);
+    };
     return perfTimed('kv.list', listed, ({ length }) => length, 'entries');
   }
 
@@ -137,27 +169,47 @@ export class IndexedDBKvStore implements KvStore {
   }
 
   close(): void {
+    this.#unstored.end();
     this.#connection.close();
   }
 
   #read<T>(read: (store: IDBObjectStore) => Promise<T>, none: T): Promise<T> {
     return new Promise((resolve) => {
+      // A write beside it that fails ends the whole transaction, which says nothing about what is stored.
+      const readAlone = async () => {
+        const db = await this.#connection.get();
+        resolve(await read(db.transaction(KV).objectStore(KV)));
+      };
+      const again = () => void readAlone().catch(() => resolve(none));
       this.#add({
-        writes: false,
-        // Answered by its own request: a write beside it that fails takes nothing away from what was read.
-        run: async (store) => read(store).then(resolve, () => resolve(none)),
+        run: async (store, transaction) => {
+          try {
+            resolve(await read(store));
+          } catch {
+            await transaction.catch(() => {});
+            again();
+          }
+        },
         skip: () => resolve(none),
-        fail: () => resolve(none),
+        fail: again,
       });
     });
   }
 
-  #write(write: (store: IDBObjectStore) => IDBRequest): Promise<void> {
+  #write(write: Write): Promise<void> {
+    this.#unstored.drop(write.key);
+    this.#latest.set(write.key, write);
     return new Promise((resolve, reject) => {
       this.#add({
-        writes: true,
+        write,
         run: async (store, transaction) => {
-          write(store);
+          try {
+            apply(store, write);
+          } catch (error) {
+            // No database takes it, so there is no use in trying again.
+            this.#settle([write]);
+            throw error;
+          }
           await transaction;
           resolve();
         },
@@ -165,6 +217,15 @@ export class IndexedDBKvStore implements KvStore {
         fail: reject,
       });
     });
+  }
+
+  /** By itself: what is written beside it could be what finds no room. */
+  async #storeAlone(write: Write): Promise<void> {
+    const db = await this.#connection.get();
+    const transaction = db.transaction(KV, 'readwrite');
+    const done = committed(transaction);
+    apply(transaction.objectStore(KV), write);
+    await done;
   }
 
   #add(operation: Operation): void {
@@ -176,17 +237,19 @@ export class IndexedDBKvStore implements KvStore {
   async #flush(): Promise<void> {
     const operations = this.#pending;
     this.#pending = [];
+    const writes = operations.flatMap(({ write }) => write ?? []);
     let db: IDBDatabase;
     try {
       db = await this.#connection.get();
     } catch {
+      this.#settle(writes);
       for (const operation of operations) operation.skip();
       return;
     }
     try {
-      const transaction = db.transaction(KV, operations.some(({ writes }) => writes) ? 'readwrite' : 'readonly');
+      const transaction = db.transaction(KV, writes.length > 0 ? 'readwrite' : 'readonly');
       const store = transaction.objectStore(KV);
-      const done = committed(transaction);
+      const done = this.#kept(committed(transaction), writes);
       // A value that can't be stored fails its own operation alone.
       for (const operation of operations) operation.run(store, done).catch(operation.fail);
       // Otherwise a page that is closed now would take its writes along.
@@ -194,6 +257,27 @@ export class IndexedDBKvStore implements KvStore {
     } catch (error) {
       for (const operation of operations) operation.fail(error);
     }
+  }
+
+  /** Settles with the transaction, once everybody can read what it could not store. */
+  #kept(transaction: Promise<void>, writes: readonly Write[]): Promise<void> {
+    const kept = transaction.then(
+      () => void this.#settle(writes),
+      (error: unknown) => {
+        const unstored = this.#settle(writes).map((write) => [write.key, write] as const);
+        this.#unstored.hold(unstored, error);
+        throw error;
+      },
+    );
+    kept.catch(() => {}); // Each write tells its caller.
+    return kept;
+  }
+
+  /** Returns those that no newer one has replaced meanwhile. */
+  #settle(writes: readonly Write[]): Write[] {
+    const latest = writes.filter((write) => this.#latest.get(write.key) === write);
+    for (const { key } of latest) this.#latest.delete(key);
+    return latest;
   }
 
   /** Writes to the notes. Without a usable database there is nothing to take notes of. */
@@ -207,11 +291,13 @@ export class IndexedDBKvStore implements KvStore {
   }
 }
 
-async function listRange(
-  store: IDBObjectStore,
-  range: KvRange,
-  { limit = Infinity, reverse = false }: { limit?: number; reverse?: boolean },
-): Promise<KvEntry[]> {
+function apply(store: IDBObjectStore, { key, change }: Write): void {
+  if (change) store.put(change.value, key);
+  else store.delete(key);
+}
+
+async function listRange(store: IDBObjectStore, range: KvRange, options: ListOptions): Promise<KvEntry[]> {
+  const { limit = Infinity, reverse = false } = options;
   const { lower, upper, exact } = range;
   if (limit <= 0) return [];
   const query = keyRange(lower, upper);
@@ -222,8 +308,26 @@ async function listRange(
   ]);
   let entries = keys.map((key, index): KvEntry => ({ key: key as string, value: values[index] }));
   if (!exact) entries = entries.filter(({ key }) => inKvRange(key, range));
-  if (reverse) entries.reverse();
-  return limit === Infinity ? entries : entries.slice(0, limit);
+  return pickEntries(entries, options);
+}
+
+function pickEntries(entries: readonly KvEntry[], { limit = Infinity, reverse = false }: ListOptions): KvEntry[] {
+  const ordered = reverse ? entries.toReversed() : entries;
+  return limit === Infinity ? [...ordered] : ordered.slice(0, limit);
+}
+
+/** The entries as they will be once the changes are stored. */
+function withChanges(
+  entries: readonly KvEntry[],
+  range: KvRange,
+  changes: readonly (readonly [key: string, write: Write])[],
+): KvEntry[] {
+  const changed = new Map(entries.map((entry) => [entry.key, entry]));
+  for (const [key, { change }] of changes) {
+    if (!change) changed.delete(key);
+    else if (inKvRange(key, range)) changed.set(key, { key, value: change.value });
+  }
+  return [...changed.values()].toSorted((a, b) => (a.key < b.key ? -1 : 1));
 }
 
 function keyRange(lower: string | undefined, upper: string | undefined): IDBKeyRange | undefined {

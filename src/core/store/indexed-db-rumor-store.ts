@@ -18,6 +18,7 @@ import { queryShapeLabel } from './query-shape-label.ts';
 import { newestOfEachValue, readNewestOfEachValue } from './read-distinct.ts';
 import { countEvents, readEvents } from './read-events.ts';
 import { tenantLabel } from './tenants.ts';
+import { UnstoredItems } from './unstored-items.ts';
 import { WrittenIdSet } from './written-id-set.ts';
 
 const BACKFILL_ROWS = 500;
@@ -39,6 +40,8 @@ export class IndexedDBRumorStore implements RumorStore {
   readonly #removedAmong: (ids: readonly string[]) => Promise<ReadonlySet<string>>;
   readonly #connection: SharedConnection;
   readonly #written = new WrittenIdSet();
+  /** They can be read like all others, but not counted as stored: a relay may have to send them again. */
+  readonly #unstored = new UnstoredItems<Rumor>((_, rumor) => this.#addKept([rumor]));
   /** Events that wait for the next flush, each with those who wait for it. */
   #gate = new Map<string, QueuedEvent>();
   readonly #flushes = new Set<Promise<void>>();
@@ -83,7 +86,8 @@ export class IndexedDBRumorStore implements RumorStore {
     const count = await this.#timed('count', async () => {
       const [filter, ...others] = filters.map(compileFilter);
       if (!filter) return 0;
-      const counted = others.length === 0 ? await countEvents(await this.#connection.get(), filter) : undefined;
+      const isPlain = others.length === 0 && this.#unstored.size === 0;
+      const counted = isPlain ? await countEvents(await this.#connection.get(), filter) : undefined;
       return counted ?? (await this.#find(filters, signal)).length;
     });
     return { count, approximate: false };
@@ -128,6 +132,7 @@ export class IndexedDBRumorStore implements RumorStore {
   }
 
   close(): void {
+    this.#unstored.end();
     this.#connection.close();
   }
 
@@ -144,7 +149,7 @@ export class IndexedDBRumorStore implements RumorStore {
     try {
       const removed = await this.#removedAmong(ids);
       const rumors = [...gate.values()].map(({ rumor }) => rumor).filter(({ id }) => !removed.has(id));
-      const failures = await this.#timed('write', () => this.#add(rumors), rumors.length);
+      const failures = await this.#timed('write', () => this.#addOrHold(rumors), rumors.length);
       for (const [id, { waiters }] of gate) {
         const failed = failures.has(id);
         if (!failed && !removed.has(id)) this.#written.add(id);
@@ -160,6 +165,26 @@ export class IndexedDBRumorStore implements RumorStore {
     // Some may have been forgotten while they were on their way.
     const forgotten = await this.#removedAmong(ids);
     if (forgotten.size > 0) await this.#delete([...forgotten]).catch(() => {});
+  }
+
+  async #addOrHold(rumors: readonly Rumor[]): Promise<Map<string, unknown>> {
+    try {
+      const failures = await this.#add(rumors);
+      for (const { id } of rumors) this.#unstored.drop(id);
+      return failures;
+    } catch (error) {
+      this.#unstored.hold(
+        rumors.map((rumor) => [rumor.id, rumor]),
+        error,
+      );
+      throw error;
+    }
+  }
+
+  /** Some may have been forgotten since they found no room. */
+  async #addKept(rumors: readonly Rumor[]): Promise<void> {
+    const removed = await this.#removedAmong(rumors.map(({ id }) => id));
+    await this.#add(rumors.filter(({ id }) => !removed.has(id)));
   }
 
   /**
@@ -183,6 +208,7 @@ export class IndexedDBRumorStore implements RumorStore {
 
   async #delete(ids: readonly string[]): Promise<void> {
     if (ids.length === 0) return;
+    for (const id of ids) this.#unstored.drop(id);
     const { store, done } = await this.#write();
     for (const id of ids) store.delete(id);
     await done;
@@ -211,11 +237,20 @@ export class IndexedDBRumorStore implements RumorStore {
     const { terms, distinct } = filter.search;
     if (!this.#terms && (terms.length > 0 || distinct !== undefined)) return [];
     const accept = terms.length > 0 ? (row: EventRecord) => filter.matchesTerms(termsOf(row)) : undefined;
-    if (distinct === undefined) return readEvents(db, filter, accept, signal);
+    if (distinct === undefined) return this.#withUnstored(await readEvents(db, filter, accept, signal), filter, accept);
     return (
       (await readNewestOfEachValue(db, filter, distinct)) ??
       newestOfEachValue(await readEvents(db, { ...filter, limit: Infinity }, accept, signal), distinct, filter.limit)
     );
+  }
+
+  #withUnstored(rows: EventRecord[], filter: CompiledFilter, accept?: (row: EventRecord) => boolean): EventRecord[] {
+    if (this.#unstored.size === 0 || filter.neverMatch) return rows;
+    const unstored = this.#unstored
+      .entries()
+      .flatMap(([, rumor]) => (filter.matches(rumor) ? this.#record(rumor) : []));
+    const all = new Map([...(accept ? unstored.filter(accept) : unstored), ...rows].map((row) => [row.id, row]));
+    return [...all.values()].sort(newestFirst).slice(0, filter.limit);
   }
 
   #termsIndexed(filters: readonly NostrFilter[]): Promise<void> | undefined {

@@ -8,6 +8,8 @@ import type { BootRecord } from './types.ts';
 const REWRITE_SECS = 900;
 const MAX_AGE_SECS = 604_800;
 const ID_CHARS = 16;
+/** Clocks differ a little. */
+const CLOCK_TOLERANCE_SECS = 5;
 
 type TagFilterKey = `#${string}`;
 
@@ -31,6 +33,11 @@ export function bootTagOf(filter: NostrFilter): BootTag | undefined {
 }
 
 export const isBootFilter = (filter: NostrFilter): boolean => filter.since !== undefined && !!bootTagOf(filter);
+
+/** Without what was noted while the clock ran ahead. */
+export const withoutAhead = (record: BootRecord | undefined, nowSecs: number): BootRecord | undefined =>
+  record &&
+  Object.fromEntries(Object.entries(record).filter(([secs]) => Number(secs) <= nowSecs + CLOCK_TOLERANCE_SECS));
 
 /** Since when each tag key needs no reading from the beginning, in unix seconds. */
 export function readBootRecord(record: BootRecord | undefined): Map<string, number> {

@@ -1,10 +1,11 @@
-import { deviceMs, every, nowSeconds, sleep } from '../clock.ts';
+import { steadyMs, every, nowSeconds, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { syncLog } from '../debug/sync-log.ts';
-import { bootRecordAfterRound, isBootFilter, splitBootFilters } from './boot-record.ts';
+import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { bootRecordAfterRound, isBootFilter, splitBootFilters, withoutAhead } from './boot-record.ts';
 import { CatchUp } from './catch-up.ts';
 import { roundSince, shapeRoundFilters } from './round-filters.ts';
 import { wireLivenessVerdict } from './round-liveness.ts';
@@ -29,6 +30,11 @@ export class WireMemory {
   readonly warm = new Set<RelayUrl>();
   /** Filters with a start of their own that need not be read from there again. */
   readonly completed = new Set<string>();
+  /**
+   * How often something could not be kept. What several relays send at the same time is kept once, so then none of them
+   * counts as read, until a new round has begun.
+   */
+  losses = 0;
   /** As the stored ones, and more exact. */
   readonly bootRecords = new Map<RelayUrl, BootRecord>();
 }
@@ -81,7 +87,8 @@ export class RelaySubscription {
     await wireCursorsReady();
     let pauseMs = FIRST_PAUSE_MS;
     for (let isFirst = true; !this.#isStopped; isFirst = false) {
-      const startMs = deviceMs();
+      await relayTimeSettled();
+      const startMs = steadyMs();
       this.#wake = new AbortController();
       this.#round = new Round(this.#setup, this.#catchUp, this.#wake.signal);
       await this.#round.run(isFirst);
@@ -89,7 +96,7 @@ export class RelaySubscription {
       this.#round = undefined;
       if (this.#isStopped) return;
 
-      const lastedMs = deviceMs() - startMs;
+      const lastedMs = steadyMs() - startMs;
       if (!endedOnPurpose) {
         const seconds = Math.round(lastedMs / 1000);
         syncLog('wire', `${relay}: round ended after ${seconds}s (${routedCount} event(s) ingested)`);
@@ -111,7 +118,7 @@ class Round {
   readonly #catchUp: CatchUp;
   readonly #signal: AbortSignal;
   readonly #end = new AbortController();
-  readonly #startMs = deviceMs();
+  readonly #startMs = steadyMs();
   readonly #startSecs = nowSeconds();
   #heardMs = this.#startMs;
   #isProbing = false;
@@ -120,13 +127,18 @@ class Round {
   #batch: NostrEvent[] = [];
   #batchTimer: ReturnType<typeof setTimeout> | undefined;
   #routing: Promise<void> = Promise.resolve();
-  /** What the device could not keep has to come again, so the relay's cursor stays before it. */
-  #isComplete = true;
+  readonly #lossesBefore: number;
 
   constructor(setup: SubscriptionSetup, catchUp: CatchUp, signal: AbortSignal) {
     this.#setup = setup;
     this.#catchUp = catchUp;
+    this.#lossesBefore = setup.memory.losses;
     this.#signal = AbortSignal.any([signal, this.#end.signal]);
+  }
+
+  /** What the device could not keep has to come again, so the relay's cursor stays before it. */
+  get #isComplete(): boolean {
+    return this.#setup.memory.losses === this.#lossesBefore;
   }
 
   /** Never fails: a relay that refuses has ended the round like any other. */
@@ -136,7 +148,7 @@ class Round {
     const stopChecking = every(TICK_MS, () => this.#check());
     try {
       for await (const message of nostr.relay(relay).req(filters, { signal: this.#signal, cache: false })) {
-        this.#heardMs = deviceMs();
+        this.#heardMs = steadyMs();
         this.isAnswered = true;
         if (message[0] === 'EVENT') await this.#take(message[2]);
         else if (message[0] === 'EOSE') await this.#finishCatchUp(onceFilters, bootFilters);
@@ -164,7 +176,7 @@ class Round {
     const plain = filters.filter((filter) => !bootFilters.includes(filter) && !onceFilters.includes(filter));
     const shape = (asked: readonly NostrFilter[], keepOwnSince: boolean) =>
       shapeRoundFilters(asked, sinceSecs, this.#startSecs, keepOwnSince, warm);
-    const record = memory.bootRecords.get(relay) ?? wireBootRecords.get(relay);
+    const record = withoutAhead(memory.bootRecords.get(relay) ?? wireBootRecords.get(relay), this.#startSecs);
     const request = [
       ...this.#catchUp.ask(plain, shape(plain, false), this.#startSecs),
       ...shape([...splitBootFilters(bootFilters, record, BOOT_OVERLAP_SECS), ...onceFilters], true),
@@ -198,11 +210,14 @@ class Round {
 
   /** One batch after the other, in the order in which they came. */
   #route(events: readonly NostrEvent[]): Promise<void> {
-    const { relay, route } = this.#setup;
+    const { memory, relay, route } = this.#setup;
     const live = this.#isLive;
     this.routedCount += events.length;
+    const onLost = () => {
+      memory.losses++;
+    };
     this.#routing = this.#routing.then(async () => {
-      if (!(await route(events, { live, relay }))) this.#isComplete = false;
+      if (!(await route(events, { live, relay, onLost }))) onLost();
     });
     return this.#routing;
   }
@@ -223,10 +238,10 @@ class Round {
     advanceWireCursor(relay, this.#catchUp.newestSecs || (isNew ? this.#startSecs : 0));
     this.#catchUp.reset();
 
-    const stored = wireBootRecords.get(relay);
+    const stored = withoutAhead(wireBootRecords.get(relay), nowSeconds());
     const recordAfter = (record: BootRecord | undefined, threshold?: number) =>
       bootRecordAfterRound(record, bootFilters, this.#startSecs, nowSeconds(), threshold);
-    const exact = recordAfter(memory.bootRecords.get(relay) ?? stored, 0);
+    const exact = recordAfter(withoutAhead(memory.bootRecords.get(relay), nowSeconds()) ?? stored, 0);
     if (exact) memory.bootRecords.set(relay, exact);
     const coarse = recordAfter(stored);
     if (coarse) wireBootRecords.set(relay, coarse);
@@ -234,7 +249,7 @@ class Round {
 
   #check(): void {
     const { relay } = this.#setup;
-    const nowMs = deviceMs();
+    const nowMs = steadyMs();
     const verdict = wireLivenessVerdict(nowMs, {
       startMs: this.#startMs,
       heardMs: this.#heardMs,
@@ -269,7 +284,7 @@ class Round {
     this.#isProbing = false;
     if (this.#signal.aborted) return;
     if (isThere) {
-      this.#heardMs = deviceMs();
+      this.#heardMs = steadyMs();
       return;
     }
     syncLog('wire', `${relay}: liveness probe unanswered — re-REQ`);

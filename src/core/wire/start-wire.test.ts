@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { resetClockOffset, setClockOffset } from '../clock.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
 import type { EventStore } from '../contracts/store.ts';
 import type { Release } from '../contracts/release.ts';
@@ -106,9 +107,19 @@ describe('a bad relay harms only itself', () => {
   });
 });
 
+test('a visit while the clock ran ahead hides nothing that came since', async () => {
+  setClockOffset(3_600_000);
+  for (const { url } of relays) advanceWireCursor(url, NOW + 3_600);
+  resetClockOffset();
+  const events = [sign({ created_at: NOW - 1_200 }), sign({ created_at: NOW - 10 })];
+  relays[0].add(...events);
+  start();
+  await expect.poll(() => sorted(arrived)).toEqual(sorted(events));
+});
+
 describe('as time goes by', () => {
   beforeEach(() => {
-    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+    vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   });
 
   const catchUpTo = async (events: readonly NostrEvent[]) => {

@@ -1,5 +1,5 @@
 // The live subscription: one request a relay, for everything that the features want to hear of at once.
-import { deviceMs } from '../clock.ts';
+import { steadyMs } from '../clock.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
@@ -45,7 +45,7 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     const changed = [...subscriptions].filter(([relay, { sig }]) => JSON.stringify(wanted.get(relay)) !== sig);
     clearTimeout(timer);
     if (changed.length > 0) {
-      const nowMs = deviceMs();
+      const nowMs = steadyMs();
       const widening = changed.every(([relay, { filters }]) => filtersWiden(filters, wanted.get(relay) ?? []));
       pending = wireApplyDeadline(pending, nowMs, widening);
       if (pending.dueMs > nowMs) timer = setTimeout(applyDue, pending.dueMs - nowMs);

@@ -22,6 +22,8 @@ export interface WireSource {
   readonly live: boolean;
   /** Absent for events that a push message carried. */
   readonly relay?: RelayUrl;
+  /** For what turns out only later: something could not be kept, so the relay has to send it again. */
+  readonly onLost?: () => void;
 }
 
 export interface WireOutcome {

@@ -5,6 +5,11 @@ import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX } from '../names/kv-prefixes.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
 import type { BootRecord } from './types.ts';
 
+/** Less than the time by which rounds overlap. */
+const CLOCK_TOLERANCE_SECS = 5;
+/** For a relay that was read while the clock ran ahead: nobody knows when that was. */
+const LONG_AGO_SECS = 1;
+
 const cursors = new KvPrefixMap<unknown>({ prefix: WIRE_CURSOR_PREFIX });
 export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX });
 
@@ -16,7 +21,8 @@ export async function wireCursorsReady(): Promise<void> {
 /** The date of the newest event up to which the relay has sent everything, in unix seconds. */
 export function readWireCursor(relay: RelayUrl): number | undefined {
   const secs = cursors.get(relay);
-  return typeof secs === 'number' && Number.isFinite(secs) && secs > 0 ? secs : undefined;
+  if (typeof secs !== 'number' || !Number.isFinite(secs) || secs <= 0) return undefined;
+  return secs > nowSeconds() + CLOCK_TOLERANCE_SECS ? LONG_AGO_SECS : secs;
 }
 
 /** Only forward, and never beyond now: events can be dated ahead. */

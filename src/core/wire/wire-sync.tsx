@@ -3,11 +3,10 @@ import { dmRelaysOf, RELAY_SETTINGS } from '../config/account-relays.ts';
 import { useSettings } from '../config/use-setting.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostr } from '../relay/nostr-provider.tsx';
-import { clockProbeRelays } from '../relay/relay-clock.ts';
+import { clockProbeRelays, setClockRelays } from '../relay/relay-clock.ts';
 import { useEventStore } from '../store/use-event-store.tsx';
 import { useBootSettled } from '../sync/boot-settled.ts';
 import { startWire } from './start-wire.ts';
-import { watchRelayClock } from './watch-relay-clock.ts';
 
 /** Keeps the device up to date for as long as it is mounted, beginning when the first screen stands. */
 export function WireSync(): null {
@@ -22,6 +21,6 @@ export function WireSync(): null {
   );
 
   const clockRelays = clockProbeRelays(relaySettings.relayMetadata, dmRelaysOf(relaySettings), pubkey).join();
-  useEffect(() => watchRelayClock(clockRelays.split(',').filter(Boolean)), [clockRelays]);
+  useEffect(() => setClockRelays(clockRelays.split(',').filter(Boolean)), [clockRelays]);
   return null;
 }

@@ -2,8 +2,20 @@
 import { focusManager } from '@tanstack/react-query';
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { onDeviceFull } from '#src/core/store/unstored-items.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
 import { isServerThere, reloadOnceForStaleChunk } from '#src/shell/ui/stale-build.ts';
+
+const TEXTS = messageDescriptorMap({
+  full: { id: 'deviceFull.title', defaultMessage: 'This device is full' },
+  makeRoom: {
+    id: 'deviceFull.makeRoom',
+    defaultMessage: 'New messages can’t be kept here. Delete some files, and they are saved by themselves.',
+  },
+});
 
 /** On phones a page counts as looked at while its app is in front. */
 export const watchPhoneFocus = (): Release => onAppStateChange((isActive) => focusManager.setFocused(isActive));
@@ -26,6 +38,15 @@ export function keepStorage(): void {
   if (isAndroid() || !navigator.storage?.persist) return;
   const ask = async () => (await navigator.storage.persisted()) || navigator.storage.persist();
   ask().catch(() => {}); // The database works as well without the promise.
+}
+
+/** Once a visit: everything goes on, and is stored as soon as there is room. */
+export function tellDeviceFull(): Release {
+  const stop = onDeviceFull(() => {
+    stop();
+    toast({ title: translate(TEXTS.full), description: translate(TEXTS.makeRoom), variant: 'destructive' });
+  });
+  return stop;
 }
 
 /** A part of this build that is gone from the server. */

@@ -7,6 +7,7 @@ import { startMediaCache } from '#src/core/media/media-cache.ts';
 import { startMediaPauseOnHide } from '#src/core/media/media-pause.ts';
 import { startProfiles } from '#src/core/profiles/profile-sync.ts';
 import { initVerifiedIdLog } from '#src/core/relay/verify-events.ts';
+import { watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
@@ -20,6 +21,7 @@ import {
   exposeStorageCensus,
   keepStorage,
   markPhoneShell,
+  tellDeviceFull,
   watchKeyboardShift,
   watchMissingParts,
   watchPhoneFocus,
@@ -32,6 +34,7 @@ type StartService = () => Release | void;
 /** Started in this order, before anything is drawn. */
 const SERVICES: readonly StartService[] = [
   watchMissingParts,
+  watchRelayClock,
   exposeStorageCensus,
   exposePerfReport,
   exposeRelayReports,
@@ -47,6 +50,7 @@ const SERVICES: readonly StartService[] = [
   markPhoneShell,
   watchKeyboardShift,
   keepStorage,
+  tellDeviceFull,
   startLagProbe,
   startServiceWorker,
   watchLastScreen,

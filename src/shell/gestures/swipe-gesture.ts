@@ -1,5 +1,5 @@
 // Recognises one finger that drags an element sideways. Nothing is drawn here; the owner hears the distance.
-import { deviceMs, every } from '#src/core/clock.ts';
+import { steadyMs, every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { cancelOtherGestures, isPointerClaimed, isSyntheticPointerCancel } from './pointer-claims.ts';
@@ -52,7 +52,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
     if (!(target instanceof Element) || !element.contains(target)) return;
     if (target.closest('input[type="range"]')) return;
     if (events.direction === 'open' && isScrolledSideways(target, element)) return;
-    const nowMs = deviceMs();
+    const nowMs = steadyMs();
     tracking = {
       pointerId: event.pointerId,
       startX: event.clientX,
@@ -78,7 +78,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
       element.setPointerCapture(event.pointerId);
     }
     event.preventDefault();
-    tracking.movedMs = deviceMs();
+    tracking.movedMs = steadyMs();
     tracking.samples = addSwipeSample(tracking.samples, { atMs: tracking.movedMs, dx });
     tracking.distance = Math.min(tracking.width, Math.max(0, dx));
     events.onDragMove(tracking.distance);
@@ -89,7 +89,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
     const { dragging, distance, width, samples } = tracking;
     reset();
     if (!dragging) return;
-    const velocity = swipeVelocity(samples, deviceMs());
+    const velocity = swipeVelocity(samples, steadyMs());
     events.onRelease(velocity, isSwipeCommitted(distance, width, velocity));
   }
 
@@ -109,7 +109,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
       if (document.hidden) cancel();
     };
     const stopTimer = every(STALL_CHECK_MS, () => {
-      if (tracking?.dragging && deviceMs() - tracking.movedMs > STALL_MS) cancel();
+      if (tracking?.dragging && steadyMs() - tracking.movedMs > STALL_MS) cancel();
     });
     const stopAppState = onAppStateChange(cancel);
     element.addEventListener('touchmove', onTouchMove, { passive: false });

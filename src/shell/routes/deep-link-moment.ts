@@ -1,12 +1,12 @@
 // When an outside link last opened a page. Pages opened that way appear at once, without sliding in.
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 
 const RECENT_MS = 5_000;
 
 let consumedMs = Number.NEGATIVE_INFINITY;
 
 export function markDeepLinkConsumed(): void {
-  consumedMs = deviceMs();
+  consumedMs = steadyMs();
 }
 
-export const wasRecentDeepLink = (): boolean => deviceMs() - consumedMs < RECENT_MS;
+export const wasRecentDeepLink = (): boolean => steadyMs() - consumedMs < RECENT_MS;

@@ -1,6 +1,6 @@
 // The second wave: what people can do on the open page comes by itself, in the free moments of the browser.
 import { startTransition, useEffect, useState } from 'react';
-import { deviceMs, whenIdle } from '#src/core/clock.ts';
+import { steadyMs, whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { takePageParts, type LoadPart } from '#src/core/waves.ts';
 import { isServerThere, serverMayBeBack } from './stale-build.ts';
@@ -43,13 +43,13 @@ async function bringParts(end: AbortSignal): Promise<void> {
 /** Returns those that failed. */
 async function loadAll(parts: readonly LoadPart[]): Promise<LoadPart[]> {
   const loads: Promise<LoadPart | undefined>[] = [];
-  let sinceMs = deviceMs();
+  let sinceMs = steadyMs();
   for (const load of parts) {
     const isMissing = () => load;
     loads.push(load().then(() => undefined, isMissing));
-    if (deviceMs() - sinceMs < SLICE_MS) continue;
+    if (steadyMs() - sinceMs < SLICE_MS) continue;
     await freeMoment();
-    sinceMs = deviceMs();
+    sinceMs = steadyMs();
   }
   return (await Promise.all(loads)).filter((missing) => missing !== undefined);
 }

@@ -1,5 +1,5 @@
 // Listens on the account's relays for what its other devices change.
-import { deviceMs, sleep } from '#src/core/clock.ts';
+import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -116,7 +116,7 @@ class StaleKeyQueue {
   }
 
   #schedule(): void {
-    const nowMs = deviceMs();
+    const nowMs = steadyMs();
     const delayMs = this.#keys.nextDelay(nowMs);
     if (delayMs === undefined || nowMs + delayMs >= this.#dueMs) return;
     clearTimeout(this.#timer);
@@ -126,7 +126,7 @@ class StaleKeyQueue {
 
   #fire(): void {
     this.#dueMs = Infinity;
-    for (const key of this.#keys.takeDue(deviceMs())) this.#onStale(key);
+    for (const key of this.#keys.takeDue(steadyMs())) this.#onStale(key);
     this.#schedule();
   }
 }

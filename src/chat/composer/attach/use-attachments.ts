@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { nowMs } from '#src/core/clock.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -63,7 +63,7 @@ export function useAttachments({ isEncrypted, lifetimeSecs, onChange }: Attachme
           uploads,
           isEncrypted,
           signal,
-          expiration: blossomExpiration(lifetimeSecs, deviceMs()),
+          expiration: blossomExpiration(lifetimeSecs, nowMs()),
           onUploading: () => setPending('uploading'),
         });
       });

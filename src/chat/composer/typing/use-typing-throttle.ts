@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { nowMs, steadyMs } from '#src/core/clock.ts';
 import { hasSentSince, TYPING_WINDOW_MS, type SentMessage } from './typing-rules.ts';
 
 /**
@@ -7,13 +7,13 @@ import { hasSentSince, TYPING_WINDOW_MS, type SentMessage } from './typing-rules
  * which has ended the last one for everybody.
  */
 export function useTypingThrottle(messages: readonly SentMessage[], self: string | undefined): () => boolean {
-  const lastSignalMs = useRef(0);
+  const lastSignal = useRef<{ readonly atMs: number; readonly steadyMs: number }>(undefined);
   useEffect(() => {
-    if (self && hasSentSince(lastSignalMs.current, messages, self)) lastSignalMs.current = 0;
+    if (self && hasSentSince(lastSignal.current?.atMs ?? 0, messages, self)) lastSignal.current = undefined;
   }, [messages, self]);
   return () => {
-    if (deviceMs() - lastSignalMs.current < TYPING_WINDOW_MS) return false;
-    lastSignalMs.current = deviceMs();
+    if (lastSignal.current && steadyMs() - lastSignal.current.steadyMs < TYPING_WINDOW_MS) return false;
+    lastSignal.current = { atMs: nowMs(), steadyMs: steadyMs() };
     return true;
   };
 }

@@ -5,7 +5,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { pendingGuestbookJoinsOf, pendingGuestbookJoinsReady } from './pending-guestbook-joins.ts';
-import { publishGuestbookJoin } from './publish-guestbook-join.ts';
+import { GUESTBOOK_JOIN_BACKOFF_MS, publishGuestbookJoin } from './publish-guestbook-join.ts';
 
 const PASS_MS = 30_000;
 
@@ -21,7 +21,10 @@ export function GuestbookJoinRetry(): null {
     for (const { communityIdHex, nextAttemptAt } of pendingGuestbookJoinsOf(user.pubkey)) {
       const entry = entries.find(({ community_id }) => community_id === communityIdHex);
       const community = entry && communityFromEntry(entry);
-      if (!community || (!isForced && nextAttemptAt > deviceMs())) continue;
+      const waitMs = nextAttemptAt - deviceMs();
+      // A longer wait was noted before somebody set the clock back.
+      const isEarly = waitMs > 0 && waitMs <= GUESTBOOK_JOIN_BACKOFF_MS.at(-1)!;
+      if (!community || (!isForced && isEarly)) continue;
       void publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
     }
   });

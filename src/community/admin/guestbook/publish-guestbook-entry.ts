@@ -4,6 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { dropAcceptedOutboxTargets, enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { publishToRelaySet } from '#src/core/publish/publish-to-relay-set.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -80,6 +81,7 @@ export async function publishGuestbookEntry(
   }
   if (relays.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
   const streamKey = currentGuestbookStreamKey(community);
+  await relayTimeSettled();
   const wrap = await wrapGuestbookRumor(rumorOf(request, pubkey), streamKey, signer);
   const isLeave = request.type === 'leave';
   if (isLeave) {

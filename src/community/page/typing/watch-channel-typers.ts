@@ -1,4 +1,4 @@
-import { deviceMs, nowMs } from '#src/core/clock.ts';
+import { steadyMs, nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -28,14 +28,14 @@ export function watchChannelTypers(
   let timer: ReturnType<typeof setTimeout> | undefined;
   const report = () => {
     clearTimeout(timer);
-    const heardMs = deviceMs();
+    const heardMs = steadyMs();
     const { lapsesMs, signals } = log.read(heardMs);
     if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - heardMs);
     onChange(signals);
   };
   const onWrap = (wrap: NostrEvent) => {
     const signal = openSignal(wrap);
-    if (signal && signal.pubkey !== self && log.add(signal, deviceMs())) report();
+    if (signal && signal.pubkey !== self && log.add(signal, steadyMs())) report();
   };
   /** Nothing for anything but a signal of this channel that was sent just now. */
   const openSignal = (wrap: NostrEvent): TypingSignal | undefined => {

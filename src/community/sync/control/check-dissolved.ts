@@ -1,4 +1,4 @@
-import { deviceMs, sleep } from '#src/core/clock.ts';
+import { steadyMs, sleep } from '#src/core/clock.ts';
 import { parseCommunityId, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { readDissolvedAt, writeDissolvedAt } from './dissolution.ts';
@@ -25,7 +25,7 @@ export async function checkDissolved(
   const distinct = [...new Set(relays)].toSorted();
   const name = [idHex, owner, ...distinct].join('|');
   const answer = answers.get(name);
-  if (answer && deviceMs() - answer.atMs < ANSWER_AGE_MS) return answer.dissolvedMs;
+  if (answer && steadyMs() - answer.atMs < ANSWER_AGE_MS) return answer.dissolvedMs;
 
   let hasAnswer = false;
   const probes = distinct.map(async (relay) => {
@@ -39,6 +39,6 @@ export async function checkDissolved(
   const dissolvedMs = await Promise.race([found, sleep(budgetMs, isOver.signal).then(() => undefined)]);
   isOver.abort();
   if (dissolvedMs !== undefined) await writeDissolvedAt(idHex, dissolvedMs);
-  if (hasAnswer) answers.set(name, { atMs: deviceMs(), dissolvedMs });
+  if (hasAnswer) answers.set(name, { atMs: steadyMs(), dissolvedMs });
   return dissolvedMs;
 }

@@ -1,7 +1,7 @@
 // Reads the control entries and the guestbooks of all joined communities: what the live subscription has missed, and what
 // is written in communities that are off it.
 import type { QueryClient } from '@tanstack/react-query';
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
@@ -33,7 +33,7 @@ export async function sweepControlPlanes(
   const control = new Set<CommunityId>();
   const guestbook = new Set<CommunityId>();
   if (communities.length === 0) return { control, guestbook };
-  const startMs = deviceMs();
+  const startMs = steadyMs();
   syncLog('sweep', `control-plane sweep start: communities=${communities.length} community(ies)`);
 
   const scopesOf = (community: Community, relay: RelayUrl): PlaneScope[] => {

@@ -1,4 +1,4 @@
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onStreamKeysAdded } from '#src/core/relay/stream-auth.ts';
 
@@ -7,15 +7,15 @@ const INTERVAL_MS = 60_000;
 
 /** What relays have kept back until they saw the keys can be read now. Keys come in bursts, so this waits a little. */
 export function watchAddedStreamKeys(onAdded: () => void): Release {
-  let lastMs = deviceMs();
+  let lastMs = steadyMs();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const run = () => {
     timer = undefined;
-    lastMs = deviceMs();
+    lastMs = steadyMs();
     onAdded();
   };
   const release = onStreamKeysAdded(() => {
-    timer ??= setTimeout(run, Math.max(DELAY_MS, lastMs + INTERVAL_MS - deviceMs()));
+    timer ??= setTimeout(run, Math.max(DELAY_MS, lastMs + INTERVAL_MS - steadyMs()));
   });
   return () => {
     release();

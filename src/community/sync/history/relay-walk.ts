@@ -4,7 +4,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
-import type { ScopeCursor, ScopeCursorPatch } from './scope-cursor.ts';
+import { isAhead, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import type { Throttle } from './throttle.ts';
 import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
@@ -24,8 +24,6 @@ export interface RoundSetup {
   readonly throttle: Throttle;
 }
 
-/** Clocks differ: the last minutes are read again, and a wrap from further ahead doesn't move the cursor. */
-const OVERLAP_SECS = 600;
 const MAX_OLDER_PAGES = 20;
 
 /**
@@ -47,7 +45,7 @@ export class RelayWalk {
     const { context, reopen, streams } = round;
     const scope = `${context.channel.idHex}|${relay}`;
     const stored = await loadScopeCursor(scope);
-    const isUsable = !reopen && stored?.streams === streams;
+    const isUsable = !reopen && stored?.streams === streams && !isAhead(stored, nowSeconds());
     return new RelayWalk(relay, round, scope, isUsable ? stored : await resetScopeCursor(scope, streams, { reopen }));
   }
 
@@ -160,6 +158,7 @@ export class RelayWalk {
   }
 
   async #take(wraps: readonly NostrEvent[], options: IntakeOptions): Promise<number> {
+    // A wrap from further ahead doesn't move the cursor.
     const latest = nowSeconds() + OVERLAP_SECS;
     for (const { created_at } of wraps) if (created_at <= latest) this.#top = Math.max(this.#top, created_at);
     return this.#round.intake.take(wraps, { ...options, reopen: this.#start.reopen });

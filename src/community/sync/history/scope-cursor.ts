@@ -23,6 +23,12 @@ export interface ScopeCursorPatch extends Partial<Omit<ScopeCursor, 'bridge'>> {
 
 export const newScopeCursor = (streams: string): ScopeCursor => ({ streams, newest: 0, oldest: 0, exhausted: false });
 
+/** Clocks differ: so much before the newest second is read again. */
+export const OVERLAP_SECS = 600;
+
+/** Whether it is from a clock that ran ahead. What has come since would be taken for read. */
+export const isAhead = ({ newest }: ScopeCursor, nowSecs: number): boolean => newest > nowSecs + OVERLAP_SECS;
+
 /** The cursor after a reader's step. A step through other streams than the cursor's changes nothing. */
 export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch: ScopeCursorPatch): ScopeCursor {
   const { streams = stored.streams, exhausted = stored.exhausted, reopen = stored.reopen } = patch;

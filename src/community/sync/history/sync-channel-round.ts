@@ -2,6 +2,7 @@
 // slow, down or incomplete stands in for no other, and is read from where it was left once it answers again.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
@@ -13,7 +14,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { RelayWalk } from './relay-walk.ts';
-import { joinScopeCursors } from './scope-cursor.ts';
+import { isAhead, joinScopeCursors } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import { type Throttle, throttled } from './throttle.ts';
 import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
@@ -149,7 +150,7 @@ async function openChannelCursor(
   checkedChannels.add(channel.idHex);
   const isEmpty = !isKnown && (await queryChannelPage(community.idHex, channel.idHex, { limit: 1 })).length === 0;
   const reopen = !cursor || isEmpty;
-  const isNew = reopen || cursor.streams !== streams;
+  const isNew = reopen || cursor.streams !== streams || isAhead(cursor, nowSeconds());
   if (isNew) await resetScopeCursor(channel.idHex, streams);
   return { isNew, reopen };
 }

@@ -1,4 +1,4 @@
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 
 export interface Throttle {
   /** Asks for the action, which then runs as soon as it may. */
@@ -14,11 +14,11 @@ export function throttled(intervalMs: number, action: () => void): Throttle {
   const run = () => {
     clearTimeout(timer);
     timer = undefined;
-    lastMs = deviceMs();
+    lastMs = steadyMs();
     action();
   };
   return {
-    ring: () => void (timer ??= setTimeout(run, Math.max(0, lastMs + intervalMs - deviceMs()))),
+    ring: () => void (timer ??= setTimeout(run, Math.max(0, lastMs + intervalMs - steadyMs()))),
     flush: () => {
       if (timer !== undefined) run();
     },

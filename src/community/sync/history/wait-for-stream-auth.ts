@@ -1,4 +1,4 @@
-import { deviceMs, sleep } from '#src/core/clock.ts';
+import { steadyMs, sleep } from '#src/core/clock.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 
@@ -7,11 +7,11 @@ const POLL_MS = 50;
 
 /** Waits until a relay has answered the logins of these streams, for as long as a reader can. False when it has not. */
 export async function waitForStreamAuth(relay: string, getStreamKeys: () => readonly StreamKey[]): Promise<boolean> {
-  const endMs = deviceMs() + MAX_WAIT_MS;
+  const endMs = steadyMs() + MAX_WAIT_MS;
   for (;;) {
     const pubkeys = getStreamKeys().map(({ pk }) => pk);
     if (streamAuthSettled(relay, pubkeys)) return true;
-    if (deviceMs() >= endMs) return false;
+    if (steadyMs() >= endMs) return false;
     await sleep(POLL_MS);
   }
 }

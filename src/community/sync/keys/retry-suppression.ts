@@ -1,24 +1,24 @@
 // Blobs that don't open come back with every sync. Each costs the signer a decryption, and some signers ask a person.
 import { BoundedMap } from '#src/core/bounded-map.ts';
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 const SUPPRESSED_MS = 3_600_000;
 
-/** When a blob failed, in the device's time. */
+/** When a blob failed, by the steady clock. */
 const failures = new BoundedMap<string, number>(4_096);
 
 /** `label` says what the blob was read for. */
 const keyOf = (label: string, sender: Pubkey, wrapped: string): string => JSON.stringify([label, sender, wrapped]);
 
 /** Whether the same blob failed within the last hour. */
-export function isSuppressed(label: string, sender: Pubkey, wrapped: string, now = deviceMs()): boolean {
+export function isSuppressed(label: string, sender: Pubkey, wrapped: string, now = steadyMs()): boolean {
   const failedMs = failures.get(keyOf(label, sender, wrapped));
   return failedMs !== undefined && now - failedMs < SUPPRESSED_MS;
 }
 
-export function suppressRetry(label: string, sender: Pubkey, wrapped: string, now = deviceMs()): void {
+export function suppressRetry(label: string, sender: Pubkey, wrapped: string, now = steadyMs()): void {
   registerExitReset('blob retries', clearRetrySuppression);
   failures.set(keyOf(label, sender, wrapped), now);
 }

@@ -1,4 +1,4 @@
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
@@ -18,9 +18,9 @@ export const nextRepairMs = (pubkey: Pubkey): number => repairBackoffMs(repairs.
 /** False while the last repair may still be on its way to be seen. */
 export function claimRepair(pubkey: Pubkey): boolean {
   const { atMs, streak } = repairs.get(pubkey) ?? { atMs: -Infinity, streak: 0 };
-  if (deviceMs() - atMs < repairBackoffMs(streak)) return false;
+  if (steadyMs() - atMs < repairBackoffMs(streak)) return false;
   registerExitReset('community list repairs', () => repairs.clear());
-  repairs.set(pubkey, { atMs: deviceMs(), streak: streak + 1 });
+  repairs.set(pubkey, { atMs: steadyMs(), streak: streak + 1 });
   return true;
 }
 

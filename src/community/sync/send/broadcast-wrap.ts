@@ -1,4 +1,4 @@
-import { deviceMs, sleep } from '#src/core/clock.ts';
+import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -48,7 +48,7 @@ export function broadcastWrap(
   onStatus: DeliveryTracker['onStatus'],
   { countsAsDelivered, onAccept }: Pick<DeliveryTracker, 'onAccept' | 'countsAsDelivered'> = EVERY_RELAY_COUNTS,
 ): Promise<void> {
-  const startMs = deviceMs();
+  const startMs = steadyMs();
   const timeoutMs = publishTimeoutFor(method);
   const publish = async (relay: RelayUrl) =>
     pool.relay(relay).event(wrap, { signal: AbortSignal.timeout(timeoutMs + LATE_ANSWER_MS) });

@@ -1,9 +1,19 @@
 // Messages that were on their way when the page was closed, or when the device went offline.
+import { clockOffsetMs, nowMs } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deliveryLock } from '#src/core/names/locks.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { getOutboxEntry, isOutboxInFlight, outboxEntriesOf, removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import {
+  getOutboxEntry,
+  isOutboxInFlight,
+  outboxEntriesOf,
+  putOutboxEntry,
+  removeOutboxEntry,
+} from '../outbox/channel-outbox.ts';
+import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { type ChannelDelivery, resendOutboxEntry } from './channel-delivery.ts';
 import { scheduleReadBack } from './read-back.ts';
 
@@ -19,6 +29,20 @@ export function recoverPendingSends(delivery: ChannelDelivery, viewer: Pubkey): 
 
 /** What awaits its read-back is looked for first. */
 async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise<void> {
+  await relayTimeSettled();
   const entry = getOutboxEntry(rumorId);
-  if (entry && entry.verifyAt === undefined && !isOutboxInFlight(rumorId)) await resendOutboxEntry(delivery, entry);
+  if (!entry || entry.verifyAt !== undefined || isOutboxInFlight(rumorId)) return;
+  await resendOutboxEntry(delivery, entry.undatedMs === undefined ? entry : dateEntry(entry, entry.undatedMs));
+}
+
+/** The page was closed before the relays' time was known. Nobody has seen the message, so it can still get its date. */
+function dateEntry(entry: ChannelOutboxEntry, writtenMs: number): ChannelOutboxEntry {
+  const { content, kind, rumorId, tags, viewer } = entry;
+  const ms = Math.min(writtenMs + clockOffsetMs(), nowMs());
+  const { created_at, id } = buildStreamRumor({ kind, content, tags, pubkey: viewer, ms });
+  const dated = { ...entry, rumorId: id, ms, createdAt: created_at, undatedMs: undefined };
+  if (id === rumorId) return dated;
+  putOutboxEntry(dated, false);
+  removeOutboxEntry(rumorId);
+  return dated;
 }

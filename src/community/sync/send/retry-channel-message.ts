@@ -33,9 +33,10 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
   const unsent = entry?.channelIdHex === channel.idHex ? outboxEntryToRow(entry) : undefined;
   const row = findChannelRow(queryClient, channel.idHex, rumorId) ?? unsent;
   if (!row || isOutboxInFlight(rumorId)) return;
-  if (row.epoch === undefined || row.epoch === channel.current.epoch) return resendInPlace(sender, row);
+  const isCurrent = row.epoch === undefined || row.epoch === channel.current.epoch;
+  if (isCurrent && entry?.undatedMs === undefined) return resendInPlace(sender, row);
 
-  // Nobody reads what is written under an old key now, so it becomes a new message.
+  // Nobody reads what is written under an old key now, or knows one without a date, so it becomes a new message.
   const { content, kind, tags } = row;
   const extraTags = tags.filter(([name]) => !MADE_BY_SENDING.has(name));
   await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);

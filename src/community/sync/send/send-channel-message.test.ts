@@ -1,6 +1,9 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { resetClockOffset } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -118,6 +121,64 @@ describe('relays that do not play along', () => {
       await vi.advanceTimersByTimeAsync(STEP_MS);
       expect((await readOn(relays[0])).toSorted()).toEqual(['hello', 'hello there']);
     });
+  });
+});
+
+test('what no relay took goes out by itself when one has room again', async () => {
+  const stop = fixture.recover();
+  scriptAll({ refuseEvents: 'error: busy' });
+  const { rumorId } = await say('hello');
+  await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+  scriptAll();
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(STEP_MS);
+    expect(await Promise.all(relays.map(readOn))).toEqual([['hello'], ['hello']]);
+  });
+  stop();
+});
+
+describe('while the device’s clock is an hour ahead, and nobody has told the time yet', () => {
+  const HOUR_MS = 3_600_000;
+  let tellTime: () => void;
+  let stop: Release;
+
+  beforeEach(() => {
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    const told = new Promise<void>((resolve) => (tellTime = resolve));
+    const httpDate = () => told.then(() => ({ date: new Date(Date.now() - HOUR_MS).toUTCString() }));
+    vi.stubGlobal('sarvikDesktop', { httpDate });
+    setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
+    stop = watchRelayClock();
+  });
+  afterEach(() => {
+    stop();
+    resetClockOffset();
+    vi.unstubAllGlobals();
+  });
+  const hoursAhead = ({ ms }: { readonly ms: number }) => Math.round((ms - Date.now()) / HOUR_MS);
+
+  test('a message stands in the channel at once, and leaves with the right date', async () => {
+    const sending = say('hello');
+    await expect.poll(() => fixture.rows().map(({ content }) => content)).toEqual(['hello']);
+    expect(relays[0].events).toEqual([]);
+    tellTime();
+    const { rumorId } = await sending;
+    expect(fixture.rows().map((row) => [row.rumorId, hoursAhead(row)])).toEqual([[rumorId, -1]]);
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  });
+
+  test('one whose page is closed meanwhile gets its date at the next visit', async () => {
+    // The page that is gone would go on here.
+    fixture.beforeSigning = () => new Promise(() => {});
+    void say('hello');
+    await expect.poll(() => fixture.rows()).toHaveLength(1);
+    await fixture.reload();
+    tellTime();
+    const stopRecovery = fixture.recover();
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
+    expect(rows.map(hoursAhead)).toEqual([-1]);
+    stopRecovery();
   });
 });
 

@@ -1,8 +1,9 @@
 // The road of everything that a member writes in a channel, from the composer to the relays.
-import { deviceMs, nowMs } from '#src/core/clock.ts';
+import { deviceMs, nowMs, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { recordOwnEventId } from '#src/core/store/push-state.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -41,6 +42,9 @@ export async function sendChannelMessage(
 ): Promise<SentMessage> {
   const { channel, community, queryClient, settings, state, user } = sender;
   const { group, tags: writerTags } = await requireSendable(sender, input);
+  // Nearly always it is known, and then nothing waits.
+  const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
+  const writtenMs = deviceMs();
   const context = { channel, state, sender: user.pubkey, ms: input.ms ?? nowMs(), settings, writerTags };
   const rumor = buildChannelRumor(input, context);
   requireShortEnough(rumor);
@@ -59,11 +63,21 @@ export async function sendChannelMessage(
     state: 'signing',
     relays: community.relays,
   };
-  if (!OUTBOX_KINDS.has(rumor.kind)) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
-
-  putOutboxEntry(entry);
-  replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
-  if (replaced) removeOutboxEntry(replaced);
+  const isKept = OUTBOX_KINDS.has(rumor.kind);
+  if (isKept) {
+    putOutboxEntry({ ...entry, ...(timeSettled && { undatedMs: writtenMs }) });
+    replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
+    if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
+  }
+  if (timeSettled) {
+    const startMs = steadyMs();
+    await timeSettled;
+    // Discarded meanwhile.
+    if (isKept && !getOutboxEntry(rumor.id)) return { rumorId: rumor.id };
+    const dated = { ...input, ms: nowMs() - (steadyMs() - startMs), bypassRateLimit: true };
+    return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
+  }
+  if (!isKept) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
   try {
     return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
   } catch (error) {
@@ -84,7 +98,7 @@ export async function signAndSend(
   // Looked up while somebody signs, so that the message leaves right after.
   const ownerKey = wrapOwnSecretKey(sender.localSecret, group.pk, rumor.id);
   const name = rumor.id.slice(0, 8);
-  const startMs = deviceMs();
+  const startMs = steadyMs();
   syncLog('send', `sealing rumor ${name} (kind ${rumor.kind}) — signer: ${method}`);
   try {
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signer);

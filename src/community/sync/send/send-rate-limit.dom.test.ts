@@ -27,7 +27,7 @@ test('a lockout outlives the page, and never lasts longer than an hour', () => {
   resetSendRateLimits();
   expect(consumeSendToken(id, NOW + 1_000)).toBe(14_000);
 
-  localStorage.setItem('tavrine2:send-limit', JSON.stringify({ [id]: { tier: 9, lockedUntil: NOW * 2 }, x: null }));
+  localStorage.setItem('tavrine2:send-limit', JSON.stringify({ [id]: { tier: 9, lockedUntil: NOW * 9 }, x: null }));
   dispatchEvent(Object.assign(new Event('storage'), { key: 'tavrine2:send-limit' }));
   expect(sendRateLimitNotice(id, NOW + 1_000)).toContain('in 1 hour.');
 });

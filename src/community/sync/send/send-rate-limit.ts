@@ -1,18 +1,18 @@
 // How much this device sends into a community: five messages at once, then one every few seconds. Who goes on is locked
 // out for a while, longer each time.
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { SEND_LIMIT_KEY } from '#src/core/names/storage-keys.ts';
 
-/** All times in milliseconds. */
+/** All times in milliseconds of the steady clock. What is stored goes by the device's. */
 interface SendRateBucket {
   tokens: number;
   refilledAt: number;
   /** How many lockouts count at the moment. */
   tier: number;
-  /** 0 when there was none. */
+  /** Means something only while lockouts count. */
   lockedUntil: number;
 }
 
@@ -38,7 +38,7 @@ const buckets = new Map<string, SendRateBucket>();
 let isLoaded = false;
 
 /** Takes one message's worth; 0 when there was one, else how many milliseconds to wait. */
-export function consumeSendToken(communityIdHex: CommunityId, nowMs = deviceMs()): number {
+export function consumeSendToken(communityIdHex: CommunityId, nowMs = steadyMs()): number {
   const bucket = bucketOf(communityIdHex, nowMs);
   const waitMs = waitFor(bucket, nowMs);
   if (waitMs === 0) bucket.tokens--;
@@ -46,7 +46,7 @@ export function consumeSendToken(communityIdHex: CommunityId, nowMs = deviceMs()
 }
 
 /** Why nothing can be sent now; nothing when it can. */
-export function sendRateLimitNotice(communityIdHex: CommunityId, nowMs = deviceMs()): string | null {
+export function sendRateLimitNotice(communityIdHex: CommunityId, nowMs = steadyMs()): string | null {
   const waitMs = waitFor(bucketOf(communityIdHex, nowMs), nowMs);
   return waitMs > 0 ? new SendRateLimitError(waitMs).message : null;
 }
@@ -60,17 +60,17 @@ function bucketOf(communityIdHex: CommunityId, nowMs: number): SendRateBucket {
   loadLockouts(nowMs);
   let bucket = buckets.get(communityIdHex);
   if (!bucket) {
-    bucket = { tokens: MAX_TOKENS, refilledAt: nowMs, tier: 0, lockedUntil: 0 };
+    bucket = { tokens: MAX_TOKENS, refilledAt: nowMs, tier: 0, lockedUntil: -Infinity };
     buckets.set(communityIdHex, bucket);
   }
   bucket.tokens = Math.min(MAX_TOKENS, bucket.tokens + Math.max(0, nowMs - bucket.refilledAt) / REFILL_MS);
   bucket.refilledAt = nowMs;
   // A longer one was made by a clock that ran ahead.
   bucket.lockedUntil = Math.min(bucket.lockedUntil, nowMs + LONGEST_LOCKOUT_MS);
-  const steps = bucket.lockedUntil > 0 ? Math.floor((nowMs - bucket.lockedUntil) / TIER_DECAY_MS) : 0;
-  if (bucket.tier > 0 && steps > 0) {
+  const steps = bucket.tier > 0 ? Math.floor((nowMs - bucket.lockedUntil) / TIER_DECAY_MS) : 0;
+  if (steps > 0) {
     bucket.tier = Math.max(0, bucket.tier - steps);
-    bucket.lockedUntil = bucket.tier === 0 ? 0 : bucket.lockedUntil + steps * TIER_DECAY_MS;
+    bucket.lockedUntil += steps * TIER_DECAY_MS;
     saveLockouts();
   }
   return bucket;
@@ -98,9 +98,14 @@ function loadLockouts(nowMs: number): void {
     const { lockedUntil, tier } = (stored ?? {}) as { readonly lockedUntil?: unknown; readonly tier?: unknown };
     if (typeof tier !== 'number' || !Number.isInteger(tier) || tier < 1) continue;
     if (typeof lockedUntil !== 'number' || !Number.isFinite(lockedUntil) || lockedUntil <= 0) continue;
-    const known = buckets.get(communityId) ?? { tokens: MAX_TOKENS, refilledAt: nowMs, tier: 0, lockedUntil: 0 };
+    const known = buckets.get(communityId) ?? {
+      tokens: MAX_TOKENS,
+      refilledAt: nowMs,
+      tier: 0,
+      lockedUntil: -Infinity,
+    };
     known.tier = Math.max(known.tier, Math.min(tier, MAX_TIER));
-    known.lockedUntil = Math.max(known.lockedUntil, lockedUntil);
+    known.lockedUntil = Math.max(known.lockedUntil, lockedUntil - deviceMs() + steadyMs());
     buckets.set(communityId, known);
   }
 }
@@ -111,7 +116,7 @@ const onStorage = ({ key }: StorageEvent): void => {
 
 function saveLockouts(): void {
   const locked = [...buckets].flatMap(([communityId, { lockedUntil, tier }]) =>
-    tier > 0 ? [[communityId, { tier, lockedUntil }] as const] : [],
+    tier > 0 ? [[communityId, { tier, lockedUntil: lockedUntil - steadyMs() + deviceMs() }] as const] : [],
   );
   writeLocal(SEND_LIMIT_KEY, locked.length > 0 ? JSON.stringify(Object.fromEntries(locked)) : null);
 }

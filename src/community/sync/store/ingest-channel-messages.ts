@@ -40,7 +40,8 @@ export async function ingestChannelMessages(
   const release = handOutRows(kept);
   const stored = await storeRumors(communityIdHex, kept);
   release();
-  if (ring && stored) announceWireScopes(Array.from(rowsByChannel(kept).keys(), channelScope));
+  // The store shows also what it could not write yet.
+  if (ring) announceWireScopes(Array.from(rowsByChannel(kept).keys(), channelScope));
   return stored;
 }
 

@@ -1,5 +1,5 @@
 // Wraps that came before the keys that open them. A channel takes its own out once it knows its streams.
-import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import { steadyMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { parkedSignatureKey } from '#src/core/names/kv-prefixes.ts';
@@ -42,8 +42,8 @@ export async function loadParkedWraps(authors: readonly Pubkey[]): Promise<Nostr
       isEmpty ??= first === undefined;
       if (isEmpty) return [];
     }
-    if (deviceMs() - cleanedMs >= CLEANUP_INTERVAL_MS) {
-      cleanedMs = deviceMs();
+    if (steadyMs() - cleanedMs >= CLEANUP_INTERVAL_MS) {
+      cleanedMs = steadyMs();
       void removeOldWraps().catch(() => {}); // The next cleanup finds them again.
     }
     const wraps = await park().query([{ kinds: WRAP_KINDS, authors, limit: MAX_LOADED }]);

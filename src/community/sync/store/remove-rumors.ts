@@ -1,6 +1,6 @@
 // What leaves the stores of communities: by request, with a blocked author, or because its time is over.
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -54,8 +54,8 @@ const saysSomething = ({ content, tags }: Rumor): boolean =>
 /** Removes what has expired, at most every six hours. Returns how many rumors that were. */
 export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }: QueryOptions = {}): Promise<number> {
   const lastMs = sweptMs.get(communityIdHex);
-  if (lastMs !== undefined && deviceMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
-  sweptMs.set(communityIdHex, deviceMs());
+  if (lastMs !== undefined && steadyMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
+  sweptMs.set(communityIdHex, steadyMs());
   const store = communityStore(communityIdHex);
   const scopes = new Set<string>();
   let count = 0;

@@ -1,12 +1,13 @@
 import { useEffect, useEffectEvent } from 'react';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, onClockCorrected } from '#src/core/clock.ts';
 
 /** Timers can't wait longer. */
 const MAX_DELAY_MS = 2_147_483_647;
 
-/** Calls back once the time has come. */
+/** Calls back once the time has come, and when the time turns out to be another. */
 export function useWakeAt(ms: number | undefined, wake: () => void): void {
   const onTime = useEffectEvent(wake);
+  useEffect(() => onClockCorrected(() => onTime()), []);
   useEffect(() => {
     if (ms === undefined) return undefined;
     let timer: ReturnType<typeof setTimeout>;
@@ -15,6 +16,13 @@ export function useWakeAt(ms: number | undefined, wake: () => void): void {
       timer = setTimeout(() => (delayMs > MAX_DELAY_MS ? wait() : onTime()), Math.min(delayMs, MAX_DELAY_MS));
     };
     wait();
-    return () => clearTimeout(timer);
+    const stopListening = onClockCorrected(() => {
+      clearTimeout(timer);
+      wait();
+    });
+    return () => {
+      clearTimeout(timer);
+      stopListening();
+    };
   }, [ms]);
 }

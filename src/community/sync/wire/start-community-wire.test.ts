@@ -69,6 +69,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   for (const release of releases.toReversed()) release();
+  vi.useRealTimers();
   await runExitResets();
   await pool.close();
   await Promise.all(relays.map((relay) => relay.close()));
@@ -93,6 +94,23 @@ test('what two relays send after an absence is shown once, and stored', async ()
   const stored = async () => (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
   await expect.poll(stored).toBe(60);
   expect(texts().toSorted()).toEqual(wraps.map((_, age) => `${age}`).toSorted());
+});
+
+test('what finds no room on the device comes again at the next visit, whatever came after it', async () => {
+  const store = communityStore(general.communityIdHex);
+  const full = vi.spyOn(store, 'event').mockRejectedValue(new Error('no room'));
+  followStreams({ channels: [channelInput()], planes: [] });
+  await expect.poll(() => relays[0].received.some(([type]) => type === 'REQ')).toBe(true);
+  relays[0].add(await write('first'));
+  await expect.poll(texts).toEqual(['first']);
+  full.mockRestore();
+  vi.useFakeTimers({ toFake: ['Date'], now: (NOW + 200) * 1000 });
+  relays[0].add(await write('second', { at: NOW + 200 }));
+  await expect.poll(texts).toEqual(['first', 'second']);
+
+  releases[2]?.();
+  releases.push(startWire({ nostr: pool, eventStore: getEventStore() }));
+  await expect.poll(async () => (await store.count([{ kinds: [9] }])).count).toBe(2);
 });
 
 test('a message that comes before its key is opened when the key is there', async () => {

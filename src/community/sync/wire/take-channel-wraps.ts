@@ -15,7 +15,7 @@ import type { WireChannelInput } from './types.ts';
 export async function takeChannelWraps(
   wraps: ReadonlyMap<WireChannelInput, readonly NostrEvent[]>,
   self: Pubkey,
-  { live }: WireSource,
+  { live, onLost }: WireSource,
 ): Promise<WireOutcome> {
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
   const candidates: NotifyCandidate[] = [];
@@ -27,6 +27,7 @@ export async function takeChannelWraps(
     storing.push(
       ingestChannelMessages(input.communityIdHex, rows).then((isStored) => {
         if (isStored) markPlaneWrapsSeen(wrapIds);
+        else onLost?.();
         held.release();
         return isStored;
       }),

@@ -39,12 +39,15 @@ const Costly = ({ name, value }: { readonly name: string; readonly value: number
 
 test('a costly value is computed later, though changes that keep coming put it off only for so long', () => {
   vi.useFakeTimers();
+  // Time goes by, and the page has no moment for its timers.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   const draw = stage();
   expect(draw(<Costly name="a" value={1} />)).toBe('not yet');
-  vi.setSystemTime(Date.now() + 200);
+  clock.mockReturnValue(200);
   expect(draw(<Costly name="a" value={2} />)).toBe('not yet');
-  vi.setSystemTime(Date.now() + 50);
+  clock.mockReturnValue(250);
   expect(draw(<Costly name="a" value={3} />)).toBe('6');
+  clock.mockRestore();
   expect(draw(<Costly name="b" value={3} />)).toBe('not yet');
   act(() => void vi.runAllTimers());
   expect(draw(<Costly name="b" value={3} />)).toBe('6');

@@ -1,5 +1,5 @@
 // Where the reader is in the rows that are drawn, and the ways to stay there.
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import { EVENT_ID, SCROLL_ANCHOR } from '../../dom-attributes.ts';
 import { offsetFromCentre } from './flash-message-highlight.ts';
 import {
@@ -143,7 +143,7 @@ export class ViewPosition {
   /** Keeps a target in the middle of the view for a while. */
   hold(target: string): void {
     this.#anchor = undefined;
-    this.#hold = { target, untilMs: deviceMs() + HOLD_MS };
+    this.#hold = { target, untilMs: steadyMs() + HOLD_MS };
     this.recentre();
   }
 
@@ -152,12 +152,12 @@ export class ViewPosition {
   };
 
   get heldTarget(): string | undefined {
-    return this.#hold && deviceMs() < this.#hold.untilMs ? this.#hold.target : undefined;
+    return this.#hold && steadyMs() < this.#hold.untilMs ? this.#hold.target : undefined;
   }
 
   /** Brings the held target back to the middle; false when none is held. */
   recentre(): boolean {
-    if (this.#hold && deviceMs() >= this.#hold.untilMs) this.endHold();
+    if (this.#hold && steadyMs() >= this.#hold.untilMs) this.endHold();
     const element = this.#hold && findTimelineElement(this.content, this.#hold.target);
     if (!element) return false;
     const offsetPx = offsetFromCentre(element, this.area);

@@ -1,4 +1,4 @@
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { QUOTE_ENABLED, QUOTE_KEY } from '../../dom-attributes.ts';
 import { quoteFromRange, quoteSourceForRange, selectedRange } from '../quotes/selected-quote.ts';
@@ -13,7 +13,7 @@ let frame: number | undefined;
 let stopFollowing: Release | undefined;
 
 /** The button is being pressed: the selection stays what it is for a moment. */
-export const keepQuoteSelection = (): void => void (keptUntilMs = deviceMs() + PRESS_MS);
+export const keepQuoteSelection = (): void => void (keptUntilMs = steadyMs() + PRESS_MS);
 export const releaseQuoteSelection = (): void => void (keptUntilMs = 0);
 
 /** The quote has been taken. */
@@ -56,7 +56,7 @@ const isMousePress = (event: Event): boolean =>
 function schedule(): void {
   frame ??= requestAnimationFrame(() => {
     frame = undefined;
-    if (deviceMs() >= keptUntilMs) setSelection(isMouseSelecting ? undefined : readSelection());
+    if (steadyMs() >= keptUntilMs) setSelection(isMouseSelecting ? undefined : readSelection());
   });
 }
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type DependencyList } from 'react';
-import { deviceMs, whenIdle } from '#src/core/clock.ts';
+import { steadyMs, whenIdle } from '#src/core/clock.ts';
 
 export const IDLE_COMPUTE_MAX_DELAY_MS = 250;
 
@@ -20,8 +20,8 @@ export function useIdleComputed<Value>(
     setResult({ key, value: compute() });
   });
   useEffect(() => {
-    if (due.current?.key !== key) due.current = { key, atMs: deviceMs() + maxDelayMs };
-    const leftMs = due.current.atMs - deviceMs();
+    if (due.current?.key !== key) due.current = { key, atMs: steadyMs() + maxDelayMs };
+    const leftMs = due.current.atMs - steadyMs();
     if (leftMs > 0) return whenIdle(() => run(), leftMs);
     run();
     return undefined;

@@ -2,7 +2,7 @@
 
 import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -40,10 +40,10 @@ export function MessageActionSheet({ open, onOpenChange, actions, reactions }: M
   const { formatMessage } = useAppIntl();
   const openedMs = useRef(0);
   useEffect(() => {
-    if (open) openedMs.current = deviceMs();
+    if (open) openedMs.current = steadyMs();
   }, [open]);
   const guard = (event: Event) => {
-    if (deviceMs() - openedMs.current < OPEN_GUARD_MS) event.preventDefault();
+    if (steadyMs() - openedMs.current < OPEN_GUARD_MS) event.preventDefault();
   };
   return (
     <Drawer open={open} onOpenChange={onOpenChange}>

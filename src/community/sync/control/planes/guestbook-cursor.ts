@@ -22,7 +22,9 @@ const WHOLE_READ_INTERVAL_SECS = 86_400;
 export function planGuestbookPass(stored: GuestbookCursor | undefined, nowSecs: number): GuestbookPass {
   if (stored?.pass) return stored.pass;
   const { cursor = 0, wholeAt } = stored ?? {};
-  const isFresh = wholeAt !== undefined && wholeAt <= nowSecs && nowSecs - wholeAt < WHOLE_READ_INTERVAL_SECS;
+  // A time ahead of now is from a clock that ran ahead.
+  const isFresh =
+    wholeAt !== undefined && Math.max(wholeAt, cursor) <= nowSecs && nowSecs - wholeAt < WHOLE_READ_INTERVAL_SECS;
   return { since: isFresh ? Math.max(0, cursor - OVERLAP_SECS) : 0, began: nowSecs };
 }
 
@@ -35,7 +37,7 @@ export function nextGuestbookCursor(
   const { cursor = 0, wholeAt } = stored ?? {};
   const kept = wholeAt === undefined ? {} : { wholeAt };
   if (stoppedAt !== undefined) return { cursor, ...kept, pass: { since, until: stoppedAt, began } };
-  return { cursor: Math.max(cursor, began), ...(since === 0 ? { wholeAt: Math.max(wholeAt ?? 0, began) } : kept) };
+  return { cursor: since === 0 ? began : Math.max(cursor, began), ...(since === 0 ? { wholeAt: began } : kept) };
 }
 
 export function parseGuestbookCursor(value: unknown): GuestbookCursor | undefined {

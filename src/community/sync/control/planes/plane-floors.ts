@@ -1,6 +1,6 @@
 // Up to when each relay has sent all control entries of a community. From there on only what is new is asked for, until
 // after some hours everything is read once more.
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { PLANE_FLOORS } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
@@ -25,6 +25,8 @@ export interface ControlRead {
 
 const FULL_READ_INTERVAL_MS = 21_600_000;
 const SAVE_DELAY_MS = 2_000;
+/** Clocks differ a little. */
+const AHEAD_SECS = 60;
 
 let floors = new Map<string, PlaneFloor>();
 let loading: Promise<void> | undefined;
@@ -36,8 +38,10 @@ export const planeFloorsReady = (): Promise<void> => (loading ??= load());
 /** Everything older has been read, in seconds. Nothing when it is time to read the whole. */
 export function controlAnchor(scope: string): number | undefined {
   const floor = floors.get(scope);
-  if (!floor || deviceMs() - floor.fullAt >= FULL_READ_INTERVAL_MS) return undefined;
-  return Math.max(floor.newest, floor.readAt) || undefined;
+  if (!floor || !isUsable(floor)) return undefined;
+  // Wraps can be dated ahead, and a read can have begun while the clock was.
+  const latestSecs = nowSeconds() + AHEAD_SECS;
+  return Math.max(...[0, floor.newest, floor.readAt].filter((secs) => secs <= latestSecs)) || undefined;
 }
 
 export function noteControlRead(scope: string, { isTruncated, isWhole, newest, startedSecs }: ControlRead): void {

@@ -1,5 +1,5 @@
 // One request for what several communities want of one relay, and then their older pages, one community after another.
-import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
@@ -71,7 +71,7 @@ export async function readPlaneBatch(
   await Promise.all([planeFloorsReady(), junkWrapsReady()]);
   const reads = await Promise.all(scopes.map(planRead));
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    const startMs = deviceMs();
+    const startMs = steadyMs();
     try {
       if (await tryBatch(pool.relay(url), url, reads, attempt === ATTEMPTS)) break;
     } catch (error) {
@@ -145,7 +145,7 @@ async function tryBatch(
     return false;
   }
   for (const read of reads) {
-    const startMs = deviceMs();
+    const startMs = steadyMs();
     const { filter, fresh, scope } = read;
     const authors = new Set(filter.authors);
     const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));

@@ -1,0 +1,78 @@
+// A device without room. The browser ends the whole transaction of a write that finds none.
+import 'fake-indexeddb/auto';
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Rumor } from '../contracts/events.ts';
+import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
+import { onDeviceFull } from './unstored-items.ts';
+
+let isFull: boolean;
+let db: IndexedDBSarvikDB;
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  isFull = false;
+  for (const method of ['put', 'add'] as const) {
+    const write = IDBObjectStore.prototype[method];
+    vi.spyOn(IDBObjectStore.prototype, method).mockImplementation(function (this: IDBObjectStore, ...args) {
+      const request = write.apply(this, args);
+      if (isFull) {
+        const transaction = this.transaction as unknown as { _abort: (name: string) => void };
+        queueMicrotask(() => transaction._abort('QuotaExceededError'));
+      }
+      return request;
+    });
+  }
+  db = new IndexedDBSarvikDB();
+});
+afterEach(() => {
+  db.close();
+  vi.restoreAllMocks();
+});
+
+const message = (id: string, created_at: number): Rumor => ({
+  id,
+  pubkey: 'ana',
+  created_at,
+  kind: 9,
+  tags: [],
+  content: id,
+});
+/** As the next visit finds it. */
+const reopened = () => new IndexedDBSarvikDB();
+
+test('what is known stays known beside a write that fails', async () => {
+  await db.kv.set('a', 1);
+  isFull = true;
+  const writing = db.kv.set('b', 2);
+  const reading = [db.kv.get('a'), db.kv.list({ prefix: 'a' })];
+  await expect(writing).rejects.toThrow();
+  expect(await Promise.all(reading)).toEqual([1, [{ key: 'a', value: 1 }]]);
+});
+
+test('what finds no room can be read all the same, and is stored when there is some', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const onFull = vi.fn<() => void>();
+  const stop = onDeviceFull(onFull);
+  const chat = db.tenant('chat');
+  await db.kv.set('b', 0);
+  await chat.event(message('old', 1));
+  isFull = true;
+  const writes = [db.kv.set('a', 1), db.kv.delete('b'), chat.event(message('new', 2))];
+  expect((await Promise.allSettled(writes)).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
+  const known = async ({ kv, tenant }: Pick<IndexedDBSarvikDB, 'kv' | 'tenant'>) => [
+    await kv.list({}),
+    (await tenant('chat').query([{ kinds: [9], limit: 5 }])).map(({ id }) => id),
+  ];
+  const both = [[{ key: 'a', value: 1 }], ['new', 'old']];
+  expect(await known({ kv: db.kv, tenant: (id) => db.tenant(id) })).toEqual(both);
+  expect(onFull).toHaveBeenCalled();
+
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(11_000);
+  const next = reopened();
+  await vi.waitFor(async () => expect(await known({ kv: next.kv, tenant: (id) => next.tenant(id) })).toEqual(both));
+  next.close();
+  stop();
+  vi.useRealTimers();
+});

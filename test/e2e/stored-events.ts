@@ -1,0 +1,22 @@
+import type { Page } from 'playwright-core';
+import { inject } from 'vitest';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { tenantDatabaseName } from '#src/core/names/databases.ts';
+
+/** What the device database holds of the community, in no order. */
+export const storedEvents = (page: Page): Promise<Rumor[]> =>
+  page.evaluate(
+    (name) =>
+      new Promise((resolve, reject) => {
+        const opening = indexedDB.open(name);
+        opening.onerror = () => reject(opening.error);
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction('events').objectStore('events').getAll();
+          reading.onsuccess = () => {
+            opening.result.close();
+            resolve(reading.result as Rumor[]);
+          };
+        };
+      }),
+    tenantDatabaseName(`t2:${inject('network').communityId}`),
+  );

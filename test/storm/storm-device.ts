@@ -1,0 +1,181 @@
+// A member's browser in a storm. Its pages die and come back, its clock and its disk can't be relied on.
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BrowserContext, Page } from 'playwright-core';
+import { DEBUG_SYNC_KEY } from '#src/core/names/storage-keys.ts';
+import { mainChat, signIn } from '../e2e/steps.ts';
+import { storedEvents } from '../e2e/stored-events.ts';
+import type { DeviceTurn } from './plan-storm.ts';
+
+export interface StormMessage {
+  readonly text: string;
+  /** When it was written, by its date. */
+  readonly ms: number;
+}
+
+export interface WrittenMessage {
+  readonly text: string;
+  /** By a clock that is right. */
+  readonly ms: number;
+  /** It stood on the writer's screen for a second, so it must not vanish. */
+  readonly lasts: boolean;
+}
+
+/** What the page finds of its device. */
+interface Weather {
+  readonly clockAheadMs: number;
+  readonly isFull: boolean;
+}
+
+type StormyPage = typeof globalThis & { stormWeather: Weather };
+
+const LASTING_MS = 1_000;
+
+export class StormDevice {
+  readonly name: string;
+  readonly #context: BrowserContext;
+  #page: Page;
+  #weather: Weather = { clockAheadMs: 0, isFull: false };
+
+  private constructor(name: string, context: BrowserContext, page: Page) {
+    this.name = name;
+    this.#context = context;
+    this.#page = page;
+  }
+
+  static async arrive(name: string, key: string, context: BrowserContext): Promise<StormDevice> {
+    const page = await context.newPage();
+    const device = new StormDevice(name, context, page);
+    await device.#prepare();
+    await signIn(page, key);
+    await device.#composer.waitFor();
+    return device;
+  }
+
+  async takeTurn({ clockAheadMs, isFull, writings }: DeviceTurn): Promise<WrittenMessage[]> {
+    await this.#change({ isFull, ...(clockAheadMs !== undefined && { clockAheadMs }) });
+    const written: WrittenMessage[] = [];
+    for (const { crashAfterMs, text } of writings) {
+      await this.#composer.fill(text);
+      const ms = Date.now();
+      await this.#composer.press('Enter');
+      written.push({ text, ms, lasts: crashAfterMs === undefined || crashAfterMs >= LASTING_MS });
+      if (crashAfterMs === undefined || crashAfterMs >= LASTING_MS) await this.#row(text).waitFor();
+      if (crashAfterMs !== undefined) await this.#crash(crashAfterMs);
+    }
+    return written;
+  }
+
+  makeRoom = (): Promise<void> => this.#change({ isFull: false });
+
+  /** The network is back, as the browser tells its pages. */
+  async comeOnline(): Promise<void> {
+    await this.#page.evaluate(() => void window.dispatchEvent(new Event('online')));
+  }
+
+  /** The storm's messages in the order in which this device has them. */
+  async stored(): Promise<StormMessage[]> {
+    return (await storedEvents(this.#page))
+      .filter(({ content }) => content.startsWith('Storm '))
+      .map(({ content, created_at, id, tags }) => {
+        const ms = created_at * 1000 + Number(tags.find(([name]) => name === 'ms')?.[1] ?? 0);
+        return { id, text: content, ms };
+      })
+      .toSorted((a, b) => a.ms - b.ms || (a.id < b.id ? -1 : 1));
+  }
+
+  /** The storm's messages as they stand on the screen from `first` on, and what it says of those that are not sent. */
+  async shown(first: string): Promise<string[]> {
+    const region = this.#page.getByRole('region', { name: 'Messages' });
+    let texts: string[] = [];
+    for (let turns = 0, quiet = 0; quiet < 5 && turns < 200 && texts[0] !== first; turns++) {
+      const visible = (await region.getByRole('article').allInnerTexts()).flatMap(
+        (text) => /Storm \d+ \w+ \w+/.exec(text)?.[0] ?? [],
+      );
+      const next = visible.indexOf(texts[0] ?? '');
+      const above = next < 0 ? visible : visible.slice(0, next);
+      quiet = above.length > 0 ? 0 : quiet + 1;
+      texts = [...above, ...texts];
+      await region.hover();
+      await this.#page.mouse.wheel(0, -400);
+      await this.#page.waitForTimeout(100);
+    }
+    return texts;
+  }
+
+  get #composer() {
+    return this.#page.getByRole('textbox', { name: 'Message #Chat' });
+  }
+
+  #row(text: string) {
+    return this.#page.getByRole('region', { name: 'Messages' }).getByRole('article').filter({ hasText: text }).first();
+  }
+
+  async #crash(afterMs: number): Promise<void> {
+    await this.#page.waitForTimeout(afterMs);
+    const crashed = this.#page.waitForEvent('crash');
+    const session = await this.#context.newCDPSession(this.#page);
+    void session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
+    await crashed;
+    await this.#page.close();
+    this.#page = await this.#context.newPage();
+    await this.#prepare();
+    await this.#page.goto(mainChat());
+    await this.#composer.waitFor();
+  }
+
+  async #prepare(): Promise<void> {
+    await this.#page.addInitScript(makeStormy, this.#weather);
+    const folder = process.env.STORM_LOG;
+    if (!folder) return;
+    await this.#page.addInitScript((key) => localStorage.setItem(key, '1'), DEBUG_SYNC_KEY);
+    this.#page.on('console', (message) => {
+      appendFileSync(join(folder, `${this.name}.log`), `${new Date().toISOString()} ${message.text()}\n`);
+    });
+  }
+
+  async #change(change: Partial<Weather>): Promise<void> {
+    this.#weather = { ...this.#weather, ...change };
+    await this.#page.evaluate((weather) => void ((globalThis as StormyPage).stormWeather = weather), this.#weather);
+  }
+}
+
+/** Runs in the page before its own scripts: a clock that can be set, and a disk without room for another byte. */
+function makeStormy(weather: Weather): void {
+  const page = globalThis as StormyPage;
+  page.stormWeather = weather;
+  const RightDate = Date;
+  const now = () => RightDate.now() + page.stormWeather.clockAheadMs;
+  globalThis.Date = new Proxy(RightDate, {
+    construct: (target, args) => Reflect.construct(target, args.length > 0 ? args : [now()]) as object,
+    get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
+  });
+
+  // Browsers end the whole transaction of a write that finds no room.
+  const doomed = new WeakSet<IDBTransaction>();
+  const fail = (transaction: IDBTransaction) => {
+    if (!doomed.delete(transaction)) return false;
+    Object.defineProperty(transaction, 'error', { value: new DOMException('No room', 'QuotaExceededError') });
+    transaction.abort();
+    return true;
+  };
+  const store = IDBObjectStore.prototype;
+  for (const method of ['put', 'add'] as const) {
+    const write = store[method];
+    store[method] = function (...args) {
+      const request = write.apply(this, args);
+      if (page.stormWeather.isFull) {
+        doomed.add(this.transaction);
+        queueMicrotask(() => fail(this.transaction));
+      }
+      return request;
+    };
+  }
+  const transactions = IDBTransaction.prototype;
+  for (const method of ['commit'] as const) {
+    const commit = transactions[method];
+    transactions[method] = function () {
+      if (!fail(this)) commit.call(this);
+    };
+  }
+}
