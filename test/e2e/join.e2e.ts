@@ -4,6 +4,7 @@ import { generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startOwnRelays } from './own-relays.ts';
 import { enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
 let browser: Browser;
@@ -78,6 +79,18 @@ test('who leaves is out on every device, and comes back by the link', async () =
   await page.goto(inject('network').inviteUrl);
   await acceptInvite();
   expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test('a link into the own network is followed only when the person says so', async () => {
+  const neighbours = await startOwnRelays();
+  const sockets = () => neighbours.relays.map(({ socketCount }) => socketCount);
+  await signIn(page, member('alice').nsec);
+  await page.goto(neighbours.inviteUrl);
+  await page.getByRole('heading', { name: 'Invite not found yet' }).waitFor();
+  expect(sockets()).toEqual([0, 0]);
+  await page.getByRole('button', { name: 'Look there too' }).click();
+  await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
+  await neighbours.close();
 });
 
 test.each([

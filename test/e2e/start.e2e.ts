@@ -51,6 +51,24 @@ test('the landing page breaks neither its security policy nor the rules of acces
   expect(complaints).toEqual([]);
 });
 
+test('other sites neither frame the program nor get what its forms hold', async () => {
+  const { app } = inject('network');
+  const elsewhere = 'http://elsewhere.example/';
+  const frame = { contentType: 'text/html', body: `<iframe src="${app}"></iframe>` };
+  await page.route(`${elsewhere}**`, (route) => route.fulfill(frame));
+  await page.goto(elsewhere);
+  await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/);
+
+  await page.goto(app);
+  await landing();
+  await page.evaluate((url) => {
+    document.body.insertAdjacentHTML('beforeend', `<form action="${url}"><input name="key" value="secret"></form>`);
+    document.querySelector<HTMLFormElement>(`form[action="${url}"]`)?.submit();
+  }, elsewhere);
+  await expect.poll(() => complaints.join()).toContain('form-action');
+  expect(page.url()).toContain(app);
+});
+
 test.each<[string, () => void]>([
   [
     'without any storage',

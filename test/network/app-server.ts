@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { extname, join, resolve, sep } from 'node:path';
 import { build, createServer as createDevServer } from 'vite';
 import { MINI_APP_DOMAIN } from '#src/core/config/deployment.ts';
-import { securityPolicy } from '#src/shell/boot/security-policy.ts';
+import { securityHeader } from '#src/shell/boot/security-policy.ts';
 
 export type AppKind = 'built' | 'dev';
 
@@ -72,7 +72,7 @@ async function serveBuilt({ port, folder }: AppServerOptions, settings: string) 
 
 /** As any web server would: with a page for every address that is no file. */
 export async function serveFolder(root: string, port: number, settings: string): Promise<{ close(): Promise<void> }> {
-  const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
+  const policy = securityHeader({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.writeHead(500).end());

@@ -1,9 +1,10 @@
 import 'fake-indexeddb/auto';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { act } from 'react';
+import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
@@ -12,12 +13,22 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { LiveSettings } from '../settings/live/live-settings.tsx';
 import { useKnownPeers } from './follows/use-known-peers.ts';
 import { useCachedGroupListServers } from './groups/group-list-copy.ts';
 import { useUserGroupList, useUserGroupListMutation } from './groups/use-user-group-list.ts';
 import { MuteListProvider } from './mutes/mute-list-provider.tsx';
 import { useBlockToggle } from './mutes/use-block-toggle.ts';
-import { edition, pubkey, startAccountNetwork, user, type AccountNetwork } from './own/account-device.fixture.ts';
+import {
+  edition,
+  newestOn,
+  ownTags,
+  pubkey,
+  startAccountNetwork,
+  unseal,
+  user,
+  type AccountNetwork,
+} from './own/account-device.fixture.ts';
 
 const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
 
@@ -45,7 +56,7 @@ afterEach(async () => {
 });
 
 /** Mounts a screen with the hook in it; what it returned last is in `current`. */
-async function show<Value>(useValue: () => Value, users: readonly SignedInUser[] = [user]) {
+async function show<Value>(useValue: () => Value, users: readonly SignedInUser[] = [user], services?: ReactNode) {
   const shown: { current: Value | undefined } = { current: undefined };
   function Screen() {
     shown.current = useValue();
@@ -62,6 +73,7 @@ async function show<Value>(useValue: () => Value, users: readonly SignedInUser[]
               <NostrProvider relaySets={relaySets as never}>
                 <MuteListProvider>
                   <Screen />
+                  {services}
                 </MuteListProvider>
               </NostrProvider>
             </CurrentUserContext>
@@ -99,6 +111,24 @@ test('a person is out of sight as soon as they are blocked, and back when that f
   await act(() => blocking);
   expect(toasts.at(-1)).toMatchObject({ title: "Couldn't unblock", variant: 'destructive' });
   await until(() => expect(toggle.current.muted).toBe(true));
+});
+
+test('a block outlives a newer list from a relay that could not be asked', async () => {
+  const [busy] = network.relays;
+  const toggle = await show(() => useBlockToggle(ana), [user], <LiveSettings />);
+  const isWatched = () => busy.received.some((frame) => JSON.stringify(frame).includes('10050,'));
+  await until(() => expect(isWatched()).toBe(true));
+  busy.script({ closeRequests: 'error: busy' });
+  await act(() => toggle.current.toggle());
+  expect(toasts.at(-1)).toMatchObject({ title: 'Blocked' });
+
+  busy.script();
+  busy.add(edition({ kind: 10_000, created_at: nowSeconds() - 1_000, tags: [['p', ben]] }));
+  await until(() => {
+    for (const relay of network.relays) expect(ownTags(newestOn([relay], 10_000))).toContainEqual(['p', ben]);
+  });
+  expect(await unseal(newestOn(network.relays, 10_000))).toEqual([['p', ana]]);
+  await until(() => expect(toggle.current).toMatchObject({ muted: true, pending: false }));
 });
 
 test.each([

@@ -29,6 +29,11 @@ export interface RelayClient {
 export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
   relay(url: string): RelayClient;
   group(urls: readonly string[]): RelayClient;
+  /**
+   * The way to relays that nobody has chosen yet, such as those that a link names: there the account stays unknown until
+   * somebody asks for them in earnest, and addresses in private networks are refused.
+   */
+  readonly asGuest: Pick<RelayPool, 'relay'>;
   readonly relays: ReadonlyMap<RelayUrl, unknown>;
   close(): Promise<void>;
 }

@@ -19,12 +19,16 @@ import { readResponseCapped } from './read-response-capped.ts';
 import { safeBlobType } from './safe-blob-type.ts';
 
 const MAX_ENTRY_BYTES = 16 * 2 ** 20;
+const MAX_CHECKED_BYTES = 128 * 2 ** 20;
+const CHECK_TIMEOUT_MS = 60_000;
 /** An element may still be loading the address that was just dropped. */
 export const REVOKE_DELAY_MS = 30_000;
 
 /** Removed on purpose: they don't come back while the page is open. */
 const refused = new Set<string>();
 const prefetching = new Set<string>();
+/** By address. */
+const checking = new Map<string, Promise<string>>();
 const objectUrls = new BoundedMap<string, string>(200, (_, url) => revokeLater(url));
 
 /** Tidies up what former builds and closed tabs have left, and joins the exit of an account. */
@@ -86,10 +90,19 @@ export const peekMediaObjectUrl = (hash: string): string | undefined => objectUr
 
 export async function cachedMediaObjectUrl(hash: string): Promise<string | undefined> {
   const blob = objectUrls.has(hash) ? undefined : await readMediaCache(hash);
-  if (!blob || objectUrls.has(hash) || refused.has(hash)) return objectUrls.get(hash);
-  const url = URL.createObjectURL(blob.slice(0, blob.size, safeBlobType(blob.type)));
-  objectUrls.set(hash, url);
-  return url;
+  return !blob || refused.has(hash) ? objectUrls.get(hash) : keepObjectUrl(hash, blob);
+}
+
+/** The file at an address, once its bytes have proved to have this hash. Fails when they have another one. */
+export async function checkedMediaObjectUrl(url: string, hash: string): Promise<string> {
+  const known = await cachedMediaObjectUrl(hash);
+  if (known) return known;
+  let check = checking.get(url);
+  if (!check) {
+    check = fetchChecked(url, hash).finally(() => checking.delete(url));
+    checking.set(url, check);
+  }
+  return check;
 }
 
 export function mediaCacheStats(): { readonly entries: number; readonly bytes: number } {
@@ -139,6 +152,25 @@ async function fetchToCache(url: string, hash: string): Promise<void> {
   if (!response.ok) return;
   const bytes = await readResponseCapped(response, MAX_ENTRY_BYTES);
   await putMediaCache(hash, bytes, response.headers.get('content-type'));
+}
+
+async function fetchChecked(url: string, hash: string): Promise<string> {
+  const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS);
+  const response = await fetch(url, { credentials: 'omit', referrerPolicy: 'no-referrer', signal });
+  if (!response.ok) throw new Error(`The media server answered ${response.status}`);
+  const bytes = await readResponseCapped(response, MAX_CHECKED_BYTES);
+  if ((await sha256Hex(bytes)) !== hash) throw new Error('The media server has sent another file');
+  const type = response.headers.get('content-type') ?? '';
+  void putMediaCache(hash, bytes, type);
+  return keepObjectUrl(hash, new Blob([bytes], { type }));
+}
+
+function keepObjectUrl(hash: string, blob: Blob): string {
+  const known = objectUrls.get(hash);
+  if (known) return known;
+  const url = URL.createObjectURL(blob.slice(0, blob.size, safeBlobType(blob.type)));
+  objectUrls.set(hash, url);
+  return url;
 }
 
 function dropObjectUrl(hash: string): void {

@@ -1,4 +1,5 @@
 // Media servers name a file by the SHA-256 of its bytes, so an address can tell what it will serve.
+import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { BoundedMap } from '../bounded-map.ts';
 import { parseUrl } from '../urls/parse-url.ts';
@@ -12,8 +13,12 @@ export const mediaHashOfUrl = (url: string): string | undefined => known.recall(
 
 export const forgetMediaHashes = (): void => known.clear();
 
-export const sha256Hex = async (bytes: BufferSource): Promise<string> =>
-  bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));
+/** Browsers offer their own hashing only to pages served over https. */
+export const sha256Hex = async (data: BufferSource): Promise<string> => {
+  if (crypto.subtle) return bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', data)));
+  const bytes = ArrayBuffer.isView(data) ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : data;
+  return bytesToHex(sha256(new Uint8Array(bytes)));
+};
 
 function findHash(text: string): string | undefined {
   let url = parseUrl(text);

@@ -29,6 +29,15 @@ function resolveAsPage(text: string): URL | undefined {
   }
 }
 
+/** The hash that the bytes must have when one of these media servers is asked directly; others may rewrite files. */
+export function promisedHash(url: string, servers: readonly string[]): string | undefined {
+  const blob = parseUrl(url);
+  const isServed = blob && BLOB_PATH_PATTERN.test(blob.pathname);
+  return isServed && servers.some((server) => parseUrl(server)?.origin === blob.origin)
+    ? blob.pathname.slice(1, 65).toLowerCase()
+    : undefined;
+}
+
 /** The same file on the other media servers; nothing when the address names no hash. */
 export function blobMirrorUrls(url: string, servers: readonly string[]): string[] {
   const blob = parseUrl(url);

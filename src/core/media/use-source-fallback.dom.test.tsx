@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { settingsOf } from '../config/app-context.fixture.ts';
 import { AppContext } from '../config/app-context.ts';
-import { useFallbackSource } from './use-source-fallback.ts';
+import { type SourceWalk, useMediaSources, useSourceFallback } from './use-source-fallback.ts';
 
 const HASH = 'cd'.repeat(32);
 
@@ -11,9 +11,9 @@ test('an image walks over its sources, stops at the last and begins anew for ano
   const host = document.createElement('div');
   const root = createRoot(host);
   const settings = settingsOf({ blossomServerMetadata: { servers: ['https://own.example/'], updatedAt: 0 } });
-  let walk: ReturnType<typeof useFallbackSource> | undefined;
+  let walk: SourceWalk | undefined;
   function Picture({ url }: { readonly url: string }) {
-    walk = useFallbackSource(url, ['https://fallback.example/x']);
+    walk = useSourceFallback(useMediaSources(url, ['https://fallback.example/x']).sources);
     return <img alt="" src={walk.src} />;
   }
   const show = (url: string) =>
@@ -29,7 +29,7 @@ test('an image walks over its sources, stops at the last and begins anew for ano
   show(`https://a.example/${HASH}`);
   const seen = [hostShown()];
   while (!walk?.failed && seen.length < 20) {
-    act(() => walk?.onError());
+    act(() => walk?.advance());
     seen.push(hostShown());
   }
   expect(seen.slice(0, 3)).toEqual(['a.example', 'fallback.example', 'own.example']);
@@ -37,7 +37,7 @@ test('an image walks over its sources, stops at the last and begins anew for ano
   act(() => walk?.reset());
   expect([hostShown(), walk?.failed]).toEqual(['a.example', false]);
 
-  act(() => walk?.onError());
+  act(() => walk?.advance());
   show('https://b.example/other.png');
   expect(hostShown()).toBe('b.example');
   act(() => root.unmount());

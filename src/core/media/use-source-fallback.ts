@@ -1,12 +1,14 @@
 // Media is tried at one address after the other until it loads.
 import { useState } from 'react';
 import { mediaSourcesFor } from './media-policy.ts';
-import { mediaUrlCandidates } from './media-urls.ts';
+import { mediaUrlCandidates, promisedHash } from './media-urls.ts';
 import { useBlossomServers, useMediaProxyPolicy } from './use-media-policy.ts';
 
 export interface SourceWalk {
   /** The address to show now; after a failure it stays the last one. */
   readonly src: string | undefined;
+  /** The hash that the bytes at this address must have before anybody sees them. */
+  readonly hash: string | undefined;
   /** Every address has been tried in vain. */
   readonly failed: boolean;
   /** Counts the resets, for a `key` that makes an element load again. */
@@ -32,22 +34,18 @@ export function useMediaSources(
 }
 
 export function useSourceFallback(sources: readonly string[]): SourceWalk {
+  const servers = useBlossomServers();
   const [first] = sources;
   const [stored, setWalk] = useState({ first, errors: 0, attempt: 0 });
   // Another first address is another piece of media, whose walk begins anew.
   const walk = stored.first === first ? stored : { ...stored, first, errors: 0 };
+  const src = sources[Math.min(walk.errors, sources.length - 1)];
   return {
-    src: sources[Math.min(walk.errors, sources.length - 1)],
+    src,
+    hash: src && promisedHash(src, servers),
     failed: sources.length > 0 && walk.errors >= sources.length,
     attempt: walk.attempt,
     advance: () => setWalk({ ...walk, errors: Math.min(walk.errors + 1, sources.length) }),
     reset: () => setWalk({ ...walk, errors: 0, attempt: walk.attempt + 1 }),
   };
-}
-
-/** For an image element: `<img src={src} onError={onError} />`. */
-export function useFallbackSource(url: string | undefined, fallbacks?: readonly string[]) {
-  const { sources } = useMediaSources(url, fallbacks);
-  const { src, advance, failed, reset } = useSourceFallback(sources);
-  return { src, onError: advance, failed, reset };
 }

@@ -110,6 +110,8 @@ export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 
 /** Folded: whom an account blocks, as this device knows it. */
 export const muteListCopyName = (pubkey: string) => `mute-pubkeys:${pubkey}`;
+/** Folded: what was changed in a list, named by its event kind, while one of its relays was silent. */
+export const madeChangeName = (pubkey: string, kind: number) => `list-change:${pubkey}:${kind}`;
 /** Folded: the last readable edition of an account's group list. */
 export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`;
 

@@ -94,8 +94,9 @@ export const guestbookRumorsKey = (communityId: string | null, rootEpoch: string
 /** One attempt of an account to get into the community of this deployment. */
 export const flagshipJoinKey = (pubkey: string | undefined, communityId: string, attempt: number) =>
   ['flagship-join', pubkey, communityId, attempt] as const;
-/** What an invite link leads to. */
-export const invitePreviewKey = (naddr: string, secret: string) => ['invite-preview', naddr, secret] as const;
+/** What an invite link leads to, once without and once with the person's trust in it. */
+export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boolean) =>
+  ['invite-preview', naddr, secret, isTrusted] as const;
 
 /** The newest that the device has of each channel. */
 export const communityRumorsKey = (communityId: string | null, channelIds: readonly string[]) =>

@@ -28,5 +28,5 @@ export async function deliverEvent(
   }
   await (relay ? nostr.relay(relay) : nostr).event(event, { signal: AbortSignal.timeout(timeoutMs) });
   await deleteOutboxRecord(event.id).catch(ignoreFailure);
-  return { accepted: [], rejected: [] };
+  return { accepted: [], rejected: [], errors: [] };
 }

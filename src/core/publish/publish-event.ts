@@ -3,7 +3,7 @@ import { nowSeconds } from '../clock.ts';
 import { APP_NAME } from '../config/build-config.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { SignedInUser } from '../contracts/account.ts';
-import { isPublishOutboxConflictError, PublishQueuedError } from '../contracts/errors.ts';
+import { isPublishOutboxConflictError, isPublishQueuedError, PublishQueuedError } from '../contracts/errors.ts';
 import type { EventTemplate, NostrEvent, Rumor } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
@@ -39,6 +39,8 @@ const UNSIGNED = {
   id: 'useNostrPublish.unsigned',
   defaultMessage: 'Cannot re-publish an unsigned event (its signature was not preserved).',
 };
+
+const DATE_REFUSAL = /^invalid:|created_at|timestamp|too old|in the past/i;
 
 export interface PublishRequest {
   readonly kind: number;
@@ -78,6 +80,13 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
   holdTabLock(deliveryLock(event.id), publishing);
   await publishing;
   return event;
+}
+
+/** Whether a relay has refused an event for its date. Relays say so in many ways. */
+export function isDateRefused(error: unknown): boolean {
+  const cause = isPublishQueuedError(error) ? error.cause : error;
+  const reasons = cause instanceof AggregateError ? cause.errors : [cause];
+  return reasons.some((reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message));
 }
 
 /** Sends a signed event again, as it is. */
@@ -152,9 +161,10 @@ async function enqueue(
 }
 
 async function send(nostr: RelayPool, event: NostrEvent, targets: PublishTargets, timeoutMs: number): Promise<void> {
-  const { accepted, rejected } = await deliverEvent(nostr, event, targets, timeoutMs);
+  const { accepted, rejected, errors } = await deliverEvent(nostr, event, targets, timeoutMs);
   if (rejected.length === 0) return;
-  throw new Error(
+  throw new AggregateError(
+    errors,
     accepted.length > 0 ? translate(PARTIALLY_QUEUED, { count: rejected.length }) : translate(NONE_ACCEPTED),
   );
 }

@@ -9,6 +9,8 @@ import { holdTabLock } from './tab-locks.ts';
 export interface RelaySetPublishResult {
   readonly accepted: readonly RelayUrl[];
   readonly rejected: readonly RelayUrl[];
+  /** What went wrong with them, in the relays' own words where they said something. */
+  readonly errors: readonly unknown[];
 }
 
 const TIMEOUT_MS = 8_000;
@@ -34,5 +36,6 @@ export async function publishToRelaySet(
   return {
     accepted: urls.filter((_, index) => outcomes[index]?.status === 'fulfilled'),
     rejected: urls.filter((_, index) => outcomes[index]?.status === 'rejected'),
+    errors: outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : [])),
   };
 }

@@ -50,6 +50,7 @@ beforeEach(() => {
     ...client,
     relay: () => client,
     group: () => client,
+    asGuest: { relay: () => client },
     relays: new Map(),
     close: async () => {},
   };

@@ -25,6 +25,11 @@ export class CachingQueryLayer implements RelayPool {
   readonly #inflightQueries = new Map<string, Promise<NostrEvent[]>>();
   readonly #sharedSubs = new Map<string, SharedSubscription>();
 
+  readonly asGuest: RelayPool['asGuest'] = {
+    relay: (url) =>
+      this.#wrapCaching(this.#pool.asGuest.relay(url), `guest(${url})`, [url], normalizeRelayUrl(url) ?? url),
+  };
+
   /** Without a store nothing is kept. */
   constructor(pool: RelayPool, store?: Promise<EventStore>) {
     this.#pool = pool;

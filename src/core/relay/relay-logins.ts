@@ -78,10 +78,12 @@ export class RelayLogins {
 
   /** Relays that have asked before get their answer from whoever has signed in since. */
   answerOpenChallenges(): void {
-    for (const connection of this.#connections()) {
-      const { challenge } = connection;
-      if (challenge !== undefined) connection.expectLogins(this.answer(connection, challenge));
-    }
+    for (const connection of this.#connections()) this.answerOpenChallenge(connection);
+  }
+
+  answerOpenChallenge(connection: RelayConnection): void {
+    const { challenge } = connection;
+    if (challenge !== undefined) connection.expectLogins(this.answer(connection, challenge));
   }
 
   /** Settles when all logins have been sent. */

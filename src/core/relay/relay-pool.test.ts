@@ -167,3 +167,37 @@ test('another account gets sockets on which only it has logged in', async () => 
   await vi.waitFor(() => expect(loginsOf(relays[0])).toEqual([getPublicKey(secretKey), getPublicKey(otherKey)]));
   expect(relays[0].socketCount).toBe(1);
 });
+
+describe('a relay that only a link names', () => {
+  const STRANGER = 'wss://stranger.example';
+  const logins = () => relays[0].received.filter(([type]) => type === 'AUTH');
+  beforeEach(async () => {
+    await pool.close();
+    const relaySets = { ...setupFor().relaySets, poolReadRelays: [relays[1].url] };
+    const named = ((url) => new WebSocket(url.startsWith(STRANGER) ? relays[0].url : url)) as OpenSocket;
+    pool = new RoutedRelayPool({ relaySets, account: accountOf(secretKey) }, named);
+    registerStreamAuthKeys([{ pk: getPublicKey(secretKey), sk: secretKey }]);
+  });
+
+  test('is read by nobody in particular, and gets its logins when it is wanted for more', async () => {
+    relays[0].add(sign());
+    // It asks for a login and refuses to publish without one.
+    relays[0].script({ login: 'streams' });
+    const filter = { kinds: [1] };
+    expect(await pool.asGuest.relay(STRANGER).query([filter])).toHaveLength(1);
+    await pool.asGuest.relay(STRANGER).query([{ kinds: [1059], '#p': [getPublicKey(secretKey)] }]);
+    expect(logins()).toEqual([]);
+    await pool.relay(STRANGER).query([filter]);
+    await vi.waitFor(() => expect(logins().length).toBeGreaterThan(0));
+  });
+
+  test.each(['ws://127.0.0.1:1', 'wss://router.lan', 'ws://[::1]:7777'])('is not called at %s', (url) => {
+    expect(() => pool.asGuest.relay(url)).toThrow('private');
+    expect(pool.relay(url).url).toContain(url);
+    expect(pool.asGuest.relay(url).url).toContain(url);
+  });
+
+  test('is called there when the account has chosen it', async () => {
+    expect(await pool.asGuest.relay(relays[1].url).query([{ kinds: [1] }])).toEqual([]);
+  });
+});

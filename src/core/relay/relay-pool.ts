@@ -7,6 +7,7 @@ import type { Release } from '../contracts/release.ts';
 import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-log.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { onDesktopResume } from '../desktop/desktop-window.ts';
+import { isPrivateHost } from '../urls/private-host.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
@@ -41,6 +42,9 @@ export function onRelaySocketOpen(listener: (url: string) => void): Release {
 /** The relays of the program: one connection each, and for requests that name none, those of the account's choice. */
 export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
+  readonly asGuest = { relay: (address: string) => this.#visit(address) };
+  /** Connections on which nobody logs in. */
+  readonly #visited = new Set<RelayConnection>();
   readonly #openSocket: OpenSocket | undefined;
   readonly #logins: RelayLogins;
   #setup: RelayPoolSetup;
@@ -51,7 +55,7 @@ export class RoutedRelayPool implements RelayPool {
     this.#openSocket = openSocket;
     this.#logins = new RelayLogins(
       () => this.#setup.account,
-      () => this.relays.values(),
+      () => [...this.relays.values()].filter((connection) => !this.#visited.has(connection)),
     );
   }
 
@@ -107,12 +111,8 @@ export class RoutedRelayPool implements RelayPool {
   }
 
   relay(address: string): RelayConnection {
-    if (!RELAY_ADDRESS.test(address)) {
-      throw new TypeError(`Refusing to open non-relay URL: ${JSON.stringify(address)}`);
-    }
-    const url = normalizeRelayUrl(address) ?? (address as RelayUrl);
-    let connection = this.relays.get(url);
-    if (!connection) this.relays.set(url, (connection = this.#open(url)));
+    const connection = this.#connect(address);
+    if (this.#visited.delete(connection)) this.#logins.answerOpenChallenge(connection);
     return connection;
   }
 
@@ -146,6 +146,23 @@ export class RoutedRelayPool implements RelayPool {
     await Promise.all(connections.map((connection) => connection.close()));
   }
 
+  #visit(address: string): RelayConnection {
+    const url = parseAddress(address);
+    const isChosen = Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
+    if (isChosen || this.relays.has(url)) return this.#connect(address);
+    if (isPrivateHost(url)) throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
+    const connection = this.#connect(address);
+    this.#visited.add(connection);
+    return connection;
+  }
+
+  #connect(address: string): RelayConnection {
+    const url = parseAddress(address);
+    let connection = this.relays.get(url);
+    if (!connection) this.relays.set(url, (connection = this.#open(url)));
+    return connection;
+  }
+
   #route(filters: readonly NostrFilter[]): RelayConnection[] {
     const urls = requestRelays(this.#setup.relaySets, filters);
     logRelayReq(urls, filters, filters.some((filter) => 'search' in filter) ? 'search' : 'pool');
@@ -161,8 +178,11 @@ export class RoutedRelayPool implements RelayPool {
     const connection: RelayConnection = new RelayConnection(url, {
       openSocket: this.#openSocket,
       skipVerify: (event) => GIFT_WRAP_KINDS.has(event.kind),
-      answerChallenge: (challenge) => this.#logins.answer(connection, challenge),
-      holdRequest: (filters) => this.#logins.holdRequest(connection, filters),
+      answerChallenge: async (challenge) => {
+        if (!this.#visited.has(connection)) await this.#logins.answer(connection, challenge);
+      },
+      holdRequest: (filters) =>
+        this.#visited.has(connection) ? undefined : this.#logins.holdRequest(connection, filters),
       onOpen: () => {
         noteRelayOpened(url);
         this.#logins.forgetSocket(url);
@@ -184,4 +204,11 @@ export class RoutedRelayPool implements RelayPool {
     });
     return connection;
   }
+}
+
+function parseAddress(address: string): RelayUrl {
+  if (!RELAY_ADDRESS.test(address)) {
+    throw new TypeError(`Refusing to open non-relay URL: ${JSON.stringify(address)}`);
+  }
+  return normalizeRelayUrl(address) ?? (address as RelayUrl);
 }

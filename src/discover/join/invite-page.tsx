@@ -9,7 +9,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { Link, Navigate, useLocation, useNavigate, usePageId } from '#src/shell/routes/router.tsx';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { Button, buttonClass } from '#src/shell/ui/button.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -17,8 +17,10 @@ import {
   BannedFromCommunityError,
   BlockedCommunityError,
   DissolvedCommunityError,
+  InviteNotFoundError,
 } from '#src/community/admin/join/join-errors.ts';
-import { type InvitePreview, useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
+import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import { parseInviteParts } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
@@ -43,6 +45,13 @@ const MESSAGES = messageDescriptorMap({
   bannedTitle: { id: 'invitePage.bannedTitle', defaultMessage: 'You’re banned' },
   dissolvedTitle: { id: 'invitePage.dissolvedTitle', defaultMessage: 'Community dissolved' },
   failedTitle: { id: 'invitePage.failedTitle', defaultMessage: 'Invite link didn’t work' },
+  hiddenTitle: { id: 'invitePage.hiddenTitle', defaultMessage: 'Invite not found yet' },
+  hiddenText: {
+    id: 'invitePage.hiddenText',
+    defaultMessage:
+      'The relays in this link have not been told who you are, and none in your own network was asked. If you trust whoever sent it, look there too.',
+  },
+  lookCloser: { id: 'invitePage.lookCloser', defaultMessage: 'Look there too' },
   backToBase: { id: 'invitePage.backToBase', defaultMessage: 'Back to base' },
   signInToAccept: { id: 'invitePage.signInToAccept', defaultMessage: 'Sign in to accept' },
   joined: { id: 'invitePage.joined', defaultMessage: 'Joined' },
@@ -75,10 +84,11 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   const navigate = useNavigate();
   const { user } = useCurrentUser();
   const { isJoining, join, preview } = useCreateAndJoin();
+  const [isTrusted, setIsTrusted] = useState(false);
   const [joinFailure, setJoinFailure] = useState<{ readonly error: unknown }>();
   const { data, error } = useQuery({
-    queryKey: invitePreviewKey(invite.naddr, secret),
-    queryFn: () => preview({ invite }),
+    queryKey: invitePreviewKey(invite.naddr, secret, isTrusted),
+    queryFn: () => preview({ invite, isTrusted }),
     retry: false,
     staleTime: Infinity,
     gcTime: 0,
@@ -96,6 +106,7 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
 
   if (data && !isConfiguredCommunity(data.communityId)) return <Navigate to="/" replace />;
   if (joinFailure) return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} />;
+  if (error instanceof InviteNotFoundError && !isTrusted) return <HiddenInvite onTrust={() => setIsTrusted(true)} />;
   if (error) return <FailedInvite error={error} text={MESSAGES.loadFailed} />;
   if (!data) {
     return (
@@ -120,6 +131,23 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
       onDecline={() => void navigate('/')}
       signInSlot={user ? undefined : signIn}
     />
+  );
+}
+
+/** The link's relays may show it only to people they know, or lie in the person's own network. */
+function HiddenInvite({ onTrust }: { readonly onTrust: () => void }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <NoticePage icon={<MailX />} title={formatMessage(MESSAGES.hiddenTitle)} text={formatMessage(MESSAGES.hiddenText)}>
+      <div className="flex flex-wrap justify-center gap-2.5">
+        <Link to="/" className={buttonClass()}>
+          {formatMessage(MESSAGES.backToBase)}
+        </Link>
+        <Button variant="primary" onClick={onTrust}>
+          {formatMessage(MESSAGES.lookCloser)}
+        </Button>
+      </div>
+    </NoticePage>
   );
 }
 

@@ -1,9 +1,9 @@
 'use no memo';
 
 import { useState, type ReactNode, type SyntheticEvent } from 'react';
-import { useFallbackSource } from '#src/core/media/use-source-fallback.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
 import { DownscaledImage } from './downscaled-image.tsx';
 
 const PIXEL_ART_EDGE = 16;
@@ -18,15 +18,16 @@ export interface CustomEmojiImageProps {
 }
 
 export function CustomEmojiImage({ name, url, className, fallback = null }: CustomEmojiImageProps) {
-  const { src, onError, failed } = useFallbackSource(url);
+  const { src, onError, failed, pending } = useFallbackImageSource(url);
   const [isPixelArt, setIsPixelArt] = useState(false);
-  if (failed || !src || isPrivateHost(url)) return fallback;
+  if (failed || (!src && !pending) || isPrivateHost(url)) return fallback;
   const keepPixels = ({ currentTarget: { naturalWidth, naturalHeight } }: SyntheticEvent<HTMLImageElement>) =>
     setIsPixelArt(naturalWidth > 0 && Math.max(naturalWidth, naturalHeight) <= PIXEL_ART_EDGE);
   return (
     <DownscaledImage
-      key={src}
+      key={url}
       src={src}
+      data-copy-of={url}
       alt={`:${name}:`}
       title={`:${name}:`}
       loading="lazy"

@@ -17,12 +17,17 @@ const AHEAD_PX = 400;
 /** For a place that has no size of its own yet. */
 const USUAL_EDGE = 64;
 
+export interface DownscaledImageProps extends ImageProps {
+  /** The picture's own address, when `src` is another one, or still missing. */
+  readonly [COPY_OF]?: string | undefined;
+}
+
 /** A picture that is small on the page, loaded as a copy of that size. It keeps its place until then. */
-export function DownscaledImage({ src, ...props }: ImageProps) {
+export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: DownscaledImageProps) {
   const { className, style, loading, alt, title } = props;
   const place = useRef<HTMLElement>(null);
   const [edge, setEdge] = useState(0);
-  const { src: shownSrc, animation, pending } = useDownscaledImage(src, edge);
+  const { src: shownSrc, animation, pending } = useDownscaledImage(src, edge, address);
   useEffect(() => {
     const element = place.current;
     if (edge > 0 || !element) return undefined;
@@ -46,8 +51,8 @@ export function DownscaledImage({ src, ...props }: ImageProps) {
     );
   }
   const measured = (image: HTMLImageElement | null) => void (place.current = image);
-  return <StillAwareImage {...props} ref={measured} src={shownSrc} {...{ [COPY_OF]: src }} />;
+  return <StillAwareImage {...props} ref={measured} src={shownSrc} {...{ [COPY_OF]: address }} />;
 }
 
 /** For `DrawImageContext`, so that avatars are small copies as well. */
-export const drawDownscaledImage = (props: ImageProps) => <DownscaledImage {...props} />;
+export const drawDownscaledImage = (props: DownscaledImageProps) => <DownscaledImage {...props} />;

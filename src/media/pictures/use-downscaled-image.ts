@@ -15,8 +15,11 @@ export interface DownscaledImage {
   readonly pending: boolean;
 }
 
-/** What to show for a picture whose longer edge takes `edge` CSS pixels; 0 when that isn't known yet. */
-export function useDownscaledImage(url: string | undefined, edge: number): DownscaledImage {
+/**
+ * What to show for a picture whose longer edge takes `edge` CSS pixels; 0 when that isn't known yet. `address` is the
+ * picture's own where `url` is another one, or still missing.
+ */
+export function useDownscaledImage(url: string | undefined, edge: number, address = url): DownscaledImage {
   const still = useStillMediaPreference();
   const size = copySizeFor(edge);
   const isWanted = !!url && edge > 0 && canDownscale();
@@ -26,9 +29,9 @@ export function useDownscaledImage(url: string | undefined, edge: number): Downs
     () => (isWanted ? peekCopy(request) : undefined),
     () => undefined,
   );
-  if (!url || !canDownscale()) return { src: url, pending: false };
-  if (edge === 0 || copy === null) {
-    const firstLook = peekFirstLook(url);
+  if (!address || (url && !canDownscale())) return { src: url, pending: false };
+  if (!url || edge === 0 || copy === null) {
+    const firstLook = peekFirstLook(address);
     return { src: firstLook, pending: firstLook === undefined };
   }
   if (copy === undefined || typeof copy === 'string') return { src: copy ?? url, pending: false };

@@ -42,11 +42,16 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
 
   // What this device has opened already lies under the item's own address.
   const source = isEncrypted && cachedAttachmentUrl(url, encryption) ? url : walk.src;
-  const resolved = useMediaSource(source ? { url: source, encryption, mime } : undefined, {
-    ...(consentedUrl === url && { maxBytes: LARGE_ATTACHMENT_BYTES }),
-    alternates: isEncrypted ? sources.slice(1) : [],
-    retryKey: walk.attempt,
-  });
+  const resolved = useMediaSource(
+    source ? { url: source, mime, ...(isEncrypted ? { encryption } : { hash: walk.hash }) } : undefined,
+    {
+      ...(consentedUrl === url && { maxBytes: LARGE_ATTACHMENT_BYTES }),
+      alternates: isEncrypted ? sources.slice(1) : [],
+      retryKey: walk.attempt,
+    },
+  );
+  // The server has sent another file, or none.
+  if (!isEncrypted && resolved.status === 'error' && !walk.failed) walk.advance();
   const oversized = resolved.status === 'oversized' ? resolved.byteSize : undefined;
   const reset = () => {
     setConsentedUrl(undefined);

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import type { EmojiTextProps } from '#src/shell/ui/people/people-context.ts';
 import { emojiTagMap, type EmojiMap } from './custom-emojis.ts';
@@ -25,5 +26,10 @@ export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: 
 }
 
 /** For names and other short texts of people: what `EmojiTextContext` asks for. */
-export const drawEmojiText = ({ text, tags }: EmojiTextProps): ReactNode =>
-  text.includes(':') ? renderCustomEmojis(text, emojiTagMap(tags)) : text;
+export const drawEmojiText = (props: EmojiTextProps): ReactNode =>
+  props.text.includes(':') && props.tags.some(([name]) => name === 'emoji') ? <EmojiText {...props} /> : props.text;
+
+function EmojiText({ pubkey, text, tags }: EmojiTextProps): ReactNode {
+  const isHeld = useMediaHostHold(pubkey, undefined);
+  return renderCustomEmojis(text, new Map([...emojiTagMap(tags)].filter(([, url]) => !isHeld(url))));
+}

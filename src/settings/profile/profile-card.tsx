@@ -15,7 +15,6 @@ import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
-import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -88,13 +87,12 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
 
 function Banner({ profile: { imeta, metadata } }: { readonly profile: AuthorProfile }) {
   const picture = useFallbackImageSource(metadata?.banner, imeta?.banner);
-  const media = useMediaSource(picture.failed ? undefined : picture.src);
   return (
     <div className="aspect-3/1 bg-wash-2">
-      {media.status === 'ready' && (
+      {picture.src && !picture.failed && (
         <img
           alt=""
-          src={media.src}
+          src={picture.src}
           loading="lazy"
           decoding="async"
           onError={() => picture.onError()}

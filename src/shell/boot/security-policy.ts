@@ -19,6 +19,11 @@ export interface SecurityPolicyOptions {
   readonly allowLoopback?: boolean;
 }
 
+/** Browsers heed who may frame a page only in a header. */
+export const securityHeader = (options: SecurityPolicyOptions): string =>
+  `${securityPolicy(options)}; frame-ancestors 'self'`;
+
+/** As it stands in the page. */
 export function securityPolicy({ miniAppDomain, allowLoopback = false }: SecurityPolicyOptions): string {
   const local = allowLoopback ? LOOPBACK : [];
   const directives: Readonly<Record<string, readonly string[]>> = {
@@ -31,6 +36,7 @@ export function securityPolicy({ miniAppDomain, allowLoopback = false }: Securit
     'object-src': ["'none'"],
     'font-src': ["'self'", 'https:', 'data:'],
     'base-uri': ["'self'"],
+    'form-action': ["'self'"],
     'manifest-src': ["'self'"],
     'connect-src': ["'self'", 'blob:', 'https:', 'wss:', ...local],
     'img-src': ["'self'", 'data:', 'blob:', 'https:', ...local],

@@ -54,7 +54,7 @@ export async function changeGroupList(access: ListAccess, action: GroupListActio
       const { publicTags, privateTags } = splitGroupListTags(tags, list, isPrivate);
       const hasContent = privateTags.length > 0 || Boolean(newest?.content);
       const content = hasContent ? await sealPrivateTags(privateTags, access.user, MESSAGES.noNip44) : '';
-      return { tags: publicTags, content };
+      return { tags: publicTags, content, privateTags };
     },
     keep: (event) => saveGroupListCopy(pubkey, { event, ...list }),
   });

@@ -6,7 +6,7 @@ import type { RelayScript } from '../../../../test/network/relay.ts';
 import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
 import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
-import { withBlocked } from '../mutes/mute-list.ts';
+import { withBlocked, withoutBlocked } from '../mutes/mute-list.ts';
 import { updateMuteList } from '../mutes/update-mute-list.ts';
 import { publishPaymentTargets } from '../payments/payment-targets.ts';
 import { publishSearchRelayList } from '../search-relays/publish-search-relay-list.ts';
@@ -21,6 +21,7 @@ import {
   unseal,
   type AccountNetwork,
 } from './account-device.fixture.ts';
+import { repairList } from './change-list.ts';
 import type { ListAccess } from './read-list.ts';
 
 const ana = 'a'.repeat(64);
@@ -121,6 +122,59 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     expect(newestOn([network.relays[1]], kind)?.id).not.toBe(hasOlder ? older(kind).id : undefined);
     expect(newestOn(network.relays, kind)).toEqual(newest);
   });
+
+  test.each<[string, Case]>([
+    ['a newer edition', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: true }],
+    ['the first one', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false }],
+    // The relay that answers takes nothing that is older than an hour, so the new list is later than the unseen one.
+    ['one that is older than the change', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false, maxAgeSecs: 3_700 }],
+  ])('has the change and theirs when the silent relay shows %s', async (_case, { theirSecs, hasOlder, maxAgeSecs }) => {
+    const [silent, other] = network.relays;
+    silent.add(
+      edition({ kind, created_at: theirSecs, tags: [['theirs', '2']], content: await seal([['hidden', '2']]) }),
+    );
+    silent.script({ silent: true });
+    if (hasOlder) other.add(older(kind));
+    if (maxAgeSecs) {
+      const isTooOld = (event: NostrEvent) => nowSeconds() - event.created_at > maxAgeSecs;
+      other.script({ refuseEvents: (event) => (isTooOld(event) ? 'invalid: created_at too early' : undefined) });
+    }
+    const device = await network.openDevice();
+    await write(device);
+    silent.script();
+    expect(await repairList(device, kind)).toBe(true);
+    for (const relay of network.relays) {
+      const list = newestOn([relay], kind);
+      expect(ownTags(list)).toContainEqual(['theirs', '2']);
+      const hidden = (await unseal(list)) as string[][];
+      expect(hidden).toContainEqual(['hidden', '2']);
+      expect([...ownTags(list), ...hidden]).toContainEqual(written);
+    }
+    expect(await repairList(device, kind)).toBe(false);
+  });
+});
+
+interface Case {
+  /** When the edition was made that only the silent relay has. */
+  readonly theirSecs: number;
+  readonly hasOlder: boolean;
+  readonly maxAgeSecs?: number;
+}
+
+test('several changes that a silent relay has missed are made again as one', async () => {
+  const [silent] = network.relays;
+  const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
+  silent.script({ silent: true });
+  const device = await network.openDevice();
+  for (const edit of [withBlocked(ana), withBlocked(ben), withoutBlocked(ana)]) await updateMuteList(device, edit);
+  silent.script();
+  silent.add(edition({ kind: 10_000, created_at: nowSeconds() - 60, tags: [ana, cleo].map((key) => ['p', key]) }));
+  // The next change finds the newer list, and must not go on from there alone.
+  await updateMuteList(device, withBlocked('d'.repeat(64)));
+  const list = newestOn(network.relays, 10_000);
+  expect(ownTags(list)).toContainEqual(['p', cleo]);
+  expect(ownTags(list)).not.toContainEqual(['p', ana]);
+  expect(await unseal(list)).toEqual([ben, 'd'.repeat(64)].map((key) => ['p', key]));
 });
 
 test.each<[string, RelayScript]>([

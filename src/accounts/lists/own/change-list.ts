@@ -1,22 +1,16 @@
 // The one way to write an account's lists. An edition replaces the whole list on every relay and in every other program,
 // so nobody may write one without having seen what it replaces.
-import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
-import { publishEvent } from '#src/core/publish/publish-event.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { nextEditionSecs } from './editions.ts';
+import { catchUpList } from './catch-up-list.ts';
+import { publishEdition, type ListEdition } from './publish-edition.ts';
 import { readList, type ListAccess, type ListReading } from './read-list.ts';
 
 const READ_TIMEOUT_MS = 8_000;
-
-export interface ListEdition {
-  readonly tags: readonly (readonly string[])[];
-  readonly content: string;
-}
 
 export interface ListChange<Result extends ListEdition | undefined> {
   readonly kind: number;
@@ -42,31 +36,26 @@ export const changeList = <Result extends ListEdition | undefined>(
   { kind, unconfirmed, known, edit, keep }: ListChange<Result>,
 ): Promise<Published<Result>> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
-    const reading = await readList(access, kind, {
+    const found = await readList(access, kind, {
       timeoutMs: READ_TIMEOUT_MS,
       known: await known?.(),
     });
-    if (reading.answered.length === 0) throw new Error(translate(unconfirmed));
+    if (found.answered.length === 0) throw new Error(translate(unconfirmed));
+    const reading = await catchUpList(access, kind, found);
     const edition = await edit(reading);
     if (!edition) return undefined as Published<Result>;
+    const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
+    return event as Published<Result>;
+  });
 
-    let keeping: Promise<void> | undefined;
-    const keepOnce = (event: NostrEvent) => (keeping ??= Promise.resolve(keep?.(event, reading)));
-    try {
-      const event = await publishEvent(access, {
-        ...edition,
-        kind,
-        created_at: nextEditionSecs(reading.newest, reading.isComplete, nowSeconds()),
-        ...(reading.newest && { prev: reading.newest }),
-        relays: reading.answered,
-        inheritPendingTargets: false,
-        onQueued: (queued) => void keepOnce(queued),
-      });
-      await keepOnce(event);
-      return event as Published<Result>;
-    } finally {
-      await keeping;
-    }
+/**
+ * Makes changes again that a relay didn't know which was silent then. Whether there were any. It never writes a list that
+ * it has not read.
+ */
+export const repairList = (access: ListAccess, kind: number): Promise<boolean> =>
+  withTabLock(accountListLock(access.user.pubkey, kind), async () => {
+    const reading = await readList(access, kind, { timeoutMs: READ_TIMEOUT_MS });
+    return reading.answered.length > 0 && (await catchUpList(access, kind, reading)) !== reading;
   });
 
 /** For callers to whom a list that waits for some relays is as good as a delivered one. */

@@ -12,21 +12,40 @@ export const pickNewestReplaceable = <Event extends Rumor>(
   events: readonly Event[],
   pubkey: string,
   kind: number,
-): Event | undefined =>
-  events.filter((event) => event.pubkey === pubkey && event.kind === kind).toSorted(newerFirst)[0];
+): Event | undefined => editionsOf(events, pubkey, kind)[0];
 
-/** Most relays refuse what is more than three years old. */
-const LONG_AGO_SECS = 1_000 * 86_400;
+/** The newest first, each once. */
+export const editionsOf = <Event extends Rumor>(events: readonly Event[], pubkey: string, kind: number): Event[] => [
+  ...new Map(
+    events
+      .filter((event) => event.pubkey === pubkey && event.kind === kind)
+      .toSorted(newerFirst)
+      .map((event) => [event.id, event]),
+  ).values(),
+];
+
+const DAY_SECS = 86_400;
+/** Most relays refuse what is more than three years old, some what is a day old. */
+const AGES_SECS = [1_000 * DAY_SECS, 100 * DAY_SECS, 10 * DAY_SECS, DAY_SECS, 3_600, 300];
 
 /**
- * When the next edition is dated. A relay that is silent may hold one that is newer than all we know. Ours then comes
- * right after the one that it was made from, and the very first one long ago: so the other one wins when its relay is
- * back, instead of being replaced unseen, and a relay that never comes back keeps nobody from writing.
+ * How the next edition may be dated, the best first; the others are for relays that refuse it. A relay that is silent may
+ * hold an edition that is newer than all we know. Ours then comes right after the one that it was made from, and the very
+ * first one long ago: so the other one wins when its relay is back, instead of being replaced unseen, and a relay that
+ * never comes back keeps nobody from writing.
  */
-export function nextEditionSecs(newest: Edition | undefined, isComplete: boolean, nowSecs: number): number {
-  if (isComplete) return Math.max(nowSecs, (newest?.created_at ?? 0) + 1);
-  return newest ? newest.created_at + 1 : nowSecs - LONG_AGO_SECS;
+export function nextEditionDates(
+  newest: Edition | undefined,
+  isComplete: boolean,
+  nowSecs: number,
+): readonly [number, ...number[]] {
+  if (isComplete) return [Math.max(nowSecs, (newest?.created_at ?? 0) + 1)];
+  const [longAgo = nowSecs, ...later] = AGES_SECS.map((age) => nowSecs - age);
+  const first = newest ? newest.created_at + 1 : longAgo;
+  return [first, ...later.filter((secs) => secs > first)];
 }
+
+export const nextEditionSecs = (...args: Parameters<typeof nextEditionDates>): number => nextEditionDates(...args)[0];
 
 /** What the device has of an author. It never fails; `available` tells whether the store could be read. */
 export async function queryStoreByAuthor(

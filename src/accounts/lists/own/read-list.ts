@@ -2,7 +2,7 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
-import { pickNewestReplaceable, queryStoreByAuthor } from './editions.ts';
+import { editionsOf, queryStoreByAuthor } from './editions.ts';
 import { queryAccountRelays, type AccountRelaysAnswer } from './query-account-relays.ts';
 
 /** The account whose lists these are, and where it keeps them. */
@@ -14,6 +14,8 @@ export interface ListAccess extends Publisher {
 export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
   /** The newest edition that anybody knows. */
   readonly newest: Rumor | undefined;
+  /** All that anybody knows, the newest first. */
+  readonly editions: readonly Rumor[];
   /** A relay or the device's event store has an edition. */
   readonly isStored: boolean;
 }
@@ -36,15 +38,7 @@ export async function readList(
     queryAccountRelays(nostr, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
-  const found: Rumor | undefined = pickNewestReplaceable([...events, ...stored.events], pubkey, kind);
-  return {
-    newest: pickNewestReplaceable(
-      [found, known].filter((event) => event != null),
-      pubkey,
-      kind,
-    ),
-    isStored: found !== undefined,
-    answered,
-    isComplete,
-  };
+  const found = editionsOf<Rumor>([...events, ...stored.events], pubkey, kind);
+  const editions = known ? editionsOf([...found, known], pubkey, kind) : found;
+  return { newest: editions[0], editions, isStored: found.length > 0, answered, isComplete };
 }

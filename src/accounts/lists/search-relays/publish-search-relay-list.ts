@@ -43,6 +43,7 @@ export async function publishSearchRelayList(
       return {
         tags: [...tagsWithout(newest, 'relay'), ...publicRelays.map((url) => ['relay', url])],
         content: privateTags.length > 0 ? await sealPrivateTags(privateTags, access.user, DECRYPT_FAILED) : '',
+        privateTags,
       };
     },
     keep: (edition, { isComplete }) => {

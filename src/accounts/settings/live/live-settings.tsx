@@ -12,12 +12,13 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { isNewerThanSynced, relayListFromEvent } from '#src/core/relay/relay-list.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { setPreferredVoiceServer } from '#src/core/voice-preferences.ts';
+import { useListRepair } from '../../lists/own/use-list-repair.ts';
 import { forgetOldEditions } from '../documents/read-settings-doc.ts';
 import { allKeyrings } from '../keys/settings-keyring.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { useConfigDocSync } from '../sync/use-config-doc-sync.ts';
 import { useThemeSettingsSync } from '../sync/use-theme-settings-sync.ts';
-import { ALL_SELF_STATE_QUERY_KEYS } from './self-state.ts';
+import { ALL_SELF_STATE_QUERY_KEYS, queryKeyForEvent } from './self-state.ts';
 import { useListsInConfig } from './use-lists-in-config.ts';
 import { watchSelfState } from './watch-self-state.ts';
 
@@ -54,6 +55,7 @@ function useSelfState(): void {
   const keyringIds = allKeyrings(keys)
     .map(({ id }) => id)
     .join();
+  const repairList = useListRepair();
   const wantsDocuments = useSetting('automaticSettingsSync');
 
   const watch = useEffectEvent((account: string) =>
@@ -64,6 +66,8 @@ function useSelfState(): void {
       relays: relays.split(' '),
       keys: wantsDocuments ? keys : undefined,
       onStale: (queryKey) => void queryClient.invalidateQueries({ queryKey }),
+      onList: (event) =>
+        void repairList(event.kind).then((isChanged) => isChanged && refresh([queryKeyForEvent(event) ?? []])),
       onRelayList: (event) => updateConfig((current) => withRelayList(current, event)),
     }),
   );

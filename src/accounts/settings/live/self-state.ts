@@ -11,6 +11,7 @@ import {
   INVITE_LISTS_KEY,
   mediaServerListKey,
   MUTE_LISTS_KEY,
+  paymentTargetsKey,
   quickReactionsKey,
   searchRelayListKey,
   SETTINGS_ROOTS_KEY,
@@ -36,6 +37,7 @@ const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<number, QueryKey>([
   [10_063, anyAccount(mediaServerListKey())],
   [10_030, CUSTOM_EMOJIS_KEY],
   [10_077, anyAccount(quickReactionsKey())],
+  [10_133, anyAccount(paymentTargetsKey())],
   [33_302, COMMUNITY_LISTS_KEY],
   [13_303, INVITE_LISTS_KEY],
 ]);

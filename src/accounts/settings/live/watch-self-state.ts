@@ -7,6 +7,7 @@ import type { EventStore } from '#src/core/contracts/store.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { allKeyrings, type SettingsKeys, settingsKeyForEvent } from '../keys/settings-keyring.ts';
 import { QueryKeyDebouncer } from './query-key-debouncer.ts';
+import { APP_DATA_KIND } from '../keys/settings-root.ts';
 import { queryKeyForEvent, queryKeyForSettingsKey, selfStateFilters } from './self-state.ts';
 
 export interface SelfStateWatch {
@@ -19,6 +20,8 @@ export interface SelfStateWatch {
   /** Cached queries of this key show something old. */
   readonly onStale: (queryKey: readonly unknown[]) => void;
   readonly onRelayList: (event: NostrEvent) => void;
+  /** The device has this edition of one of the account's lists. */
+  readonly onList: (event: NostrEvent) => void;
 }
 
 const DEBOUNCE_MS = 60;
@@ -28,7 +31,7 @@ const SILENCE_MS = 15_000;
 const RETRY_MS = 30_000;
 
 export function watchSelfState(watch: SelfStateWatch): Release {
-  const { eventStore, pool, pubkey, relays, keys, onRelayList } = watch;
+  const { eventStore, pool, pubkey, relays, keys, onList, onRelayList } = watch;
   const end = new AbortController();
   const queue = new StaleKeyQueue(watch.onStale);
   const filters = selfStateFilters(pubkey, keys);
@@ -41,6 +44,7 @@ export function watchSelfState(watch: SelfStateWatch): Release {
     // two devices have changed something at the same time.
     const wasKnown = await isStored(eventStore, event);
     await store(eventStore, event);
+    if (event.kind !== APP_DATA_KIND && !end.signal.aborted) onList(event);
     const stale = key ? queryKeyForSettingsKey(key) : queryKeyForEvent(event);
     if (stale && !wasKnown && !end.signal.aborted) queue.add(stale);
   };

@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { encryptAttachmentFile, encryptAttachmentWith } from '#src/core/media/attachment-crypto.ts';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { clearRevealedMedia } from '#src/media/hold/revealed-media.ts';
@@ -152,6 +153,16 @@ test('a picture has its place before it loads', async () => {
   const { screen } = await show(url, [['imeta', `url ${url}`, 'dim 1000x500']]);
   const { width, height } = screen.getByRole('button', { name: 'Open image' }).element().getBoundingClientRect();
   expect([width, height]).toEqual([384, 192]);
+});
+
+test('a picture is not shown when no media server sends the one that the address names', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(PICTURE));
+  const { screen } = await show(`${DEFAULT_BLOSSOM_SERVERS[0]}${'ab'.repeat(32)}.svg`);
+  await expect.element(screen.getByText('Image unavailable')).toBeVisible();
+  expect(screen.container.querySelectorAll('img')).toHaveLength(0);
+  const hosts = fetched.mock.calls.map(([input]) => new URL(input as string).host);
+  expect(hosts).toEqual(DEFAULT_BLOSSOM_SERVERS.map((server) => new URL(server).host));
+  fetched.mockRestore();
 });
 
 test('media that is held back loads when the reader asks, also by its further addresses', async () => {

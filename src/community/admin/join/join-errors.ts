@@ -17,7 +17,19 @@ const TEXTS = messageDescriptorMap({
     id: 'useCommunityActions.controlUnreadable',
     defaultMessage: "Couldn't verify your access to this community. Please try again.",
   },
+  notFound: {
+    id: 'useCommunityActions.inviteNotFound',
+    defaultMessage: "Couldn't find that invite on its relays.",
+  },
 });
+
+/** None of the relays that were asked has it. */
+export class InviteNotFoundError extends Error {
+  override readonly name = 'InviteNotFoundError';
+  constructor() {
+    super(translate(TEXTS.notFound));
+  }
+}
 
 export class BannedFromCommunityError extends Error {
   override readonly name = 'BannedFromCommunityError';

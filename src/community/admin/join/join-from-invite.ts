@@ -37,7 +37,7 @@ const TEXTS = messageDescriptorMap({
 
 /** Who joins, and what joining takes. */
 export interface JoinAccess {
-  readonly pool: Pick<RelayPool, 'relay' | 'group'>;
+  readonly pool: Pick<RelayPool, 'relay' | 'group' | 'asGuest'>;
   readonly user: SignedInUser | undefined;
   readonly queryClient: QueryClient;
   /** Asked when a link names no relays. */

@@ -29,9 +29,10 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { InvitedCommunity } from '../invited-community.fixture.ts';
 import { cachedInviteBundle } from './bundle-heads.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
-import { isTerminalJoinError } from './join-errors.ts';
+import { InviteNotFoundError, isTerminalJoinError } from './join-errors.ts';
 import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
 import { openInvite, type SecondHopResult } from './open-invite.ts';
+import { previewInvite } from './preview-invite.ts';
 import { isRelayUsable, relayUsabilityProblem } from './relay-usability.ts';
 import { retryPendingJoins, settleJoin } from './settle-join.ts';
 
@@ -246,4 +247,29 @@ test.each<[string, string, boolean]>([
 ])('%s can be reached from a page of "%s": %s', (url, protocol, isUsable) => {
   expect(isRelayUsable(url, protocol)).toBe(isUsable);
   expect(relayUsabilityProblem([url], protocol)?.includes(url)).toBe(isUsable ? undefined : true);
+});
+
+test('looking at an invite tells nobody who looks, until the person trusts it', async () => {
+  const stranger = 'wss://stranger.example';
+  const account = { pubkey: newcomer.pubkey, signer: user.signer, isLocalKey: true };
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const openSocket = (url: string) => new WebSocket(url.startsWith(stranger) ? relays[0].url : url);
+  const visitor = new RoutedRelayPool({ relaySets, account }, openSocket as OpenSocket);
+  const preview = (url: string, isTrusted: boolean) =>
+    previewInvite({ pool: visitor, fallbackRelays: [] }, town.invite([url]), { isTrusted });
+  const logins = () => relays.flatMap(({ received }) => received).filter(([type]) => type === 'AUTH');
+
+  await replaceBundle({ relays: [relays[1].url] });
+  relays[0].script({ login: 'streams' });
+  expect(await preview(stranger, false)).toMatchObject({ name: 'Harbour' });
+  // It lies in the person's own network, and only the link says so.
+  expect(relays[1].received).toEqual([]);
+  expect(logins()).toEqual([]);
+
+  await runExitResets();
+  await wipeLocalDatabases();
+  await expect(preview(relays[0].url, false)).rejects.toThrow(InviteNotFoundError);
+  expect(await preview(relays[0].url, true)).toMatchObject({ name: 'Harbour' });
+  expect(relays[1].received).not.toEqual([]);
+  await visitor.close();
 });

@@ -5,20 +5,16 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
-import { translate } from '#src/i18n/translate.ts';
 import { isRevocationMarker, openInviteBundle } from '#src/community/protocol/invites/bundle-events.ts';
 import { revokedInviteError } from '#src/community/protocol/invites/invite-error.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { readBundleHead, writeBundleHead } from './bundle-heads.ts';
+import { InviteNotFoundError } from './join-errors.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-const INVITE_NOT_FOUND = {
-  id: 'useCommunityActions.inviteNotFound',
-  defaultMessage: "Couldn't find that invite on its relays.",
-};
 const RELAY_TIMEOUT_MS = 8_000;
 const GRACE_MS = 250;
 
@@ -62,7 +58,7 @@ export async function openInvite(
     readBundleHead(link.linkSigner),
   ]);
   const head = newest && cached ? (cached.created_at > newest.created_at ? cached : newest) : (newest ?? cached);
-  if (!head) throw new Error(translate(INVITE_NOT_FOUND));
+  if (!head) throw new InviteNotFoundError();
   const bundle = open(link, head);
   if (head !== cached) writeBundleHead(link.linkSigner, head);
 

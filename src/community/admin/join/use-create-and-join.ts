@@ -16,16 +16,8 @@ import {
   requireUsableRelays,
   requireUser,
 } from './join-from-invite.ts';
-import { openInvite } from './open-invite.ts';
-import { checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
+import { previewInvite, type PreviewOptions } from './preview-invite.ts';
 import { settleJoin } from './settle-join.ts';
-
-/** What somebody sees before deciding. */
-export interface InvitePreview extends JoinResult {
-  readonly channelCount: number;
-  readonly relays: readonly string[];
-  readonly bundle: InviteBundle;
-}
 
 export interface JoinInput {
   readonly invite: ParsedInviteLink;
@@ -40,7 +32,8 @@ export function useCreateAndJoin() {
   const access = useJoinAccess();
   const preview = useMutation({
     networkMode: 'always',
-    mutationFn: ({ invite }: { readonly invite: ParsedInviteLink }) => previewInvite(access, invite),
+    mutationFn: ({ invite, ...options }: PreviewOptions & { readonly invite: ParsedInviteLink }) =>
+      previewInvite(access, invite, options),
   });
   const join = useMutation({
     networkMode: 'always',
@@ -67,16 +60,6 @@ export function useJoinAccess(): JoinAccess {
     fallbackRelays: appRelays.length > 0 ? appRelays : DEFAULT_COMMUNITY_RELAYS,
     changeList: useCommunityListActions().mutateAsync,
   };
-}
-
-async function previewInvite(access: JoinAccess, invite: ParsedInviteLink): Promise<InvitePreview> {
-  const { fallbackRelays, pool } = access;
-  const bundle = await openInvite(pool, invite, fallbackRelays);
-  await checkNotBlocked(pool, bundle.community_id);
-  requireUsableRelays(bundle);
-  await checkNotDissolved(pool, bundle);
-  const { channels, community_id: communityId, name, relays } = bundle;
-  return { communityId, name, channelCount: channels.length, relays, bundle };
 }
 
 async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {

@@ -1,4 +1,5 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { parseAuthorityTag } from '../authority.ts';
 import { GUESTBOOK_NICKNAME_KIND } from '../kinds.ts';
 import type { EditionAuthority, PlainRumor } from '../types.ts';
@@ -8,8 +9,6 @@ import type { AdmissionContext, MemberNickname, MemberTimeout } from './types.ts
 
 const MAX_CHARACTERS = 32;
 const CONTROL_CHARACTER = /\p{Cc}/u;
-/** Marks of writing direction and characters without width: with them, a name could pass for another's. */
-const INVISIBLE_MARKS = /[\u061c\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g;
 
 export interface NicknameContext extends AdmissionContext {
   readonly timeouts?: ReadonlyMap<Pubkey, Pick<MemberTimeout, 'until'>>;
@@ -39,12 +38,10 @@ export function latestNicknames(rumors: readonly PlainRumor[], context: Nickname
 /** The nicknames that people see. */
 export function foldNicknames(rumors: readonly PlainRumor[], context: NicknameContext): Map<Pubkey, MemberNickname> {
   const shown = [...latestNicknames(rumors, context)].map(
-    ([member, nickname]) => [member, { ...nickname, nick: stripNicknameMarks(nickname.nick) }] as const,
+    ([member, nickname]) => [member, { ...nickname, nick: visibleName(nickname.nick) }] as const,
   );
   return new Map(shown.filter(([, { nick }]) => nick));
 }
-
-export const stripNicknameMarks = (nick: string): string => nick.replace(INVISIBLE_MARKS, '').trim();
 
 function clampNickname(content: string): string | undefined {
   return CONTROL_CHARACTER.test(content) ? undefined : Array.from(content).slice(0, MAX_CHARACTERS).join('');

@@ -2,6 +2,8 @@ import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { sha256Hex } from '#src/core/media/media-hash.ts';
+import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { AvatarInitial } from './avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage, type AvatarImageProps } from './avatar.tsx';
@@ -27,6 +29,24 @@ test('the picture takes the place of the letter once it can be seen', async () =
   const screen = await showPicture({ src: FACE_URL, alt: 'Ada' });
   await expect.element(screen.getByRole('img', { name: 'Ada' })).toBeVisible();
   await expect.element(screen.getByText('A', { exact: true })).not.toBeVisible();
+});
+
+test('a media server shows only the picture that its address names; the next one is asked when it sends another', async () => {
+  const hash = await sha256Hex(new TextEncoder().encode(FACE));
+  const [lying, honest] = DEFAULT_BLOSSOM_SERVERS;
+  const asked: string[] = [];
+  const answer = (url: string) => new Response(url.startsWith(honest ?? '') ? FACE : FACE.replace('8v8', '4v4'));
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
+    asked.push(input as string);
+    return answer(input as string);
+  });
+  const screen = await showPicture({ src: `${lying}${hash}.svg`, alt: 'Ada' });
+  const picture = screen.getByRole('img', { name: 'Ada' });
+  await expect.element(picture).toBeVisible();
+  const shown = (picture.element() as HTMLImageElement).src;
+  expect(asked.map((url) => new URL(url).origin)).toEqual([lying, honest].map((url) => new URL(url ?? '').origin));
+  vi.restoreAllMocks();
+  expect(await (await fetch(shown)).text()).toBe(FACE);
 });
 
 test('a picture that nobody can open leaves the letter', async () => {

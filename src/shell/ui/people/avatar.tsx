@@ -6,7 +6,6 @@ import { cn } from '../cn.ts';
 import { isAvatarShape } from './avatar-shape.ts';
 import { useEmojiMask } from './emoji-mask.ts';
 import { useFallbackImageSource } from './use-fallback-image-source.ts';
-import { useMediaSource } from './use-media-source.ts';
 
 export interface AvatarProps extends ComponentProps<'span'> {
   /** An emoji whose silhouette takes the place of the circle. */
@@ -40,12 +39,18 @@ function maskStyle(url: string): CSSProperties {
   };
 }
 
-type ImageElementProps = ComponentProps<'img'>;
+type ImageElementProps = ComponentProps<'img'> & {
+  /** The picture's own address, when `src` is that of a copy, or still missing. */
+  readonly 'data-copy-of'?: string | undefined;
+};
 
-/** Draws the picture. The media folder puts in what makes small copies and keeps animations still. */
-export const DrawImageContext = createContext<(props: ImageElementProps) => ReactNode>(({ alt, ...props }) => (
-  <img alt={alt} decoding="async" {...props} />
-));
+/**
+ * Draws the picture. The media folder puts in what makes small copies, keeps animations still, and shows what the page
+ * showed when it was left, as long as there is no `src`.
+ */
+export const DrawImageContext = createContext<(props: ImageElementProps) => ReactNode>(
+  ({ alt, ...props }) => props.src && <img alt={alt} decoding="async" {...props} />,
+);
 
 /** What the profile's event says about its picture. */
 export interface AvatarImeta {
@@ -65,12 +70,12 @@ export interface AvatarImageProps {
 export function AvatarImage({ src, imeta, alt = '' }: AvatarImageProps) {
   const drawImage = useContext(DrawImageContext);
   const picture = useFallbackImageSource(src, imeta);
-  const media = useMediaSource(picture.failed ? undefined : picture.src);
-  if (media.status !== 'ready') return null;
+  if (!src || picture.failed || (!picture.src && !picture.pending)) return null;
   return (
-    <span key={media.src} ref={showIfLoaded} className="avatar-image">
+    <span key={src} ref={showIfLoaded} className="avatar-image">
       {drawImage({
-        src: media.src,
+        src: picture.src,
+        'data-copy-of': src,
         alt,
         draggable: false,
         className: 'size-full object-cover',

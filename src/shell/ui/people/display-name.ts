@@ -1,5 +1,6 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { usePlaceProfile, type ProfileNames } from './people-context.ts';
@@ -16,9 +17,8 @@ export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: s
   return ownName(metadata) || translate(ANONYMOUS);
 }
 
-/** Without the characters that would turn the letters around of everything behind the name. */
-const ownName = (metadata: ProfileNames | undefined) =>
-  (metadata?.name || metadata?.display_name)?.replace(/[\u202D\u202E]/g, '');
+const ownName = (metadata: ProfileNames | undefined): string =>
+  visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '');
 
 export interface AuthorDisplay {
   readonly displayName: string;

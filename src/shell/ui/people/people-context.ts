@@ -68,6 +68,8 @@ export const useNicknameOverride = (pubkey: string | undefined): string | undefi
 export interface EmojiTextProps {
   readonly text: string;
   readonly tags: EventTags;
+  /** Who has chosen the emoji. Where that person's media is held back, so are these. */
+  readonly pubkey?: string | undefined;
 }
 
 /** Draws text with the custom emoji of the tags; plain until something can. */

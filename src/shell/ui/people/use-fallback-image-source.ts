@@ -13,9 +13,9 @@ export interface FallbackImageOptions {
 export interface FallbackImageSource {
   readonly src: string | undefined;
   /** For the image element: the address doesn't load. */
-  onError(): void;
+  readonly onError: () => void;
   readonly failed: boolean;
-  /** An encrypted picture is on its way. */
+  /** The picture is on its way: it has to be decrypted or checked first. */
   readonly pending: boolean;
   reset(): void;
 }
@@ -27,28 +27,27 @@ export function useFallbackImageSource(
 ): FallbackImageSource {
   const { sources } = useMediaSources(url, fallbacks);
   const encrypted = Boolean(encryption?.algorithm);
-  const walk = useSourceFallback(encrypted ? [] : sources);
-
-  const [first, ...alternates] = sources;
-  const [retryKey, setRetryKey] = useState(0);
+  const walk = useSourceFallback(encrypted ? sources.slice(0, 1) : sources);
+  const { src: address, hash, attempt } = walk;
   const [brokenSrc, setBrokenSrc] = useState<string>();
-  const opened = useMediaSource(encrypted && first ? { url: first, encryption, mime } : undefined, {
-    alternates,
-    retryKey,
-  });
+  const opened = useMediaSource(
+    address ? { url: address, ...(encrypted ? { encryption, mime } : { hash }) } : undefined,
+    { alternates: encrypted ? sources.slice(1) : [], retryKey: attempt },
+  );
+  const isUnusable = opened.status === 'error' || opened.status === 'oversized';
+  // The server has sent another file, or none.
+  if (!encrypted && isUnusable && !walk.failed) walk.advance();
 
-  if (!encrypted) {
-    return { src: walk.src, onError: walk.advance, failed: walk.failed, pending: false, reset: walk.reset };
-  }
   const src = opened.status === 'ready' ? opened.src : undefined;
+  const isBroken = encrypted && (isUnusable || (!!src && src === brokenSrc));
   return {
     src,
-    onError: () => setBrokenSrc(src),
-    failed: !first || opened.status === 'error' || opened.status === 'oversized' || (!!src && src === brokenSrc),
-    pending: !!first && opened.status === 'loading',
+    onError: () => (encrypted ? setBrokenSrc(src) : walk.advance()),
+    failed: encrypted ? !address || isBroken : walk.failed,
+    pending: !!address && !walk.failed && opened.status === 'loading',
     reset: () => {
       setBrokenSrc(undefined);
-      setRetryKey((current) => current + 1);
+      walk.reset();
     },
   };
 }

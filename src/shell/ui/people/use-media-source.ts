@@ -1,7 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
-import { cachedMediaObjectUrl, isMediaCached, peekMediaObjectUrl } from '#src/core/media/media-cache.ts';
+import {
+  cachedMediaObjectUrl,
+  checkedMediaObjectUrl,
+  isMediaCached,
+  peekMediaObjectUrl,
+} from '#src/core/media/media-cache.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
 import { FileTooLargeError } from '#src/core/media/read-response-capped.ts';
 import { fetchVelkMedia, isVelkMediaUrl, useIsVelkMediaUrl } from './velk-media.ts';
@@ -10,6 +15,8 @@ export interface MediaReference {
   readonly url: string;
   readonly encryption?: AttachmentEncryption | undefined;
   readonly mime?: string | undefined;
+  /** Nothing is shown before the bytes at the address have proved to have it. */
+  readonly hash?: string | undefined;
 }
 
 export type MediaState =
@@ -69,17 +76,20 @@ function peekMediaState(reference: MediaReference | undefined): MediaState {
   const opened = cachedAttachmentUrl(url, encryption?.algorithm ? encryption : undefined);
   if (opened) return ready(opened);
   if (encryption?.algorithm || isVelkMediaUrl(url)) return LOADING;
-  const hash = mediaHashOfUrl(url);
+  const hash = reference.hash ?? mediaHashOfUrl(url);
   const held = hash && peekMediaObjectUrl(hash);
   if (held) return ready(held);
-  return hash && isMediaCached(hash) ? LOADING : ready(url);
+  return reference.hash || (hash && isMediaCached(hash)) ? LOADING : ready(url);
 }
 
 async function loadMedia(
-  { url, encryption, mime }: MediaReference,
+  { url, encryption, hash, mime }: MediaReference,
   { maxBytes, alternates }: MediaSourceOptions,
   signal: AbortSignal,
 ): Promise<MediaState> {
+  if (hash && !encryption?.algorithm && !isVelkMediaUrl(url)) {
+    return checkedMediaObjectUrl(url, hash).then(ready, () => FAILED);
+  }
   if (!encryption?.algorithm) return ready(await loadPlainMedia(url, signal).catch(() => url));
   try {
     return ready(await openEncryptedAttachment(url, encryption, mime ?? '', { signal, maxBytes, alternates }));

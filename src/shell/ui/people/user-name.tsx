@@ -27,7 +27,7 @@ export function UserName({ pubkey, name, tags }: UserNameProps) {
   if (anonymous && profile.pending) return <NamePlaceholder />;
   return (
     <>
-      {drawEmojiText({ text, tags: tags ?? profile.tags ?? [] })}
+      {drawEmojiText({ pubkey, text, tags: tags ?? profile.tags ?? [] })}
       {anonymous && pubkey && <AnonymousId pubkey={pubkey} />}
     </>
   );

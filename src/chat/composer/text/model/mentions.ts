@@ -2,6 +2,7 @@ import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 
 /** What the data part of an npub or nprofile is written with. */
 export const BECH32_CHAR = /[02-9ac-hj-np-z]/i;
@@ -9,8 +10,6 @@ export const MENTION_REFERENCE = /nostr:(npub1|nprofile1)([02-9ac-hj-np-z]+)/gi;
 
 /** A name of more than 40 characters, with the 39 that are shown of it. */
 const LONG_NAME = /^(.{39}).{2}/su;
-/** They would turn the text behind a name around. */
-const DIRECTION_CONTROLS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
 const decoded = new BoundedMap<string, Pubkey | ''>(1_000);
 
@@ -34,7 +33,7 @@ export function mentionedPubkeys(canonical: string): Pubkey[] {
 
 /** How a mention reads in the text area. */
 export function mentionLabel(name: string | undefined, pubkey: Pubkey): string {
-  const clean = name?.replace(DIRECTION_CONTROLS, '').replace(/\s+/g, ' ').trim();
+  const clean = name && visibleName(name).replace(/\s+/g, ' ');
   const cut = clean && LONG_NAME.exec(clean)?.[1];
   if (clean) return cut ? `@${cut}…` : `@${clean}`;
   const npub = safeNpubEncode(pubkey) ?? pubkey;

@@ -1,5 +1,8 @@
 import { useState } from 'react';
 import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
+import { checkedMediaObjectUrl } from '#src/core/media/media-cache.ts';
+import { promisedHash } from '#src/core/media/media-urls.ts';
+import { useBlossomServers } from '#src/core/media/use-media-policy.ts';
 import { useMediaSources } from '#src/core/media/use-source-fallback.ts';
 import { pickEncryptionParams } from '#src/core/profiles/imeta.ts';
 import { useMediaWithFallback, type MediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
@@ -23,10 +26,11 @@ export function useContentImageSource(image: ContentImageRef): ContentImageSourc
   if (hasThumb && media.failed) setBrokenThumb(thumb);
 
   const { sources } = useMediaSources(url, image.fallbacks);
+  const servers = useBlossomServers();
   const { resolved } = media;
   const getSrc = async () => {
     if (!hasThumb) return resolved.status === 'ready' ? resolved.src : undefined;
-    return openFullImage(image, sources);
+    return openFullImage(image, sources, servers);
   };
   return { ...media, failed: media.failed && !hasThumb, getSrc };
 }
@@ -34,8 +38,13 @@ export function useContentImageSource(image: ContentImageRef): ContentImageSourc
 async function openFullImage(
   { url, encryption, mime }: ContentImageRef,
   [first, ...alternates]: readonly string[],
+  servers: readonly string[],
 ): Promise<string | undefined> {
   const opened = cachedAttachmentUrl(url, encryption);
-  if (opened || first === undefined || !encryption?.algorithm) return opened ?? first;
+  if (opened || first === undefined) return opened;
+  if (!encryption?.algorithm) {
+    const hash = promisedHash(first, servers);
+    return hash ? checkedMediaObjectUrl(first, hash) : first;
+  }
   return openEncryptedAttachment(first, encryption, mime, { alternates });
 }

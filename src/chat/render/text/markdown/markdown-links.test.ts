@@ -27,6 +27,14 @@ test.each([
   ['bank․com', 'https://evil.example/', 'spoof'],
   ['bücher.com', 'https://xn--bcher-kva.com/', 'link'],
   ['bаnk.com', 'https://bank.com/', 'spoof'], // A Cyrillic а.
+  // Other scripts have letters that look like those of "com", and no such suffix.
+  ['bank.сom', 'https://evil.example/', 'spoof'],
+  ['ВАNK.СОМ', 'https://evil.example/', 'spoof'],
+  ['bank.ϲοm/login', 'https://evil.example/', 'spoof'],
+  ['bankꓸcom', 'https://evil.example/', 'spoof'],
+  ['httрs://bank.example', 'https://evil.example/', 'spoof'],
+  ['bank.сom', 'https://bank.com/', 'link'],
+  ['См.также и т.д.', 'https://evil.example/', 'link'],
   ['bank.com', 'https://bank.com@evil.example/', 'spoof'],
   ['बैंक.भारत', 'https://evil.example/', 'spoof'],
   ['bank.photography', 'https://evil.example/', 'spoof'],

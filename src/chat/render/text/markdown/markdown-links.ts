@@ -1,5 +1,6 @@
 import { isIcannDomain } from './icann-domain.ts';
 import { isEscaped } from './is-escaped.ts';
+import { readAsLatin, withPlainDots } from './lookalike-letters.ts';
 
 export type LinkPiece =
   | { readonly type: 'text'; readonly value: string }
@@ -44,16 +45,23 @@ export function parseMarkdownLinks(text: string): LinkPiece[] {
 export function isSpoofLink(shown: string, url: string): boolean {
   const target = targetHost(url);
   if (!target) return true;
-  // A character that nobody sees must not hide a host from this test.
-  const visible = shown.replace(/\p{Default_Ignorable_Code_Point}/gu, '');
+  // A character that nobody sees must not hide a host from this test, nor one that looks like a dot.
+  const visible = withPlainDots(shown.replace(/\p{Default_Ignorable_Code_Point}/gu, ''));
   return [...visible.matchAll(LABELS)].some(({ 0: labels, index }) => {
     const word = HOST_LIKE.exec(labels)?.[0];
     if (word === undefined) return false;
     const host = targetHost(`http://${word}`);
     if (host === target) return false;
-    const hasScheme = /https?:\/\/$/i.test(visible.slice(Math.max(0, index - 8), index));
-    return hasScheme || host === undefined || isIcannDomain(host, true);
+    const hasScheme = /https?:\/\/$/i.test(readAsLatin(visible.slice(Math.max(0, index - 8), index)));
+    return hasScheme || host === undefined || isIcannDomain(host, true) || looksLikeOther(word, target);
   });
+}
+
+/** No suffix is written in letters that only look Latin, but a reader takes them for one. */
+function looksLikeOther(word: string, target: string): boolean {
+  const latin = readAsLatin(word);
+  const host = latin !== word && /^[\w.-]+$/.test(latin) ? targetHost(`http://${latin}`) : undefined;
+  return host !== undefined && host !== target && isIcannDomain(host, true);
 }
 
 /** The host that a link leads to; "www." makes no difference to people. */

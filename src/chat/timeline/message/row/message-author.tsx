@@ -59,7 +59,7 @@ export function MessageAuthor({ id, pubkey, isReached, badges, children }: Messa
             style={tintOf(color)}
           >
             {isNamed ? (
-              drawEmojiText({ text: displayName, tags: data?.event?.tags ?? [] })
+              drawEmojiText({ pubkey, text: displayName, tags: data?.event?.tags ?? [] })
             ) : (
               <UserName pubkey={pubkey} name={displayName} />
             )}

@@ -1,0 +1,134 @@
+// What a person has changed in a list while one of its relays was silent. That relay may hold an edition that nobody
+// else has, older or newer, so the change is kept apart from the edition that it went into and can be made again.
+import { replaceEqualDeep } from '@tanstack/react-query';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { isNewerReplaceable, type Edition } from './editions.ts';
+import type { ListTag } from './list-tags.ts';
+
+/** The two parts of a list. */
+export interface ListTags {
+  readonly publicTags: readonly (readonly string[])[];
+  readonly privateTags: readonly ListTag[];
+}
+
+export interface Change {
+  readonly items: readonly ChangedItem[];
+  /** All items in their order, unless new ones have just come to the end. */
+  readonly order?: readonly string[];
+}
+
+export interface ChangedItem {
+  readonly key: string;
+  /** As it has to be; without it the item was removed. */
+  readonly tag?: ListTag;
+  readonly isPrivate?: boolean;
+}
+
+/** All that was changed since every relay has answered for the last time. */
+export interface MadeChange extends Change {
+  /** Stands in the edition, and in all that anybody makes from it. */
+  readonly mark: string;
+  /** When the last part was made. */
+  readonly madeSecs: number;
+  /** What the first part was made from; nothing where no list was known. */
+  readonly base?: Edition | undefined;
+}
+
+const MARKS_TAG = 'changes';
+/** Each device needs one. */
+const MAX_MARKS = 20;
+/** What an edition says of itself. */
+const EDITION_TAGS: readonly unknown[] = ['client', 'published_at', MARKS_TAG];
+/** How many fields tell the items of one name apart; two unless it stands here. */
+const KEY_FIELDS: Readonly<Record<string, number>> = { alt: 1, group: 3 };
+
+export function changeBetween(before: ListTags, after: ListTags): Change | undefined {
+  const [old, current] = [itemsOf(before), itemsOf(after)];
+  const items: ChangedItem[] = [...old.keys()].filter((key) => !current.has(key)).map((key) => ({ key }));
+  for (const item of current.values()) if (!isSame(old.get(item.key), item)) items.push(item);
+
+  const order = [...current.keys()];
+  const appended = [...[...old.keys()].filter((key) => current.has(key)), ...order.filter((key) => !old.has(key))];
+  const isReordered = !isSame(order, appended);
+  return items.length > 0 || isReordered ? { items, ...(isReordered && { order }) } : undefined;
+}
+
+export function makeChange(list: ListTags, { items, order }: Change): ListTags {
+  const changed = new Set(items.map(({ key }) => key));
+  const next = <Tag extends ListTag>(tags: readonly Tag[], isPrivate: boolean): Tag[] => {
+    const own = items.flatMap((item) => (item.tag && item.isPrivate === isPrivate ? [item.tag as Tag] : []));
+    const all = [...tags.filter((tag) => isEditionTag(tag) || !changed.has(keyOf(tag))), ...own];
+    if (!order) return all;
+    const place = (tag: Tag) => (order.includes(keyOf(tag)) ? order.indexOf(keyOf(tag)) : order.length);
+    return all.toSorted((a, b) => place(a) - place(b));
+  };
+  return { publicTags: next(list.publicTags, false), privateTags: next(list.privateTags, true) };
+}
+
+/** One change after the other, as one. */
+export function joinChanges(first: Change, { items, order = first.order }: Change): Change {
+  const byKey = new Map([...first.items, ...items].map((item) => [item.key, item]));
+  return { items: [...byKey.values()], ...(order && { order }) };
+}
+
+/** The list with the items that only another edition has, unless the change has removed them. */
+export function addMissing(list: ListTags, other: ListTags, { items }: Change): ListTags {
+  const known = new Set([...itemsOf(list).keys(), ...items.map(({ key }) => key)]);
+  const isMissing = (tag: ListTag) => !isEditionTag(tag) && !known.has(keyOf(tag));
+  return {
+    publicTags: [...list.publicTags, ...other.publicTags.filter(isMissing)],
+    privateTags: [...list.privateTags, ...other.privateTags.filter(isMissing)],
+  };
+}
+
+/** The tags of an edition that is made from `newest` and holds the change with this mark, which replaces a former one. */
+export function withMark(
+  tags: ListTags['publicTags'],
+  newest: Pick<Rumor, 'tags'> | undefined,
+  mark: string | undefined,
+  former?: string,
+): ListTags['publicTags'] {
+  const others = (newest ? marksOf(newest) : []).filter((other) => other !== mark && other !== former);
+  const marks = [...others, ...(mark ? [mark] : [])].slice(-MAX_MARKS);
+  const rest = tags.filter(([name]) => name !== MARKS_TAG);
+  return marks.length > 0 ? [...rest, [MARKS_TAG, ...marks]] : rest;
+}
+
+export type CatchUp<Event extends Rumor> =
+  /** The newest edition was made without the change. */
+  | { readonly type: 'make-again' }
+  /** The newest edition was made without this older one. */
+  | { readonly type: 'add-missing'; readonly older: Event };
+
+/** What the newest of these editions, which comes first, still lacks. */
+export function planCatchUp<Event extends Rumor>(
+  { base, mark }: Pick<MadeChange, 'base' | 'mark'>,
+  [newest, ...others]: readonly Event[],
+): CatchUp<Event> | undefined {
+  if (!newest || !isNewerReplaceable(newest, base)) return undefined;
+  if (!marksOf(newest).includes(mark)) return { type: 'make-again' };
+  const older = others.find((event) => isNewerReplaceable(event, base) && !marksOf(event).includes(mark));
+  return older && { type: 'add-missing', older };
+}
+
+/** Once an edition with a change in it is dated later than the change, no edition from before can replace it. */
+export const isStillAtRisk = ({ madeSecs }: MadeChange, newest: Edition): boolean => newest.created_at <= madeSecs;
+
+const marksOf = ({ tags }: Pick<Rumor, 'tags'>): readonly string[] =>
+  tags.find(([name]) => name === MARKS_TAG)?.slice(1) ?? [];
+
+/** By key; of two the first. */
+function itemsOf({ publicTags, privateTags }: ListTags): ReadonlyMap<string, Required<ChangedItem>> {
+  const items = new Map<string, Required<ChangedItem>>();
+  const add = (tag: ListTag, isPrivate: boolean) => {
+    const key = keyOf(tag);
+    if (!isEditionTag(tag) && !items.has(key)) items.set(key, { key, tag, isPrivate });
+  };
+  for (const tag of publicTags) add(tag, false);
+  for (const tag of privateTags) add(tag, true);
+  return items;
+}
+
+const isEditionTag = ([name]: ListTag): boolean => EDITION_TAGS.includes(name);
+const keyOf = (tag: ListTag): string => JSON.stringify(tag.slice(0, KEY_FIELDS[String(tag[0])] ?? 2));
+const isSame = (a: unknown, b: unknown): boolean => replaceEqualDeep(a, b) === a;

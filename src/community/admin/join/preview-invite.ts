@@ -1,0 +1,33 @@
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { type JoinAccess, type JoinResult, requireUsableRelays } from './join-from-invite.ts';
+import { openInvite } from './open-invite.ts';
+import { checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
+
+/** What somebody sees before deciding. */
+export interface InvitePreview extends JoinResult {
+  readonly channelCount: number;
+  readonly relays: readonly string[];
+  readonly bundle: InviteBundle;
+}
+
+export interface PreviewOptions {
+  /**
+   * The person wants to see where the link leads. Until then its relays, which anybody can have put there, learn nothing
+   * about the account, and none in a private network is called.
+   */
+  readonly isTrusted: boolean;
+}
+
+export async function previewInvite(
+  { fallbackRelays, pool }: Pick<JoinAccess, 'fallbackRelays' | 'pool'>,
+  invite: ParsedInviteLink,
+  { isTrusted }: PreviewOptions,
+): Promise<InvitePreview> {
+  const relaysOfLink = isTrusted ? pool : pool.asGuest;
+  const bundle = await openInvite(relaysOfLink, invite, fallbackRelays);
+  await checkNotBlocked(pool, bundle.community_id);
+  requireUsableRelays(bundle);
+  await checkNotDissolved(relaysOfLink, bundle);
+  const { channels, community_id: communityId, name, relays } = bundle;
+  return { communityId, name, channelCount: channels.length, relays, bundle };
+}

@@ -1,0 +1,41 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
+import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { drawEmojiText } from './render-custom-emojis.tsx';
+
+const tags = [
+  ['emoji', 'wave', 'https://known.example/wave.png'],
+  ['emoji', 'spy', 'https://spy.example/spy.png'],
+];
+const hold = {
+  mode: 'known' as never,
+  media: (pubkey: string) => pubkey === 'stranger',
+  host: (_: string, url: string) => url.includes('spy'),
+};
+
+test.each([
+  ['whose media load, but for one host', 'friend', 'Mira  :spy:'],
+  ['whose media is held back', 'stranger', 'Mira :wave: :spy:'],
+])('the emoji in the name of somebody %s', (_, pubkey, text) => {
+  const host = document.createElement('div');
+  const root = createRoot(host);
+  act(() =>
+    root.render(
+      <AppContext value={settingsOf()}>
+        <MediaHoldContext value={hold}>
+          <EmojiTextContext value={drawEmojiText}>
+            <UserName pubkey={pubkey} name="Mira :wave: :spy:" tags={tags} />
+          </EmojiTextContext>
+        </MediaHoldContext>
+      </AppContext>,
+    ),
+  );
+  // Where a picture will be, there is no text.
+  expect(host.textContent).toBe(text);
+  act(() => root.unmount());
+});
