@@ -10,11 +10,11 @@ import type { StoreSide, StoreTask } from './event-store-page.ts';
 const shared = globalThis as { eventStorePage?: Promise<Page> };
 
 /** A row of the benchmark. All rows share one page, which the first of them fills. */
-export async function compareEventStores(name: string, task: StoreTask) {
+export async function compareEventStores(name: string, task: StoreTask, atMost = 1.25) {
   const page = await (shared.eventStorePage ??= openPage());
   const run = (side: StoreSide) =>
     page.evaluate(([what, on]) => (globalThis as unknown as StorePage).runStoreTask(what, on), [task, side] as const);
-  return { name, peer: 'bare IndexedDB', atMost: 1.25, ours: () => run('ours'), theirs: () => run('theirs') };
+  return { name, peer: 'bare IndexedDB', atMost, ours: () => run('ours'), theirs: () => run('theirs') };
 }
 
 interface StorePage {

@@ -114,6 +114,9 @@ const tasks = {
   async fill(side: Side) {
     while (side.written < STORED) await write(side, 2000);
   },
+  async writeTens(side: Side) {
+    for (let n = 0; n < 50; n++) await write(side, 10);
+  },
   async writeHundreds(side: Side) {
     for (let n = 0; n < 5; n++) await write(side, 100);
   },

@@ -3,16 +3,16 @@ import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { RelayScript, TestRelay } from '../network/relay.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { chooseFromAccountMenu, enterKey, mainChat, member, signIn } from './steps.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 import { storedEvents } from './stored-events.ts';
-import { channelStream, writeMessages } from './written-messages.ts';
+import { channelStream, controlStream, writeMessages } from './written-messages.ts';
 
 /** Two a second, and who has missed them was here nine minutes ago. Relays take no login that is older than ten. */
 const NEWS = Array.from({ length: 500 }, (_, at) => `News ${String(at).padStart(3, '0')}`);
@@ -84,6 +84,39 @@ test('a tab shows what another one has got, also after a reload without any rela
     await seesChat(page);
     expect(await countOf(page, 'The kettle is on.')).toBe(1);
   }
+});
+
+test('on a new device the chat comes with the second answer, the first being the list of communities', async () => {
+  const page = await (await openDevice()).newPage();
+  const { received } = network.relays[0];
+  const earlier = received.length;
+  const isAsked = (kind: number, author: string) =>
+    received.slice(earlier).some(([type, , ...filters]) => {
+      const isMeant = ({ authors, kinds, since }: NostrFilter) =>
+        kinds?.includes(kind) && authors?.includes(author) && since === undefined;
+      return type === 'REQ' && (filters as NostrFilter[]).some(isMeant);
+    });
+  let answer = () => {};
+  const holdFurtherRequests = () => {
+    const held = new Promise<void>((resolve) => (answer = resolve));
+    scriptRelays({ holdRequests: () => held });
+  };
+
+  holdFurtherRequests();
+  await openLogin(page);
+  const { nsec, pubkey } = member('alice');
+  await enterKey(page, nsec);
+  await expect.poll(() => isAsked(COMMUNITY_LIST_FRAGMENT_KIND, pubkey)).toBe(true);
+  const answerList = answer;
+  holdFurtherRequests();
+  answerList();
+  for (const { pk } of [controlStream(), channelStream('chat')]) {
+    await expect.poll(() => isAsked(STREAM_WRAP_KIND, pk)).toBe(true);
+  }
+  const answerRest = answer;
+  holdFurtherRequests();
+  answerRest();
+  await seesChat(page);
 });
 
 const NONSENSE = ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'];

@@ -1,12 +1,14 @@
 // Messages as another member's device has sent them, at whatever time a test needs.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { inject } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';
@@ -14,6 +16,10 @@ import { fixedBytes, memberNamed } from '../network/seed-members.ts';
 /** Every member has the key of a channel that is open to all. */
 export const channelStream = (name: string) =>
   deriveChannelStreamKey(fixedBytes('root'), fixedBytes(`channel ${name}`), 0n);
+
+/** Where the entries stand that make the community what it is. */
+export const controlStream = () =>
+  deriveControlSignerKey(fixedBytes('control root'), parseHex32(inject('network').communityId), 0);
 
 /** Bob's, for relays to keep. */
 export async function writeMessages(

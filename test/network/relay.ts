@@ -34,6 +34,8 @@ export interface RelayScript {
   readonly cutAfter?: number;
   /** Texts sent as they are before the answer to each request; `$ID` stands for the id of the request. */
   readonly junk?: readonly string[];
+  /** Answers a request only once the promise that this returns for it is kept. */
+  readonly holdRequests?: (filters: readonly NostrFilter[]) => Promise<unknown> | undefined;
   /** Holds back every answer. */
   readonly delayMs?: number;
   /** How far the Date header of HTTP answers is ahead of this machine's clock. */
@@ -213,7 +215,7 @@ class MemoryRelay implements TestRelay {
     const [type, subject, ...rest] = frame;
     if (type === 'EVENT' && isEvent(subject)) this.#answerEvent(client, subject, this.#publish(client, subject));
     else if (type === 'AUTH' && isEvent(subject)) this.#answerEvent(client, subject, this.#logIn(client, subject));
-    else if (type === 'REQ' && typeof subject === 'string') this.#request(client, subject, rest);
+    else if (type === 'REQ' && typeof subject === 'string') void this.#request(client, subject, rest);
     else if (type === 'CLOSE' && typeof subject === 'string') client.requests.delete(subject);
     else this.#send(client, ['NOTICE', `invalid: ${text.slice(0, 100)}`]);
   }
@@ -257,12 +259,14 @@ class MemoryRelay implements TestRelay {
   }
 
   /** Answers with what is there, then keeps the request open for what comes. */
-  #request(client: Client, id: string, filters: readonly unknown[]): void {
+  async #request(client: Client, id: string, filters: readonly unknown[]): Promise<void> {
     client.requests.delete(id);
     if (id.length > 64 || filters.length === 0 || !filters.every(isFilter)) {
       this.#send(client, ['CLOSED', id, 'invalid: malformed request']);
       return;
     }
+    const held = this.#script.holdRequests?.(filters);
+    if (held) await held;
     const refusal = reasonFor(this.#script.closeRequests, filters) ?? this.#loginMissing(client);
     if (refusal) {
       this.#send(client, ['CLOSED', id, refusal]);

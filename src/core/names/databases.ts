@@ -38,6 +38,7 @@ export const FORMER_PUSH_STATE_CACHE = 'sarvik-push-state-v1';
 export const VAULT_DATABASE = 'ostrel-vault';
 
 export const WIRE_BUS_CHANNEL = 'sarvik-wire-bus';
+export const FORGOTTEN_IDS_CHANNEL = 'ostrel-forgotten-ids';
 
 /** Cached responses of media, by the hash of their bytes. */
 export const MEDIA_CACHE_NAME = 'ostrel-media-v1';

@@ -8,6 +8,7 @@ import type { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
 import {
   dropStreamAuthState,
+  isShownStream,
   noteStreamAuthSent,
   noteStreamChallenge,
   onStreamAuthStale,
@@ -27,6 +28,10 @@ const USER_PATIENCE_MS = 1_200;
 const CHALLENGE_WAIT_MS = 250;
 const LOGIN_WAIT_MS = 3_000;
 const POLL_MS = 20;
+/** For so long the other streams let those on the screen go first. */
+const FIRST_LOGINS_MS = 1_000;
+/** By then the requests have left that have waited for a login. */
+const REQUESTS_MS = 100;
 
 export class RelayLogins {
   readonly #account: () => AuthAccount | undefined;
@@ -141,7 +146,20 @@ async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<v
   while (condition() && steadyMs() < endMs) await sleep(POLL_MS);
 }
 
+/** With many communities there are hundreds. What somebody looks at is asked for before the others take their turn. */
 async function sendStreamLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {
+  const others = pubkeys.filter((pubkey) => !isShownStream(pubkey));
+  await sendLogins(connection, pubkeys.filter(isShownStream));
+  if (others.length === 0) return;
+  const isFirstWaiting = () => streamKeysAwaitingAuth(connection.url).some(isShownStream);
+  if (isFirstWaiting()) {
+    await waitWhile(isFirstWaiting, FIRST_LOGINS_MS);
+    await sleep(REQUESTS_MS);
+  }
+  await sendLogins(connection, others);
+}
+
+async function sendLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {
   const { url, challenge } = connection;
   if (challenge === undefined || pubkeys.length === 0) return;
   for await (const events of signStreamAuthBatches(challenge, url, pubkeys)) {

@@ -7,7 +7,7 @@ import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { onRelaySocketOpen, RoutedRelayPool } from './relay-pool.ts';
 import { queryRelaySet } from './relay-set-query.ts';
-import { clearStreamAuthState, registerStreamAuthKeys } from './stream-auth.ts';
+import { clearStreamAuthState, registerStreamAuthKeys, showStreams } from './stream-auth.ts';
 
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
 const secretKey = generateSecretKey();
@@ -134,6 +134,16 @@ describe('encrypted streams', () => {
     expect(await relay.query(request)).toEqual([]);
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
+  });
+
+  test('the streams on the screen are asked for before hundreds of others log in', async () => {
+    const others = Array.from({ length: 200 }, () => generateSecretKey()).map((sk) => ({ pk: getPublicKey(sk), sk }));
+    const hide = showStreams([stream]);
+    registerStreamAuthKeys([...others, { pk: stream, sk: streamKey }]);
+    expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
+    expect(loginsOf(relays[0]).length).toBeLessThan(5);
+    await vi.waitFor(() => expect(loginsOf(relays[0]).length).toBeGreaterThan(200));
+    hide();
   });
 
   test('a slow signer holds nothing up, and logs in when it is ready', async () => {

@@ -47,6 +47,8 @@ interface StreamAuthState {
 const keys = new Map<string, RegisteredKey>();
 const states = new Map<string, StreamAuthState>();
 const blockedUntilMs = new Map<string, number>();
+/** Somebody is looking at what these streams hold. */
+const shownStreams = new Set<string>();
 const addedListeners = new Set<(pubkeys: readonly string[]) => void>();
 const staleListeners = new Set<(relay: string) => void>();
 
@@ -77,6 +79,16 @@ function registerKey({ pk, sk }: StreamAuthKey, relays: readonly string[]): bool
   for (const relay of relays) known.relays.add(relay);
   return gainsSecret || known.relays.size > countBefore;
 }
+
+/** Until the release these keys log in before all others. */
+export function showStreams(pubkeys: readonly string[]): Release {
+  for (const pubkey of pubkeys) shownStreams.add(pubkey);
+  return () => {
+    for (const pubkey of pubkeys) shownStreams.delete(pubkey);
+  };
+}
+
+export const isShownStream = (pubkey: string): boolean => shownStreams.has(pubkey);
 
 export const hasStreamAuthKey = (pubkey: string): boolean => keys.has(pubkey);
 

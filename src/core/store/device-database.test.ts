@@ -125,6 +125,18 @@ describe('the browser', () => {
     expect(await kv.get('good')).toBe(1);
   });
 
+  test('what one tab forgets, another neither keeps nor stores again', async () => {
+    const [here, there] = [new IndexedDBSarvikDB(), new IndexedDBSarvikDB()];
+    const store = there.tenant('main');
+    await store.event(rumor('kept')); // knows by now what had been forgotten
+    await here.forget(['x']);
+    await store.event(rumor('x')); // has not heard of it yet
+    await expect.poll(() => store.query([{}])).toEqual([rumor('kept')]);
+    await store.event(rumor('x'));
+    expect(await store.query([{}])).toEqual([rumor('kept')]);
+    for (const db of [here, there]) db.close();
+  });
+
   test('opens the database of a newer build', async () => {
     await new Promise((resolve) => {
       const request = indexedDB.open('ostrel:kv', 4);

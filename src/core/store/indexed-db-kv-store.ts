@@ -17,8 +17,6 @@ export const TERMED = 'termed';
 const REMOVED = '\0removed:';
 export const removedMarkerKey = (eventId: string) => REMOVED + eventId;
 const removedMarkers = () => IDBKeyRange.bound(REMOVED, `${REMOVED}\uffff`);
-/** So many markers are read at once; with more, each id is asked for. */
-const MARKERS_AT_ONCE = 1000;
 
 /** What becomes of a key: its value, or nothing. */
 type Change = { readonly value: unknown } | undefined;
@@ -138,23 +136,11 @@ export class IndexedDBKvStore implements KvStore {
     });
   }
 
-  /** Which of the ids were forgotten. */
-  async removedAmong(ids: readonly string[]): Promise<Set<string>> {
-    if (ids.length === 0) return new Set();
-    try {
-      const db = await this.#connection.get();
-      const store = db.transaction(TERMED).objectStore(TERMED);
-      // Few events are ever forgotten, so all markers are usually one short read.
-      const markers = await requested(store.getAllKeys(removedMarkers(), MARKERS_AT_ONCE));
-      const found =
-        markers.length < MARKERS_AT_ONCE
-          ? markers
-          : await Promise.all(ids.map((id) => requested(store.getKey(removedMarkerKey(id)))));
-      const removed = new Set(found);
-      return new Set(ids.filter((id) => removed.has(removedMarkerKey(id))));
-    } catch {
-      return new Set();
-    }
+  /** The ids of all events that were forgotten. */
+  async removedIds(): Promise<string[]> {
+    const db = await this.#connection.get();
+    const markers = await requested(db.transaction(TERMED).objectStore(TERMED).getAllKeys(removedMarkers()));
+    return markers.map((marker) => (marker as string).slice(REMOVED.length));
   }
 
   async usage(): Promise<KvUsage | undefined> {

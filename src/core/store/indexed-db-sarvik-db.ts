@@ -2,6 +2,7 @@
 import type { DbUsage, SarvikDB, TermOptions } from '../contracts/store.ts';
 import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import { ForgottenIds } from './forgotten-ids.ts';
 import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
 import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
 import { tenantUsage } from './tenants.ts';
@@ -9,12 +10,16 @@ import { tenantUsage } from './tenants.ts';
 export class IndexedDBSarvikDB implements SarvikDB {
   readonly kv = new IndexedDBKvStore(KV_DATABASE);
   readonly #tenants = new Map<string, IndexedDBRumorStore>();
+  readonly #forgotten = new ForgottenIds({
+    readStored: () => this.kv.removedIds(),
+    onForgottenElsewhere: (ids) => void this.#removeFrom([...this.#tenants.keys()], ids).catch(() => {}),
+  });
 
   tenant(id: string, { terms, termsGeneration = 0 }: TermOptions = {}): IndexedDBRumorStore {
     let store = this.#tenants.get(id);
     if (!store) {
       perfMark('db.tenant open', id);
-      store = new IndexedDBRumorStore(tenantDatabaseName(id), id, (ids) => this.kv.removedAmong(ids));
+      store = new IndexedDBRumorStore(tenantDatabaseName(id), id, (ids) => this.#forgotten.among(ids));
       this.#tenants.set(id, store);
       void this.kv.rememberTenant(id);
     }
@@ -36,10 +41,8 @@ export class IndexedDBSarvikDB implements SarvikDB {
     if (forgotten.length === 0) return;
     await perfTimed('db.forget', async () => {
       // From here on no tenant stores them again; what is on its way gets removed with the rest.
-      await this.kv.addRemoved(forgotten);
-      await Promise.all([...this.#tenants.values()].map((store) => store.quiesce()));
-      const tenants = await this.tenantIds();
-      await Promise.all(tenants.map((id) => this.tenant(id).remove([{ ids: forgotten }])));
+      await this.#forgotten.add(forgotten, () => this.kv.addRemoved(forgotten));
+      await this.#removeFrom(await this.tenantIds(), forgotten);
     });
   }
 
@@ -51,6 +54,12 @@ export class IndexedDBSarvikDB implements SarvikDB {
   close(): void {
     for (const store of this.#tenants.values()) store.close();
     this.#tenants.clear();
+    this.#forgotten.close();
     this.kv.close();
+  }
+
+  async #removeFrom(tenants: readonly string[], ids: readonly string[]): Promise<void> {
+    await Promise.all([...this.#tenants.values()].map((store) => store.quiesce()));
+    await Promise.all(tenants.map((id) => this.tenant(id).remove([{ ids }])));
   }
 }

@@ -5,8 +5,10 @@ import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
@@ -29,28 +31,36 @@ export function useStreamAuthFor(communityId: string | undefined): void {
   const community = useCommunity(communityId);
   const channels = useCommunityChannels(community);
   useEffect(() => {
-    const keys = streamKeysOf(channels).filter(({ sk }) => sk !== undefined);
-    if (community && keys.length > 0) registerStreamAuthKeys(keys, community.relays);
+    if (!community) return undefined;
+    const planes = [...heldControlStreamKeys(community), ...heldGuestbookStreamKeys(community)];
+    const keys = [...planes, ...streamKeysOf(channels)].filter(({ sk }) => sk !== undefined);
+    const release = showStreams(keys.map(({ pk }) => pk));
+    registerStreamAuthKeys(keys, community.relays);
+    return release;
   }, [community, channels]);
 }
 
+/**
+ * Whoever reads a stream brings its key along. This is for what may be read next, so that it waits while a page starts: with
+ * fifty communities it is a thousand logins.
+ */
 function watchStreamKeys(communities: readonly Community[]): Release {
   let isOver = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const pass = () => {
-    for (const community of communities) void registerAll(community, () => !isOver);
-  };
-  const stateKeys = new Set(communities.map(({ idHex }) => foldStateKey(idHex)));
+  const register = (community: Community) => void registerAll(community, () => !isOver);
+  const timers = new Map<Community, ReturnType<typeof setTimeout>>();
   const unsubscribe = subscribeFolded((key) => {
-    if (!stateKeys.has(key)) return;
-    clearTimeout(timer);
-    timer = setTimeout(pass, FOLD_DELAY_MS);
+    const changed = communities.find(({ idHex }) => foldStateKey(idHex) === key);
+    if (!changed) return;
+    clearTimeout(timers.get(changed));
+    timers.set(
+      changed,
+      setTimeout(() => register(changed), FOLD_DELAY_MS),
+    );
   });
-  const stop = every(PASS_MS, pass);
-  pass();
+  const stop = every(PASS_MS, () => communities.forEach(register));
   return () => {
     isOver = true;
-    clearTimeout(timer);
+    for (const timer of timers.values()) clearTimeout(timer);
     unsubscribe();
     stop();
   };

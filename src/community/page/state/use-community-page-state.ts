@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { parseChannelId, type Pubkey } from '#src/core/contracts/ids.ts';
 import { markWireFocused } from '#src/core/wire/wire-focus.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
@@ -15,6 +16,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunity, useCommunityExcluded } from '#src/community/sync/list/use-communities.ts';
 import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
 import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useEarlyMessages } from '#src/community/sync/view/reading/use-early-messages.ts';
 import { wireKeyForCommunity } from '#src/community/sync/wire/gather-wire-channels.ts';
 import { chooseChannel } from './choose-channel.ts';
 import { roleRights } from './page-rights.ts';
@@ -32,6 +34,8 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const me = useCurrentUser().user?.pubkey;
   const community = useCommunity(communityId);
   const { data: control } = useControlState(community);
+  const mainChannel = isConfiguredCommunity(communityId) ? MAIN_CHANNEL_ID : undefined;
+  useEarlyMessages(community, parseChannelId(route.channelId) ?? mainChannel);
   const channels = useCommunityChannels(community);
   const guestbook = useGuestbook(community);
   const isDissolved = typeof useCommunityDissolved(community).data === 'number';

@@ -64,6 +64,15 @@ export function filterViewableChannels(
   return viewable.length === channels.length ? channels : viewable;
 }
 
+/** A channel of which no control entry has come yet: a public one, unless the account holds a key for it. */
+export function channelFromKeys(community: Community, idHex: ChannelId): CommunityChannel {
+  const key = community.privateChannels.find((channel) => channelIdOf(channel) === idHex);
+  if (key) return buildUnknownChannel(key);
+  const id = parseHex32(idHex);
+  const streams = community.heldRoots.map((root) => streamOf(id, root));
+  return channelOver({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
+}
+
 /** For where a channel is only mentioned: it may be deleted, or its key may be missing. */
 export function channelDisplayName(
   community: Community | undefined,

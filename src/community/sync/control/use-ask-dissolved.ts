@@ -3,6 +3,8 @@ import { useEffect } from 'react';
 import { every } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { readDissolvedAt } from './dissolution.ts';
@@ -29,7 +31,8 @@ export function useAskDissolved(community: Community | undefined): void {
 }
 
 async function askRelays(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<PlainRumor | undefined> {
-  const { idHex, owner, relays, rootEpoch } = community;
+  const { id, idHex, owner, relays, rootEpoch } = community;
+  registerStreamAuthKeys([deriveDissolvedStreamKey(id)], relays);
   const probes = relays.map((relay) => findDissolveMarker(pool, relay, idHex, owner).catch(() => undefined));
   const marker = (await Promise.all(probes)).find((found) => found !== undefined);
   // Nothing else from that address belongs among the control entries: anyone could have written it.

@@ -71,7 +71,7 @@ export async function syncChannelRound(
   const { community, channel } = context;
   const { inBackground } = options;
   const scope = channelScope(channel.idHex);
-  const activity = inBackground ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
+  const activity = inBackground || !channel.name ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
   const onOpened = (count: number) => activity?.update({ detail: translate(MESSAGE_COUNT, { count }) });
   const intake = new WrapIntake({ community, channel, signal, inBackground, onOpened });
   const throttle = inBackground

@@ -85,6 +85,8 @@ describe('relays that do not play along', () => {
     // It is looked for after ten seconds, sent once more, and looked for again.
     ['forget what they took', { forget: true }, 20_500],
   ])('when they %s, the message fails and can be sent again', async (_, script, waitMs) => {
+    // Connected, so that the message gets there before time is moved.
+    await Promise.all(relays.map(({ url }) => fixture.pool.relay(url).query([{ kinds: [0] }])));
     scriptAll(script);
     const { rumorId } = await say('hello');
     await vi.advanceTimersByTimeAsync(waitMs);

@@ -18,6 +18,7 @@ export interface GuestbookCursor {
 
 const OVERLAP_SECS = 3_600;
 const WHOLE_READ_INTERVAL_SECS = 86_400;
+const SPARED_SECS = 3_600;
 
 export function planGuestbookPass(stored: GuestbookCursor | undefined, nowSecs: number): GuestbookPass {
   if (stored?.pass) return stored.pass;
@@ -39,6 +40,12 @@ export function nextGuestbookCursor(
   if (stoppedAt !== undefined) return { cursor, ...kept, pass: { since, until: stoppedAt, began } };
   return { cursor: since === 0 ? began : Math.max(cursor, began), ...(since === 0 ? { wholeAt: began } : kept) };
 }
+
+/** Another relay has sent the whole guestbook. What it lacks may stand here, so this one has its turn when nobody waits. */
+export const readWholeLater = (cursor: GuestbookCursor): GuestbookCursor => ({
+  ...cursor,
+  wholeAt: cursor.cursor - WHOLE_READ_INTERVAL_SECS + SPARED_SECS,
+});
 
 export function parseGuestbookCursor(value: unknown): GuestbookCursor | undefined {
   if (typeof value !== 'object' || value === null) return undefined;

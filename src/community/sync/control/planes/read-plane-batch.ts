@@ -24,12 +24,14 @@ import {
   nextGuestbookCursor,
   parseGuestbookCursor,
   planGuestbookPass,
+  readWholeLater,
 } from './guestbook-cursor.ts';
 import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import { setControlStatus, setGuestbookStatus } from './plane-status.ts';
+import { shareGuestbookWalk } from './share-guestbook-walk.ts';
 import { askForWraps, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
 const OVERLAP_SECS = 3_600;
@@ -56,6 +58,8 @@ interface ScopeRead {
   readonly pass?: GuestbookPass;
   readonly cursor?: GuestbookCursor;
   readonly fresh: Map<EventId, OpenedRumorRow>;
+  /** How many of them the screens have heard of. */
+  announced: number;
   isReached: boolean;
   isTruncated: boolean;
   storeFailed: boolean;
@@ -69,7 +73,9 @@ export async function readPlaneBatch(
   scopes: readonly PlaneScope[],
 ): Promise<ReadonlyMap<string, PlaneOutcome>> {
   await Promise.all([planeFloorsReady(), junkWrapsReady()]);
-  const reads = await Promise.all(scopes.map(planRead));
+  // A guestbook can be long, and nothing is drawn without the control entries.
+  const inOrder = scopes.toSorted((a, b) => a.plane.localeCompare(b.plane));
+  const reads = await Promise.all(inOrder.map(planRead));
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
@@ -83,7 +89,7 @@ export async function readPlaneBatch(
     }
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
-  announceWireScopes(reads.filter(({ fresh }) => fresh.size > 0).map(({ scope }) => changedScopeOf(scope)));
+  for (const read of reads) announceNews(read);
   return new Map(
     reads.map(({ fresh, isReached, isTruncated, scope }) => [
       scope.scope,
@@ -92,13 +98,29 @@ export async function readPlaneBatch(
   );
 }
 
-const changedScopeOf = ({ communityIdHex, plane }: PlaneScope): string =>
-  (plane === 'control' ? communityControlScope : communityGuestbookScope)(communityIdHex);
+/** Screens then read the store, while other scopes of the batch are still on their way. */
+function announceNews(read: ScopeRead): void {
+  const { communityIdHex, plane } = read.scope;
+  if (read.fresh.size === read.announced) return;
+  read.announced = read.fresh.size;
+  announceWireScopes([(plane === 'control' ? communityControlScope : communityGuestbookScope)(communityIdHex)]);
+}
+
+/** Relays that send less than they are asked for do so in round numbers. */
+const mayBeCutOff = (length: number): boolean => length % 50 === 0;
 
 async function planRead(scope: PlaneScope): Promise<ScopeRead> {
   const isEmpty = await holdsNothing(scope);
   const filter = { kinds: [STREAM_WRAP_KIND], authors: scope.groups.map(({ pk }) => pk), limit: PAGE_WRAPS };
-  const read = { scope, isEmpty, fresh: new Map(), isReached: false, isTruncated: false, storeFailed: false };
+  const read = {
+    scope,
+    isEmpty,
+    fresh: new Map(),
+    announced: 0,
+    isReached: false,
+    isTruncated: false,
+    storeFailed: false,
+  };
   if (scope.plane === 'control') {
     const anchor = scope.exhaustive || isEmpty ? undefined : controlAnchor(scope.scope);
     const since = anchor === undefined ? {} : { since: Math.max(0, anchor - OVERLAP_SECS) };
@@ -146,20 +168,23 @@ async function tryBatch(
   }
   for (const read of reads) {
     const startMs = steadyMs();
-    const { filter, fresh, scope } = read;
+    const { filter, fresh, isEmpty, pass, scope } = read;
     const authors = new Set(filter.authors);
     const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
     // Other relays send the same wraps side by side. One page after the other, each is opened once.
     const turn = `${scope.plane} of ${scope.communityIdHex}`;
-    const onPage = (page: readonly NostrEvent[]) => runSerialByKey(turn, () => takePage(read, page));
-    const walk = await walkPlanePages({
-      relay,
-      url,
-      filter,
-      firstPage,
-      isExhaustive: scope.exhaustive ?? false,
-      onPage,
-    });
+    const onPage = async (page: readonly NostrEvent[]) => {
+      const count = await runSerialByKey(turn, () => takePage(read, page));
+      // Whoever has nothing to show yet need not wait until the relay has said that there is no more.
+      if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) announceNews(read);
+      return count > 0;
+    };
+    const walkDown = (coveredDownTo?: number) =>
+      walkPlanePages({ relay, url, filter, firstPage, isExhaustive: scope.exhaustive ?? false, coveredDownTo, onPage });
+    const isWholeGuestbook = pass?.since === 0 && pass.until === undefined;
+    const walk = isWholeGuestbook
+      ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
+      : await walkDown();
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
 
@@ -167,6 +192,7 @@ async function tryBatch(
     read.isReached = isLoggedIn || walk.total > 0;
     if (scope.plane === 'guestbook') await settleGuestbook(read, walk);
     else settleControl(read, firstPage, startedSecs);
+    announceNews(read);
   }
   return true;
 }
@@ -176,7 +202,8 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
   return `since=${since ?? '∅'}${until ? ` until=${until}` : ''}${stoppedAt ? `, stopped at ${stoppedAt}` : ''}`;
 }
 
-async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<void> {
+/** Resolves to how many entries were new to the device. */
+async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<number> {
   const { fresh, isEmpty, scope } = read;
   const { communityIdHex, groups, plane, refounded } = scope;
   const unread = isEmpty
@@ -191,10 +218,11 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<v
   for (const row of rows) fresh.set(row.rumorId, row);
   if (!isStored) {
     read.storeFailed = true;
-    return;
+    return rows.length;
   }
   markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
   for (const { wrapId } of rows) openedHere.add(wrapId);
+  return rows.length;
 }
 
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
@@ -208,10 +236,14 @@ function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], starte
   noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });
 }
 
-async function settleGuestbook(read: ScopeRead, { stoppedAt }: PlaneWalkResult): Promise<void> {
+async function settleGuestbook(
+  read: ScopeRead,
+  { isSpared, stoppedAt }: PlaneWalkResult & { readonly isSpared?: boolean },
+): Promise<void> {
   const { cursor, isReached, pass, scope, storeFailed } = read;
   if (isReached && !storeFailed && pass) {
-    await writeFolded(planeReadName(scope.scope), nextGuestbookCursor(cursor, pass, stoppedAt));
+    const next = nextGuestbookCursor(cursor, pass, stoppedAt);
+    await writeFolded(planeReadName(scope.scope), isSpared && !next.pass ? readWholeLater(next) : next);
   }
   const isFinished = stoppedAt === undefined && !storeFailed;
   setGuestbookStatus(scope.scope, isReached ? isFinished : undefined);

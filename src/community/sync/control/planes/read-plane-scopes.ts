@@ -13,6 +13,7 @@ import { resetPlaneFloors } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import { resetPlaneStatus } from './plane-status.ts';
 import { forgetOpenedPlaneWraps, type PlaneOutcome, readPlaneBatch } from './read-plane-batch.ts';
+import { forgetGuestbookWalks } from './share-guestbook-walk.ts';
 
 const ACTIVITY = { id: 'planeSync.communityUpdates', defaultMessage: 'community updates' };
 const BATCH_DELAY_MS = 50;
@@ -56,6 +57,7 @@ export function resetPlaneReads(): void {
   resetPlaneStatus();
   resetJunkWraps();
   forgetOpenedPlaneWraps();
+  forgetGuestbookWalks();
 }
 
 const readNameOf = ({ exhaustive, scope }: PlaneScope): string => (exhaustive ? `${scope}|exhaustive` : scope);

@@ -1,7 +1,9 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -115,12 +117,63 @@ test('a dead relay and one with damaged copies keep nothing from the others', as
   expect(hasControlPlaneQuorum(community)).toBe(false);
 });
 
-test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {
-  const join = async (secs: number) => {
-    const member = newMember();
-    const rumor = buildJoinRumor(member.pubkey, secs * 1000);
-    return wrapGuestbookRumor(rumor, currentGuestbookStreamKey(community), new SecretKeySigner(member.sk));
+/** As the member's device sends it, dated at that second. */
+async function join(secs: number): Promise<NostrEvent> {
+  const member = newMember();
+  const streamKey = currentGuestbookStreamKey(community);
+  const rumor = buildJoinRumor(member.pubkey, secs * 1000);
+  const wrap = await wrapGuestbookRumor(rumor, streamKey, new SecretKeySigner(member.sk));
+  return signWithSecretKey({ ...wrap, created_at: secs }, streamKey.sk!, streamKey.pk);
+}
+
+describe('one relay sends the whole guestbook, the other what it lacks', () => {
+  const MEMBERS = 60;
+  const without = (from: number, to: number) => (all: NostrEvent[]) => [...all.slice(0, from), ...all.slice(to)];
+  let sentCount = 0;
+  const countingPool = {
+    relay: (url: string) => {
+      const queryStrict: RelayClient['queryStrict'] = async (filters, options) => {
+        const events = await pool.relay(url).queryStrict(filters, options);
+        sentCount += events.length;
+        return events;
+      };
+      return { queryStrict } as RelayClient;
+    },
   };
+  const readCount = async () => (await readGuestbookPlane(countingPool, community)).length;
+  beforeEach(() => {
+    sentCount = 0;
+  });
+  afterEach(resetClockOffset);
+
+  test.each<[string, (all: NostrEvent[]) => NostrEvent[], RelayScript, number]>([
+    ['nothing', without(0, 0), {}, 1.5],
+    ['the newest entries', without(0, 3), {}, 1.6],
+    ['all from before it was there', without(25, MEMBERS), {}, 1.5],
+    ['what it was about to send', without(0, 0), { cutAfter: 15 }, 3],
+  ])('%s', async (_, firstHas, script, mostTimes) => {
+    const all = await Promise.all(Array.from({ length: MEMBERS }, (__, index) => join(NOW - index * 60)));
+    relays[0].add(...firstHas(all));
+    relays[1].add(...all);
+    relays[0].script({ maxEvents: 10, ...script });
+    relays[1].script({ maxEvents: 10, delayMs: 50 });
+    expect(await readCount()).toBe(MEMBERS);
+    expect(sentCount / MEMBERS).toBeLessThan(mostTimes);
+  });
+
+  test('an old gap, an hour later', async () => {
+    const all = await Promise.all(Array.from({ length: MEMBERS }, (_, index) => join(NOW - index * 60)));
+    relays[0].add(...without(30, 33)(all));
+    relays[1].add(...all);
+    relays[0].script({ maxEvents: 10 });
+    relays[1].script({ maxEvents: 10, delayMs: 50 });
+    expect(await readCount()).toBe(MEMBERS - 3);
+    setClockOffset(3_700_000);
+    expect(await readCount()).toBe(3);
+  });
+});
+
+test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {
   relays[0].add(await join(NOW));
   let walked = 0;
   const read = () => readGuestbookPlane(pool, community, { onWalked: () => walked++ });

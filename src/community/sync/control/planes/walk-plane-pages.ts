@@ -19,13 +19,17 @@ interface PlaneWalk {
   /** The answer to the filter. */
   readonly firstPage: readonly NostrEvent[];
   readonly isExhaustive: boolean;
-  /** Gets each wrap once. */
-  readonly onPage: (wraps: readonly NostrEvent[]) => Promise<void>;
+  /** Another relay has sent what is newer: a page without anything new stands for all others down to this second. */
+  readonly coveredDownTo?: number;
+  /** Gets each wrap once. Resolves to false when nothing was new. */
+  readonly onPage: (wraps: readonly NostrEvent[]) => Promise<boolean | undefined>;
 }
 
 export interface PlaneWalkResult {
   readonly total: number;
   readonly isTruncated: boolean;
+  /** The second of the last wrap; infinite when there was none. */
+  readonly oldest: number;
   /** The second at which the budget was spent. */
   readonly stoppedAt?: number;
 }
@@ -37,13 +41,14 @@ export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[])
   relay.queryStrict(filters, { signal: AbortSignal.timeout(QUERY_TIMEOUT_MS) });
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
-  const { filter, firstPage, isExhaustive, onPage, relay, url } = walk;
+  const { coveredDownTo = Infinity, filter, firstPage, isExhaustive, onPage, relay, url } = walk;
   const budget = isExhaustive ? MAX_WRAPS_EXHAUSTIVE : MAX_WRAPS;
   const known = new Set<string>();
+  let hasNews = false;
   const take = async (page: readonly NostrEvent[]) => {
     const added = page.filter(({ id }) => !known.has(id));
     for (const { id } of added) known.add(id);
-    if (added.length > 0) await onPage(added);
+    hasNews = added.length > 0 && (await onPage(added)) !== false;
   };
   const ask = async (bounds: NostrFilter & { readonly until: number }) => {
     const answer = await askForWraps(relay, [{ ...filter, ...bounds }]);
@@ -57,9 +62,10 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
   let until = oldestOf(firstPage);
   let mayHaveMore = isCutOff(url, firstPage.length, isExhaustive);
   while (mayHaveMore) {
+    if (!hasNews && coveredDownTo < until) until = coveredDownTo;
     if (known.size >= budget) {
       syncLog('sweep', isExhaustive ? `${url}: exhaustive read hit its ${budget}-event ceiling` : budgetText(url));
-      return { total: known.size, isTruncated: true, stoppedAt: until };
+      return { total: known.size, isTruncated: true, oldest: until, stoppedAt: until };
     }
     const page = await ask({ until });
     const oldest = oldestOf(page);
@@ -78,7 +84,7 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
       break;
     }
   }
-  return { total: known.size, isTruncated: isUnproven };
+  return { total: known.size, isTruncated: isUnproven, oldest: until };
 }
 
 const budgetText = (url: string): string =>
