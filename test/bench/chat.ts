@@ -1,8 +1,10 @@
 // The built program on a network of its own, with members who are signed in and read the main chat.
 import { chromium, type Browser, type Page } from 'playwright-core';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { freePortBase } from '../e2e/free-port-base.ts';
 import { startNetwork } from '../network/network.ts';
+import { writeMessage } from './write-message.ts';
 
 type Network = Awaited<ReturnType<typeof startNetwork>>;
 
@@ -15,8 +17,10 @@ const openChat = () =>
     return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
   })());
 
+const BATCH = 250;
+
 /** By then the page has nothing left to do from its last start. */
-const SETTLED_MS = 3_000;
+export const SETTLED_MS = 3_000;
 
 /** Each call is a device of its own. */
 export async function arrive(name: string): Promise<Page> {
@@ -31,6 +35,17 @@ export async function arrive(name: string): Promise<Page> {
   await page.keyboard.press('Enter');
   await page.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  return page;
+}
+
+/** Of the relay that asks for no login. */
+export const relayUrl = async (): Promise<string> => (await openChat()).network.relays[0].url;
+
+/** A file of the program's own site: what belongs to none may not reach this machine's relays. */
+export async function emptyPage(): Promise<Page> {
+  const { browser, network } = await openChat();
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.goto(`${network.info.app}/env.js`);
   return page;
 }
 
@@ -99,6 +114,28 @@ interface StoredEvent {
   readonly kind: number;
   readonly tags: readonly (readonly string[])[];
   readonly tagKeys: readonly (readonly [string, string, number])[];
+}
+
+/** Messages from others, as many in a second as the page takes in. Resolves when the pages show the last of them. */
+export async function pour(pages: readonly Page[], count: number): Promise<void> {
+  const { network } = await openChat();
+  const channelId = network.info.mainChannelId as ChannelId;
+  for (let left = count; left > 0; left -= BATCH) {
+    const startMs = Date.now();
+    const size = Math.min(BATCH, left);
+    const wraps = await Promise.all(
+      Array.from({ length: size }, (_, at) => writeMessage(channelId, startMs - size + at)),
+    );
+    for (const relay of network.relays) relay.add(...wraps.map(({ wrap }) => wrap));
+    await Promise.all(
+      pages.map((page) =>
+        page
+          .getByText(wraps.at(-1)?.text ?? '', { exact: true })
+          .last()
+          .waitFor(),
+      ),
+    );
+  }
 }
 
 /** Whoever sends more often is locked out for a while. */

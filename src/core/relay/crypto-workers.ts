@@ -4,11 +4,21 @@ import { mapInSlices } from './in-slices.ts';
 import { signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from './types.ts';
 
-/** A job before it has its number. */
-type Job = CryptoWorkerJob extends infer Each ? (Each extends unknown ? Omit<Each, 'id'> : never) : never;
-
 /** The part of a worker that the pool uses. */
 export type CryptoWorker = Pick<Worker, 'postMessage' | 'terminate' | 'onmessage' | 'onerror'>;
+
+/** How many items of one kind are gone through. */
+export interface BulkWork<Item, Result> {
+  /** Fewer cost less here than the way to a worker and back. */
+  readonly threshold: number;
+  /** How long a worker may take for one item. */
+  readonly deadlineMs: number;
+  readonly jobOf: (part: readonly Item[]) => object;
+  readonly runHere: (item: Item) => Result;
+  readonly normalize: (result: unknown) => Result;
+  /** After an abort nothing more goes to a worker; `runHere` has to know it too. */
+  readonly signal?: AbortSignal | undefined;
+}
 
 interface PendingJob {
   resolve(results: readonly unknown[] | null): void;
@@ -26,6 +36,7 @@ const VERIFY_THRESHOLD = 24;
 const SIGN_THRESHOLD = 2;
 /** In small parts a fast processor core takes over from a slow or busy one. */
 const MAX_PART = 64;
+/** A worker counts as hung when it takes longer than this and its share for each item. */
 const DEADLINE_MS = 2_000;
 const VERIFY_DEADLINE_MS = 50;
 const SIGN_DEADLINE_MS = 100;
@@ -33,10 +44,6 @@ const SIGN_DEADLINE_MS = 100;
 /** One for each processor but the page's own, and not more than four. */
 export const cryptoWorkerCount = (processors = globalThis.navigator?.hardwareConcurrency ?? 4): number =>
   Math.max(1, Math.min(4, processors - 1));
-
-/** How long a worker may take before it counts as hung. */
-export const workerJobDeadline = (job: Job): number =>
-  DEADLINE_MS + (job.op === 'verify' ? job.triples.length * VERIFY_DEADLINE_MS : job.jobs.length * SIGN_DEADLINE_MS);
 
 export class CryptoWorkerPool {
   readonly #members: readonly PoolMember[];
@@ -53,32 +60,30 @@ export class CryptoWorkerPool {
 
   /** One boolean for each triple, in their order. */
   verify(triples: readonly SignatureTriple[]): Promise<boolean[]> {
-    return this.#run(
-      triples,
-      VERIFY_THRESHOLD,
-      (part) => ({ op: 'verify', triples: part }),
-      (triple) => signatureEngine().verify(triple),
-      (result) => result === true,
-    );
+    return this.run(triples, {
+      threshold: VERIFY_THRESHOLD,
+      deadlineMs: VERIFY_DEADLINE_MS,
+      jobOf: (part) => ({ op: 'verify', triples: part }) satisfies Job,
+      runHere: (triple) => signatureEngine().verify(triple),
+      normalize: (result) => result === true,
+    });
   }
 
   /** One hex signature for each job, in their order; null where there can be none. */
   sign(jobs: readonly SigningJob[]): Promise<(string | null)[]> {
-    return this.#run(
-      jobs,
-      SIGN_THRESHOLD,
-      (part) => ({ op: 'sign', jobs: part }),
-      (job) => signatureEngine().sign(job),
-      (result) => (typeof result === 'string' ? result : null),
-    );
+    return this.run(jobs, {
+      threshold: SIGN_THRESHOLD,
+      deadlineMs: SIGN_DEADLINE_MS,
+      jobOf: (part) => ({ op: 'sign', jobs: part }) satisfies Job,
+      runHere: (job) => signatureEngine().sign(job),
+      normalize: (result) => (typeof result === 'string' ? result : null),
+    });
   }
 
-  async #run<Item, Result>(
+  /** One result for each item, in their order. */
+  async run<Item, Result>(
     items: readonly Item[],
-    threshold: number,
-    jobOf: (part: readonly Item[]) => Job,
-    runHere: (item: Item) => Result,
-    normalize: (result: unknown) => Result,
+    { threshold, deadlineMs, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
   ): Promise<Result[]> {
     const members = this.#members.filter((member) => !member.dead);
     if (members.length === 0 || items.length < threshold) return mapInSlices(items, runHere);
@@ -87,26 +92,33 @@ export class CryptoWorkerPool {
     let next = 0;
     const takePart = () => items.slice(next, (next += partLength));
     const work = async (member: PoolMember) => {
-      while (!member.dead && next < items.length) {
+      while (!member.dead && next < items.length && !signal?.aborted) {
         const part = takePart();
-        const answer = this.#post(member, jobOf(part)).then((results) =>
+        const limitMs = DEADLINE_MS + (member.pending.size + 1) * part.length * deadlineMs;
+        const answer = this.#post(member, jobOf(part), limitMs).then((results) =>
           results?.length === part.length ? results.map(normalize) : mapInSlices(part, runHere),
         );
         parts.push(answer);
         await answer;
       }
     };
-    await Promise.all(members.map(work));
+    // The next part already waits at each worker when it has done one, however busy the page is.
+    await Promise.all([...members, ...members].map(work));
     // Left over when the last worker died.
     parts.push(mapInSlices(items.slice(next), runHere));
     return (await Promise.all(parts)).flat();
   }
 
+  /** Whatever is under way is done here. */
+  end(): void {
+    for (const member of this.#members) retireWorker(member);
+  }
+
   /** The worker's results, or null when it has none to give. */
-  #post(member: PoolMember, job: Job): Promise<readonly unknown[] | null> {
+  #post(member: PoolMember, job: object, limitMs: number): Promise<readonly unknown[] | null> {
     return new Promise((resolve) => {
       const id = this.#jobCount++;
-      const deadline = setTimeout(() => retireWorker(member), workerJobDeadline(job));
+      const deadline = setTimeout(() => retireWorker(member), limitMs);
       member.pending.set(id, { resolve, deadline });
       try {
         member.worker.postMessage({ ...job, id });
@@ -116,6 +128,9 @@ export class CryptoWorkerPool {
     });
   }
 }
+
+/** A job before it has its number. */
+type Job = CryptoWorkerJob extends infer Each ? (Each extends unknown ? Omit<Each, 'id'> : never) : never;
 
 function settle(member: PoolMember, id: number, results: readonly unknown[] | null): void {
   const job = member.pending.get(id);
@@ -136,17 +151,17 @@ let pool: CryptoWorkerPool | undefined;
 
 /** The page's own pool, without workers where the platform has none. */
 function cryptoWorkerPool(): CryptoWorkerPool {
-  pool ??= new CryptoWorkerPool(startWorkers());
+  pool ??= new CryptoWorkerPool(
+    startWorkers(() => new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'crypto' })),
+  );
   return pool;
 }
 
-function startWorkers(): CryptoWorker[] {
+/** None where the platform has none. */
+export function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
   if (typeof Worker === 'undefined') return [];
   try {
-    return Array.from(
-      { length: cryptoWorkerCount() },
-      () => new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'crypto' }),
-    );
+    return Array.from({ length: cryptoWorkerCount() }, start);
   } catch {
     return [];
   }

@@ -20,6 +20,8 @@ interface Exports {
 const SIGN_AND_VERIFY = 0x301;
 const PARSED_KEY_BYTES = 64;
 const KEYPAIR_BYTES = 96;
+const HASHER_BYTES = 104;
+const HASH_BLOCK_BYTES = 64;
 /** Parsing a key costs a tenth of a check, and most events come from few authors. */
 const KEPT_KEYS = 256;
 /** The module has 1 MB and can't grow, so longer texts are hashed in pieces. */
@@ -49,7 +51,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
   const randomness = lib.i(32);
   const keypair = lib.i(KEYPAIR_BYTES);
   const parsedKey = lib.i(PARSED_KEY_BYTES);
-  const hasher = lib.i(104);
+  const hasher = lib.i(HASHER_BYTES);
   const text = lib.i(TEXT_BYTES);
   const textBytes = memory.subarray(text, text + TEXT_BYTES);
   const utf8 = new TextEncoder();
@@ -73,7 +75,42 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return address;
   }
 
+  /** The states of the hasher behind the two blocks that HMAC makes of a key. */
+  const statesOfKeys = new WeakMap<Uint8Array, Uint8Array>();
+
+  function keyedStates(secret: Uint8Array): Uint8Array {
+    const states = new Uint8Array(2 * HASHER_BYTES);
+    for (const [index, pad] of [0x36, 0x5c].entries()) {
+      for (let i = 0; i < HASH_BLOCK_BYTES; i++) textBytes[i] = (secret[i] ?? 0) ^ pad;
+      lib.l(hasher);
+      lib.m(hasher, text, HASH_BLOCK_BYTES);
+      states.set(memory.subarray(hasher, hasher + HASHER_BYTES), index * HASHER_BYTES);
+    }
+    textBytes.fill(0, 0, HASH_BLOCK_BYTES);
+    return states;
+  }
+
   return {
+    hmac(secret, message, comesOnce = false) {
+      if (secret.length > HASH_BLOCK_BYTES) fail('takes only short keys');
+      let states = comesOnce ? undefined : statesOfKeys.get(secret);
+      if (!states) {
+        states = keyedStates(secret);
+        if (!comesOnce) statesOfKeys.set(secret, states);
+      }
+      memory.set(states.subarray(0, HASHER_BYTES), hasher);
+      for (let at = 0; at < message.length; at += TEXT_BYTES) {
+        const part = message.subarray(at, at + TEXT_BYTES);
+        textBytes.set(part);
+        lib.m(hasher, text, part.length);
+      }
+      lib.n(hasher, hash);
+      memory.set(states.subarray(HASHER_BYTES), hasher);
+      lib.m(hasher, hash, 32);
+      lib.n(hasher, hash);
+      return memory.slice(hash, hash + 32);
+    },
+
     verify(triple) {
       const author = parseKey(triple.pubkey);
       return (

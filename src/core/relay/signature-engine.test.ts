@@ -1,4 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { finalizeEvent, generateSecretKey, getPublicKey, serializeEvent } from 'nostr-tools/pure';
 import { describe, expect, test } from 'vitest';
 import { openSecp256k1 } from './secp256k1-module.ts';
@@ -49,6 +52,20 @@ describe.each([
     expect(engine.isHashOf(serializeEvent(event), event.id)).toBe(true);
     expect(engine.isHashOf(`${serializeEvent(event)} `, event.id)).toBe(false);
   });
+});
+
+// Test case 2 of RFC 4231.
+test.each([
+  ['curve library', curveLibraryEngine],
+  ['compiled module', compiledEngine],
+])('%s authenticates messages, also long ones and again with the same key', (_, engine) => {
+  const key = utf8ToBytes('Jefe');
+  const mac = '5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843';
+  const long = new Uint8Array(140_000).fill(7);
+  for (const comesOnce of [false, false, true]) {
+    expect(bytesToHex(engine.hmac(key, utf8ToBytes('what do ya want for nothing?'), comesOnce))).toBe(mac);
+    expect(engine.hmac(key, long, comesOnce)).toEqual(hmac(sha256, key, long));
+  }
 });
 
 test('the compiled module tells authors apart after more of them than it remembers', () => {

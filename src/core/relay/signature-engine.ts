@@ -1,10 +1,14 @@
 // The fastest means at hand for hashes and signatures: the curve library at once, the compiled module once it is here.
 import { schnorr } from '@noble/curves/secp256k1.js';
+import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { sleep } from '../clock.ts';
 import type { Rumor } from '../contracts/events.ts';
 import { openSecp256k1 } from './secp256k1-module.ts';
 import type { SignatureEngine } from './types.ts';
+
+const keyedStates = new WeakMap<Uint8Array, ReturnType<typeof hmac.create>>();
 
 export const curveLibraryEngine: SignatureEngine = {
   verify({ sig, id, pubkey }) {
@@ -22,10 +26,17 @@ export const curveLibraryEngine: SignatureEngine = {
     }
   },
   isHashOf: (text, hex) => bytesToHex(sha256(utf8ToBytes(text))) === hex,
+  hmac(key, message, comesOnce = false) {
+    if (comesOnce) return hmac(sha256, key, message);
+    let keyed = keyedStates.get(key);
+    if (!keyed) keyedStates.set(key, (keyed = hmac.create(sha256, key)));
+    return keyed.clone().update(message).digest();
+  },
 };
 
 let engine = curveLibraryEngine;
 let loading: Promise<void> | undefined;
+let awaited: Promise<void> | undefined;
 
 /** The best engine so far. The first call begins to load the compiled one. */
 export function signatureEngine(): SignatureEngine {
@@ -43,6 +54,10 @@ export function loadSignatureEngine(): Promise<void> {
   );
   return loading;
 }
+
+/** For workers: the compiled engine is worth a short wait, but not a job's deadline. */
+export const awaitSignatureEngine = (): Promise<void> =>
+  (awaited ??= Promise.race([loadSignatureEngine(), sleep(1_000)]));
 
 /** Whether an event's id is the hash of its content, as NIP-01 serialises it. */
 export function eventIdMatches({ id, pubkey, created_at, kind, tags, content }: Rumor): boolean {

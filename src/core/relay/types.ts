@@ -9,12 +9,14 @@ export interface SigningJob {
   readonly sk: Uint8Array;
 }
 
-/** BIP-340 signatures over hex texts. Nothing here throws: what is malformed is not valid, or gets no signature. */
+/** BIP-340 signatures over hex texts, and what goes with them. Nothing here throws: what is malformed is not valid, or gets no signature. */
 export interface SignatureEngine {
   verify(triple: SignatureTriple): boolean;
   sign(job: SigningJob): string | null;
   /** Whether the SHA-256 of a text is `hex`. */
   isHashOf(text: string, hex: string): boolean;
+  /** HMAC-SHA-256. What a key makes of its first block is kept for as long as the same array, unless it comes only once. */
+  hmac(key: Uint8Array, message: Uint8Array, comesOnce?: boolean): Uint8Array;
 }
 
 /** What a crypto worker is asked; the answer holds one result for each triple or job, in their order. */

@@ -1,6 +1,7 @@
 import { BoundedSet } from '../bounded-set.ts';
 
-const MAX_IDS = 20_000;
+/** Each costs 100 bytes for as long as the page is open, and what comes again comes soon. */
+const MAX_IDS = 5_000;
 
 /** The ids written last: a relay sends many events again that are stored already. */
 export class WrittenIdSet extends BoundedSet<string> {

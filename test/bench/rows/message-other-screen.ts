@@ -1,11 +1,12 @@
+import { openBareWay } from '../bare-way.ts';
 import { arrive, nextSentence, say } from '../chat.ts';
 
-const [writer, reader] = await Promise.all([arrive('ines'), arrive('tomas')]);
+const [writer, reader, bareWay] = await Promise.all([arrive('ines'), arrive('tomas'), openBareWay()]);
 
 export default {
   name: 'from Enter to the screen of another member',
-  peer: 'the 50 ms that it may take',
-  atMost: 1,
+  peer: 'the same bytes over the same relay to a page that draws one line',
+  atMost: 1.5,
 
   async ours(): Promise<number> {
     const text = nextSentence();
@@ -25,5 +26,5 @@ export default {
     return (await arrival) - sentMs;
   },
 
-  theirs: () => 50,
+  theirs: bareWay,
 };

@@ -45,6 +45,8 @@ export interface TimelineTransport {
   readonly isLoadingNewer?: boolean;
   /** Leaves the span, so that the list ends with the newest messages again. */
   readonly returnToPresent?: () => void;
+  /** Hears whether the reader follows the newest messages, and so needs none far above them. */
+  readonly noteFollowing?: (isFollowing: boolean) => void;
 
   /** Nothing for a message that has arrived, and for those of others. */
   readonly sendStatusFor?: (id: string) => 'pending' | 'failed' | undefined;

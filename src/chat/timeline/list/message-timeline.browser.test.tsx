@@ -54,6 +54,16 @@ async function open(timeline: ReturnType<typeof createTimeline>) {
   await frames(4);
 }
 
+test('tells the conversation whether the reader follows its newest messages', async () => {
+  const noteFollowing = vi.fn<(isFollowing: boolean) => void>();
+  await show({ messages: messagesOf(0, 100), members: { noteFollowing } });
+  expect(noteFollowing).toHaveBeenLastCalledWith(true);
+  await scrollBy(-200, 2);
+  expect(noteFollowing).toHaveBeenLastCalledWith(false);
+  await scrollBy(400, 2);
+  expect(noteFollowing).toHaveBeenLastCalledWith(true);
+});
+
 test('opens at the newest of 10,000 messages with 30 of them drawn', async () => {
   await show({ messages: messagesOf(0, 10_000) });
   expect(drawn()).toHaveLength(30);

@@ -141,6 +141,7 @@ export class TimelineScroller implements TimelineHandle {
     if (!drawn.transport.hasNewer) this.#isReturning = false;
     this.#layOut();
     this.#limitOpenEnd(this.#position, this.#drawn);
+    this.#noteFollowing(this.#position, this.#drawn);
     settleRows(this.#position.content);
     this.#frames.request('after drawing', () => {
       if (!drawn.isGrown) this.#grow();
@@ -252,6 +253,10 @@ export class TimelineScroller implements TimelineHandle {
     if (position.isPinned && isLong) this.#drawWindow({ lastId: edges.lastId });
   }
 
+  #noteFollowing(position: ViewPosition, { transport }: DrawnTimeline): void {
+    transport.noteFollowing?.(position.isPinned && !this.#awaited);
+  }
+
   /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */
   #limitOpenEnd(position: ViewPosition, { list, window, edges, transport, isGrown }: DrawnTimeline): void {
     const lastId = list.entries.at(-1)?.id;
@@ -266,6 +271,7 @@ export class TimelineScroller implements TimelineHandle {
   #onScroll(position: ViewPosition): void {
     const direction = position.followScroll();
     if (direction) this.#touch.noteScroll();
+    if (this.#drawn) this.#noteFollowing(position, this.#drawn);
     this.#offerJumps();
     if (direction === 'up') {
       this.#chainedChecks = 0;

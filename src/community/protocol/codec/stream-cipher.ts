@@ -1,10 +1,9 @@
-// NIP-44 version 2 for many texts under few keys, which is how streams are read. Decryption keeps the state that the
-// HMAC has after a conversation key, and works on the decoded bytes in place.
+// NIP-44 version 2 for many texts under few keys, which is how streams are read. The HMAC of a conversation key is kept
+// half-done, and decryption works on the decoded bytes in place.
 import { chacha20 } from '@noble/ciphers/chacha.js';
 import { equalBytes } from '@noble/ciphers/utils.js';
-import { hmac } from '@noble/hashes/hmac.js';
-import { sha256 } from '@noble/hashes/sha2.js';
 import { encrypt, v2 } from 'nostr-tools/nip44';
+import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { StreamError } from './stream-error.ts';
 
 const MAX_TEXT_BYTES = 65_535;
@@ -30,9 +29,6 @@ const MAC_BYTES = 32;
 const MIN_PAYLOAD_LENGTH = 132;
 const MAX_PAYLOAD_LENGTH = 87_472;
 
-type HmacState = ReturnType<typeof hmac.create>;
-const keyedStates = new WeakMap<Uint8Array, HmacState>();
-const workingState: HmacState = hmac.create(sha256, new Uint8Array(32));
 const utf8 = new TextDecoder();
 
 /** The text of a payload; throws when it was not encrypted with this key. */
@@ -46,7 +42,8 @@ export function decryptFromStream(convKey: Uint8Array, payload: string): string 
 
   const keys = messageKeys(convKey, bytes.subarray(NONCE_START, TEXT_START));
   const authenticated = bytes.subarray(NONCE_START, -MAC_BYTES);
-  if (!equalBytes(hmac(sha256, keys.subarray(44, 76), authenticated), bytes.subarray(-MAC_BYTES))) {
+  const mac = signatureEngine().hmac(keys.subarray(44, 76), authenticated, true);
+  if (!equalBytes(mac, bytes.subarray(-MAC_BYTES))) {
     throw new Error('invalid MAC');
   }
   const padded = bytes.subarray(TEXT_START, -MAC_BYTES);
@@ -56,16 +53,14 @@ export function decryptFromStream(convKey: Uint8Array, payload: string): string 
 
 /** HKDF-Expand of the conversation key: 32 bytes for the cipher, 12 for its nonce, 32 for the authentication code. */
 function messageKeys(convKey: Uint8Array, nonce: Uint8Array): Uint8Array {
-  let keyed = keyedStates.get(convKey);
-  if (!keyed) keyedStates.set(convKey, (keyed = hmac.create(sha256, convKey)));
+  const engine = signatureEngine();
   const keys = new Uint8Array(96);
   const input = new Uint8Array(65); // the block before, the nonce, the block's number
   input.set(nonce, 32);
   for (let block = 0; block < 3; block++) {
-    const output = keys.subarray(block * 32, block * 32 + 32);
     input[64] = block + 1;
-    keyed._cloneInto(workingState);
-    workingState.update(block === 0 ? input.subarray(32) : input).digestInto(output);
+    const output = engine.hmac(convKey, block === 0 ? input.subarray(32) : input);
+    keys.set(output, block * 32);
     input.set(output);
   }
   return keys;

@@ -59,8 +59,11 @@ const read = async (wraps: NostrEvent[], ...streams: ChannelStream[]) =>
 
 beforeEach(clearOpenedChatMemo);
 
-test('opens a batch in its order, each wrap once, although every worker fails', async () => {
-  const texts = Array.from({ length: 30 }, (_, index) => `message ${index}`);
+test.each([
+  ['checks the signatures', 30],
+  ['opens the wraps', 120],
+])('opens a batch in its order, each wrap once, although every worker that %s fails', async (_, count) => {
+  const texts = Array.from({ length: count }, (_, index) => `message ${index}`);
   const wraps = await Promise.all(texts.map((text) => write(text)));
   const rows = await openChatBatch([...wraps, ...wraps.slice(0, 3)], channelWith(second, first));
   expect(rows.map(({ content }) => content)).toEqual(texts);

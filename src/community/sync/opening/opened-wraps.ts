@@ -13,9 +13,11 @@ export type Refusal =
   /** Written after the epoch had ended at this time, in unix seconds. */
   | { readonly reason: 'retired'; readonly retiredAt: number };
 
-type Verdict = OpenedRumorRow | Refusal;
+export type Verdict = OpenedRumorRow | Refusal;
 
-const verdicts = new BoundedMap<string, Verdict>(5_000);
+/** A message weighs as much as many refusals, and once it is stored nobody opens its wrap again. */
+const messages = new BoundedMap<string, OpenedRumorRow>(500);
+const refusals = new BoundedMap<string, Refusal>(5_000);
 
 export const isRefusal = (verdict: Verdict): verdict is Refusal => 'reason' in verdict;
 
@@ -27,29 +29,37 @@ export function recallOpenedWrap(
   channelId: ChannelId,
   streams: readonly Pick<ChannelStream, 'retiredAt'>[],
 ): Verdict | undefined {
-  const verdict = verdicts.get(keyOf(wrapId, channelId));
-  if (!verdict || !isRefusal(verdict) || verdict.reason !== 'retired') return verdict;
-  const isLonger = streams.some(({ retiredAt }) => retiredAt === undefined || retiredAt > verdict.retiredAt);
-  return isLonger ? undefined : verdict;
+  const key = keyOf(wrapId, channelId);
+  const refusal = refusals.get(key);
+  if (refusal?.reason !== 'retired') return refusal ?? messages.get(key);
+  const isLonger = streams.some(({ retiredAt }) => retiredAt === undefined || retiredAt > refusal.retiredAt);
+  return isLonger ? undefined : refusal;
 }
 
 export function rememberOpenedWrap(wrapId: string, channelId: ChannelId, verdict: Verdict): void {
-  if (verdicts.size === 0) registerExitReset('opened chat wraps', clearOpenedChatMemo);
-  verdicts.set(keyOf(wrapId, channelId), verdict);
+  registerExitReset('opened chat wraps', clearOpenedChatMemo);
+  const key = keyOf(wrapId, channelId);
+  refusals.delete(key);
+  messages.delete(key);
+  if (isRefusal(verdict)) refusals.set(key, verdict);
+  else messages.set(key, verdict);
 }
 
 /** For a message that was deleted or removed from this device: its wraps don't bring it back. */
 export function forgetOpenedChatRumor(rumorId: EventId): void {
-  for (const [key, verdict] of verdicts) {
-    if (!isRefusal(verdict) && verdict.rumorId === rumorId) verdicts.set(key, { reason: 'refused' });
+  for (const [key, row] of messages) {
+    if (row.rumorId !== rumorId) continue;
+    messages.delete(key);
+    refusals.set(key, { reason: 'refused' });
   }
 }
 
 /** For a channel that has got new streams: wraps of addresses unknown before are opened again. */
 export function forgetUnmatchedChatWraps(): void {
-  for (const [key, verdict] of verdicts) {
-    if (isRefusal(verdict) && verdict.reason === 'unmatched') verdicts.delete(key);
-  }
+  for (const [key, { reason }] of refusals) if (reason === 'unmatched') refusals.delete(key);
 }
 
-export const clearOpenedChatMemo = (): void => verdicts.clear();
+export function clearOpenedChatMemo(): void {
+  messages.clear();
+  refusals.clear();
+}

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { resetClockOffset } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -62,6 +63,25 @@ test('stands in the channel before it is signed, and on the relays afterwards', 
   await expect.poll(() => getOutboxEntry(rumorId)).toMatchObject({ state: 'verifying' });
   await vi.advanceTimersByTimeAsync(10_000);
   await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+});
+
+test('with a key on this device it has left before the page draws it', async () => {
+  const shownWhenLeaving: number[] = [];
+  const event = async () => void shownWhenLeaving.push(fixture.rows().length);
+  const delivery = { ...fixture.sender().delivery, pool: { relay: () => ({ event }) } as unknown as RelayPool };
+  await sendChannelMessage(fixture.sender({ delivery }), { content: 'hello' });
+  expect(shownWhenLeaving).toEqual([0, 0]);
+  expect(fixture.rows()).toMatchObject([{ content: 'hello' }]);
+});
+
+test('messages written without a pause keep their order for everybody', async () => {
+  const texts = Array.from({ length: 8 }, (_, index) => `message ${index}`);
+  const sending = texts.map((content) => sendChannelMessage(fixture.sender(), { content, bypassRateLimit: true }));
+  await Promise.all(sending);
+  await expect.poll(() => relays[0].events).toHaveLength(texts.length);
+  const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
+  expect(rows.toSorted((a, b) => a.ms - b.ms).map(({ content }) => content)).toEqual(texts);
+  expect(new Set(rows.map(({ ms }) => ms)).size).toBe(texts.length);
 });
 
 test('a message that no signer signs stays with its text, and can be sent later', async () => {

@@ -4,6 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { nextTask } from '#src/core/store/next-task.ts';
 import { recordOwnEventId } from '#src/core/store/push-state.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -19,6 +20,7 @@ import { buildChannelRumor } from './build-channel-rumor.ts';
 import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
+import { nextSendMs } from './next-send-ms.ts';
 import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
@@ -40,12 +42,14 @@ export async function sendChannelMessage(
   input: ChannelSendInput,
   replaced?: EventId,
 ): Promise<SentMessage> {
-  const { channel, community, queryClient, settings, state, user } = sender;
+  const { channel, community, localSecret, queryClient, settings, state, user } = sender;
+  // Checks take longer for one message than for another, and must not change their order.
+  const ms = input.ms ?? nextSendMs();
   const { group, tags: writerTags } = await requireSendable(sender, input);
   // Nearly always it is known, and then nothing waits.
   const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
   const writtenMs = deviceMs();
-  const context = { channel, state, sender: user.pubkey, ms: input.ms ?? nowMs(), settings, writerTags };
+  const context = { channel, state, sender: user.pubkey, ms, settings, writerTags };
   const rumor = buildChannelRumor(input, context);
   requireShortEnough(rumor);
 
@@ -57,19 +61,22 @@ export async function sendChannelMessage(
     kind: rumor.kind,
     content: rumor.content,
     tags: stripMsTag(rumor.tags),
-    ms: context.ms,
+    ms,
     createdAt: rumor.created_at,
     epoch: String(channel.current.epoch),
     state: 'signing',
     relays: community.relays,
   };
   const isKept = OUTBOX_KINDS.has(rumor.kind);
-  if (isKept) {
+  let isShown = false;
+  const show = () => {
+    isShown = true;
     putOutboxEntry({ ...entry, ...(timeSettled && { undatedMs: writtenMs }) });
     replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
     if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
-  }
+  };
   if (timeSettled) {
+    if (isKept) show();
     const startMs = steadyMs();
     await timeSettled;
     // Discarded meanwhile.
@@ -78,14 +85,25 @@ export async function sendChannelMessage(
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
   }
   if (!isKept) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
+
+  const mayLeaveFirst = localSecret !== undefined && replaced === undefined;
+  if (!mayLeaveFirst) show();
   try {
-    return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
+    const sending = signAndSend(sender, entry, rumor, group, () => isShown && !getOutboxEntry(rumor.id));
+    // A key on this device signs at once: the message has left before the page draws it.
+    if (mayLeaveFirst && !(await isDoneInThisTask(sending))) show();
+    return { rumorId: rumor.id, wrap: await sending };
   } catch (error) {
+    if (!isShown) show();
     tellUnsigned(error);
     failOutboxEntry(rumor.id);
     return { rumorId: rumor.id };
   }
 }
+
+/** False for what takes longer, as proof of work does. */
+const isDoneInThisTask = (work: Promise<unknown>): Promise<boolean> =>
+  Promise.race([work.then(() => true), new Promise<false>((resolve) => nextTask(() => resolve(false)))]);
 
 /** Nothing when the message was discarded while somebody was asked to sign it. */
 export async function signAndSend(
@@ -93,6 +111,7 @@ export async function signAndSend(
   entry: UnsentEntry,
   rumor: StreamRumor,
   group: StreamKey,
+  isDiscarded = () => OUTBOX_KINDS.has(rumor.kind) && !getOutboxEntry(rumor.id),
 ): Promise<NostrEvent | undefined> {
   const { method, signer } = sender.user;
   // Looked up while somebody signs, so that the message leaves right after.
@@ -102,7 +121,7 @@ export async function signAndSend(
   syncLog('send', `sealing rumor ${name} (kind ${rumor.kind}) — signer: ${method}`);
   try {
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signer);
-    if (OUTBOX_KINDS.has(rumor.kind) && !getOutboxEntry(rumor.id)) return undefined;
+    if (isDiscarded()) return undefined;
     const relayCount = `${entry.relays.length} relay(s)`;
     syncLog('send', `sealed ${name} in ${elapsedText(startMs)} — wrapping + broadcasting to ${relayCount}`);
     return await sendSeal(sender, entry, seal, group, await ownerKey);

@@ -14,8 +14,8 @@ import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
 const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
 
-/** Least recently set first. */
-const inMemory = new BoundedMap<string, NostrEvent>(4_000);
+/** Least recently set first. With its encrypted text a seal weighs more than its message. */
+const inMemory = new BoundedMap<string, NostrEvent>(500);
 const written = new WrittenIdSet();
 
 /** Never fails: without its seal a rumor can still be read. */

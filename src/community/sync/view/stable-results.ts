@@ -1,4 +1,5 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 
 /**
  * Makes something for each message from plain data, and gives the same object again until the data is different. So a row
@@ -6,7 +7,8 @@ import { replaceEqualDeep } from '@tanstack/react-query';
  */
 export class StableResults<Source, Result> {
   readonly #make: (id: string, source: Source, before: Result | undefined) => Result;
-  readonly #known = new Map<string, { readonly source: Source; readonly result: Result }>();
+  /** Far more than are drawn at a time. A room that stays open would otherwise collect one for each message. */
+  readonly #known = new BoundedMap<string, { readonly source: Source; readonly result: Result }>(1_000);
 
   constructor(make: (id: string, source: Source, before: Result | undefined) => Result) {
     this.#make = make;
@@ -17,7 +19,7 @@ export class StableResults<Source, Result> {
     const shared = known ? replaceEqualDeep(known.source, source) : source;
     if (known && shared === known.source) return known.result;
     const result = this.#make(id, shared, known?.result);
-    this.#known.set(id, { source: shared, result });
+    this.#known.renew(id, { source: shared, result });
     return result;
   }
 }

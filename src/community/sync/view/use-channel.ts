@@ -34,6 +34,7 @@ export interface ChannelView extends ChannelPaging {
   readonly loadOlder: () => Promise<number>;
   readonly loadNewer: () => Promise<number>;
   readonly returnToPresent: () => void;
+  readonly noteFollowing: (isFollowing: boolean) => void;
 }
 
 const FIRST_SEEN_SPAN_MS = 604_800_000;
@@ -76,6 +77,7 @@ export function useChannel(
     loadOlder: pager?.loadOlder ?? noPage,
     loadNewer: pager?.loadNewer ?? noPage,
     returnToPresent: pager?.returnToPresent ?? (() => {}),
+    noteFollowing: pager?.noteFollowing ?? (() => {}),
   };
 }
 

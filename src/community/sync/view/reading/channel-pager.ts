@@ -53,6 +53,7 @@ export class ChannelPager {
   fetchedTo = Infinity;
   readonly #changes = new Listeners();
   #paging = AT_START;
+  #isFollowing = false;
   #loads = new AbortController();
   #newerLoads = new AbortController();
 
@@ -62,6 +63,14 @@ export class ChannelPager {
 
   readonly subscribe = (listener: () => void) => this.#changes.subscribe(listener);
   readonly paging = (): ChannelPaging => this.#paging;
+
+  readonly noteFollowing = (isFollowing: boolean): void => void (this.#isFollowing = isFollowing);
+
+  /** Whether the reader stands at the newest message, and nothing further up is on its way. */
+  isAtPresent(): boolean {
+    const { isLoadingNewer, isLoadingOlder } = this.#paging;
+    return this.#isFollowing && !this.window && !isLoadingOlder && !isLoadingNewer;
+  }
 
   /** Resolves to how many more messages are shown. */
   readonly loadOlder = async (): Promise<number> => {
@@ -113,6 +122,7 @@ export class ChannelPager {
 
   /** Ends all loads; afterwards it begins at the present. */
   reset(): void {
+    this.#isFollowing = false;
     this.#loads.abort();
     this.#loads = new AbortController();
     this.returnToPresent();

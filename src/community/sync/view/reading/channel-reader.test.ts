@@ -143,6 +143,25 @@ test('what came while the channel was closed stands where it belongs', async () 
   expect(shown(reader)).toEqual(names(0, 300));
 });
 
+test('lets go of what is far above somebody who follows the newest messages, and gives it back', async () => {
+  await store(0, 100);
+  const reader = await open();
+  const oldest = reader.loaded.rows?.[0];
+  reader.setFocus([oldest!.rumorId]);
+  await store(100, 250);
+  await vi.waitFor(() => expect(shown(reader)).toEqual(names(0, 250)));
+
+  reader.pager.noteFollowing(true);
+  reader.newest.refresh();
+  await vi.waitFor(() => expect(shown(reader)).toEqual(names(150, 250)));
+  // A message that is open beside the list stays.
+  expect(reader.loaded.rows).toContain(oldest);
+
+  reader.pager.noteFollowing(false);
+  await until(() => !reader.pager.paging().hasMore, reader.pager.loadOlder);
+  expect(shown(reader)).toEqual(names(0, 250));
+});
+
 test('history below many messages that have expired is found', async () => {
   const { communityIdHex } = fixture;
   await store(0, 1);

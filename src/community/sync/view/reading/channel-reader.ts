@@ -1,6 +1,6 @@
 // Reads one channel for the screen that shows it.
 import type { QueryClient } from '@tanstack/react-query';
-import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -33,7 +33,10 @@ export class ChannelReader {
   ) {
     this.loaded = new LoadedRows(queryClient, communityIdHex, channelIdHex);
     this.pager = new ChannelPager(this.loaded);
-    this.newest = new NewestRows(this.loaded, viewer, () => this.pager.publish());
+    this.newest = new NewestRows(this.loaded, viewer, {
+      onRead: () => this.pager.publish(),
+      mayLetGo: () => this.pager.isAtPresent(),
+    });
     this.#snapshots = throttled(SNAPSHOT_MS, () => {
       if (viewer) void persistTimelineSnapshot(viewer, channelIdHex, this.#shown).catch(() => {}); // It is only slower then.
     });
@@ -54,6 +57,11 @@ export class ChannelReader {
     if (rows.length === 0) return;
     this.#shown = rows;
     this.#snapshots.ring();
+  }
+
+  /** What the address names stays, however far above the newest messages. */
+  setFocus(ids: readonly EventId[]): void {
+    this.loaded.focusIds = ids;
   }
 
   setSource(source: ChannelSource): void {

@@ -1,7 +1,7 @@
 // The rows of a channel that this page has, and how far they reach. They stand in the query cache, where sending puts its
 // own, and outlast the screen.
 import type { QueryClient } from '@tanstack/react-query';
-import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { filterRetiredEpochRows } from '../../opening/filter-retired-epoch-rows.ts';
@@ -19,6 +19,8 @@ export class LoadedRows {
   readonly channelIdHex: ChannelId;
   /** Absent until the community's entries have been read. */
   source: ChannelSource | undefined;
+  /** What the address names: a message, or the first one of a thread. */
+  focusIds: readonly EventId[] = [];
   /** There may be something below the floor. */
   hasMore = true;
 

@@ -15,19 +15,28 @@ import { liveChannelRumors, subscribeChannelRumors } from '../../store/live-rows
 import { consumeSnapshotSeed } from '../../store/local/timeline-snapshots.ts';
 import { loadParkedWraps, removeParkedWraps } from '../../store/parked-wraps.ts';
 import { ABOVE_ALL, type ChannelFloor, floorOf, holdsFloor, lowerFloor } from './channel-floor.ts';
+import { letGoBelow } from './let-go-below.ts';
 import type { LoadedRows, Rows } from './loaded-rows.ts';
 
 const PAGE_ROWS = 100;
 const REFRESH_MS = 500;
 /** In a rush, messages are shown several at a time: each change has the whole list folded again. */
 const RUSH_MS = 100;
+/** So much more than a fresh start would show is kept above somebody who follows the newest messages. */
+const SPARE_ROWS = 100;
 /** More than this is not made up for after an absence: the list begins anew. */
 const MAX_REJOINED = 500;
+
+interface PagerCalls {
+  readonly onRead: () => void;
+  /** Nobody is on the way to what lies further up. */
+  readonly mayLetGo: () => boolean;
+}
 
 export class NewestRows {
   readonly #loaded: LoadedRows;
   readonly #viewer: Pubkey | undefined;
-  readonly #onRead: () => void;
+  readonly #pager: PagerCalls;
   readonly #refreshes = throttled(REFRESH_MS, () => void this.#enqueue(() => this.#refresh()));
   readonly #additions = throttled(RUSH_MS, () => this.#loaded.add(this.#waiting.splice(0)));
   /** What has come and is not shown yet. */
@@ -39,10 +48,10 @@ export class NewestRows {
   /** Until the first read, something may have come that nobody took. */
   #wasAway = true;
 
-  constructor(loaded: LoadedRows, viewer: Pubkey | undefined, onRead: () => void) {
+  constructor(loaded: LoadedRows, viewer: Pubkey | undefined, pager: PagerCalls) {
     this.#loaded = loaded;
     this.#viewer = viewer;
-    this.#onRead = onRead;
+    this.#pager = pager;
   }
 
   watch(): Release {
@@ -112,16 +121,24 @@ export class NewestRows {
     const floor = isSeeded ? undefined : loaded.floor;
     const between = floor && pageFloor ? await this.#readBetween(pageFloor, floor) : [];
     const goesOn = !isSeeded && between !== undefined;
-    const floorNow = () => lowerFloor(goesOn ? loaded.floor : undefined, pageFloor);
+    const isLong = pageFloor !== undefined && (loaded.rows?.length ?? 0) > page.length + SPARE_ROWS;
+    const mayLetGo = () => goesOn && isLong && this.#pager.mayLetGo();
+    const floorWhen = (letsGo: boolean) => lowerFloor(goesOn && !letsGo ? loaded.floor : undefined, pageFloor);
     const floorBefore = loaded.floor;
-    const hasMore = await this.#hasMore(floorNow());
+    const letGo = mayLetGo();
+    const hasMore = await this.#hasMore(floorWhen(letGo));
+    // Whoever has begun to scroll up meanwhile keeps what is there.
+    const newFloor = letGo && mayLetGo() ? pageFloor : undefined;
     // Whoever has paged on meanwhile knows better.
     if (loaded.floor === floorBefore) loaded.hasMore = hasMore;
-    loaded.floor = floorNow();
+    loaded.floor = floorWhen(newFloor !== undefined);
     this.#wasAway = false;
-    this.#onRead();
+    this.#pager.onRead();
     void this.#openParked().catch(() => {}); // They stay parked.
-    return (shown) => loaded.merge(goesOn ? shown : [], page, between ?? [], this.#arrived);
+    return (shown) => {
+      const kept = newFloor ? letGoBelow(shown, newFloor, loaded.focusIds) : shown;
+      return loaded.merge(goesOn ? kept : [], page, between ?? [], this.#arrived);
+    };
   }
 
   /** What lies between the newest page and the rows from before; nothing when that is too much. */

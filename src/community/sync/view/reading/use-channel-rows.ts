@@ -63,6 +63,7 @@ export function useChannelRows(
     [data, unsent, focused.rows, channel],
   );
   useEffect(() => reader?.noteShown(rows), [reader, rows]);
+  useEffect(() => reader?.setFocus(focused.ids), [reader, focused.ids]);
   // Whoever edits or deletes a message looks for it in the cache.
   const hasData = data !== undefined;
   useEffect(() => {

@@ -96,6 +96,7 @@ export function useTavrineTransport(
     loadNewer,
     isLoadingNewer: view.isLoadingNewer,
     returnToPresent,
+    noteFollowing: view.noteFollowing,
     sendStatusFor: (id) => sendStates.get(id as EventId),
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),

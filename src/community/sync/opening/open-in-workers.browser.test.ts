@@ -1,0 +1,40 @@
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { expect, test, vi } from 'vitest';
+import type { EventTemplate } from '#src/core/contracts/events.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { MIN_FOR_WORKERS, openInWorkers } from './open-in-workers.ts';
+
+test('real workers open messages, and refuse a forged one', async () => {
+  // On a busy machine the page would lose patience with them and do the work itself.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const idHex = '4d'.repeat(32) as ChannelId;
+  const group = deriveChannelStreamKey(randomKey32(), randomKey32(), 1);
+  const sk = generateSecretKey();
+  const signEvent = async (template: EventTemplate) => finalizeEvent(template, sk);
+  const wrapOf = async (content: string, isForged: boolean) => {
+    const tags = channelBindingTags(idHex, 1n);
+    const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: getPublicKey(sk) as Pubkey, ms: 1_000 });
+    const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent });
+    return wrapStreamSeal(isForged ? { ...seal, sig: 'ab'.repeat(64) } : seal, group);
+  };
+  const [sound, forged] = [await wrapOf('hello', false), await wrapOf('hello', true)];
+  const wraps = Array.from({ length: MIN_FOR_WORKERS }, (_, index) => (index % 2 ? forged : sound));
+
+  const posted = vi.spyOn(Worker.prototype, 'postMessage');
+  const ended = vi.spyOn(Worker.prototype, 'terminate');
+  const verdicts = await openInWorkers(wraps, { idHex, streams: [{ epoch: 1n, group }] });
+  expect(verdicts[0]).toMatchObject({ content: 'hello', epoch: 1n, channelIdHex: idHex, wrapId: sound.id });
+  expect(verdicts[1]).toEqual({ reason: 'refused' });
+  expect(verdicts).toHaveLength(wraps.length);
+  // None has failed, or the page would have done its work.
+  expect(posted).toHaveBeenCalled();
+  expect(ended).not.toHaveBeenCalled();
+  vi.useRealTimers();
+});

@@ -1,0 +1,15 @@
+import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import type { Verdict } from './opened-wraps.ts';
+import type { ReadableChannel } from './read-wrap.ts';
+
+export interface OpeningJob {
+  readonly id: number;
+  readonly channel: ReadableChannel;
+  readonly wraps: readonly StreamWrap[];
+}
+
+export interface OpeningAnswer {
+  readonly id: number;
+  /** One for each wrap, in their order. */
+  readonly results: readonly (Verdict | undefined)[];
+}

@@ -1,0 +1,55 @@
+// One device has had the main chat open while 20,000 messages came, another has just been reloaded.
+import type { CDPSession, Page } from 'playwright-core';
+import { arrive, pour, reload, SETTLED_MS } from './chat.ts';
+
+const MESSAGES = 20_000;
+const AFTERWARDS_MS = 1_000;
+
+export interface MeasuredPage {
+  /** How long its processor is busy with a new message, in milliseconds. */
+  readonly timeOfNew: () => Promise<number>;
+  /** What its script holds, in bytes. */
+  readonly memory: () => Promise<number>;
+}
+
+interface Rooms {
+  readonly open: MeasuredPage;
+  readonly reloaded: MeasuredPage;
+}
+
+/** Outside the module, since a runner loads the modules of each row anew. */
+const shared = globalThis as { rooms?: Promise<Rooms> };
+
+export const longOpenRoom = (): Promise<Rooms> => (shared.rooms ??= fillRooms());
+
+async function fillRooms(): Promise<Rooms> {
+  const pages = await Promise.all([arrive('farid'), arrive('greta')]);
+  await pour(pages, MESSAGES);
+  const [open, reloaded] = pages;
+  await reload(reloaded);
+  await reloaded.waitForTimeout(SETTLED_MS);
+  return { open: await measured(open), reloaded: await measured(reloaded) };
+}
+
+async function measured(page: Page): Promise<MeasuredPage> {
+  const session = await page.context().newCDPSession(page);
+  // Not the time that passes: other programs may have the processor.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return {
+    timeOfNew: async () => {
+      const before = await metric(session, 'TaskDuration');
+      for (let message = 0; message < 10; message++) await pour([page], 1);
+      await page.waitForTimeout(AFTERWARDS_MS);
+      return 100 * ((await metric(session, 'TaskDuration')) - before);
+    },
+    memory: async () => {
+      await session.send('HeapProfiler.collectGarbage');
+      return metric(session, 'JSHeapUsedSize');
+    },
+  };
+}
+
+async function metric(session: CDPSession, wanted: string): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === wanted)?.value ?? Number.NaN;
+}
