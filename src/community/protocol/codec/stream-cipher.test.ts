@@ -1,6 +1,9 @@
+import { chacha20 } from '@noble/ciphers/chacha.js';
+import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { encrypt } from 'nostr-tools/nip44';
+import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { base64 } from '@scure/base';
+import { encrypt, getConversationKey } from 'nostr-tools/nip44';
 import { expect, test } from 'vitest';
 import vectors from './nip44-vectors.json' with { type: 'json' };
 import { decryptFromStream, encryptForStream } from './stream-cipher.ts';
@@ -20,6 +23,35 @@ test.each(vectors.opens_long)('opens $repeat times "$pattern"', (vector) => {
 
 test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => {
   expect(() => decryptFromStream(hexToBytes(conversation_key), payload)).toThrow();
+});
+
+test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce', (keys) => {
+  const nonce = hexToBytes(keys.nonce);
+  // Two bytes of length, then the text, filled up to 32 bytes.
+  const padded = concatBytes(Uint8Array.of(0, 5), utf8ToBytes('hello'), new Uint8Array(27));
+  const text = chacha20(hexToBytes(keys.chacha_key), hexToBytes(keys.chacha_nonce), padded);
+  const mac = hmac(sha256, hexToBytes(keys.hmac_key), concatBytes(nonce, text));
+  const payload = base64.encode(concatBytes(Uint8Array.of(2), nonce, text, mac));
+  expect(decryptFromStream(hexToBytes(vectors.message_keys.conversation_key), payload)).toBe('hello');
+});
+
+test('texts are filled up to the published lengths', () => {
+  const publishable = vectors.padded_lengths.filter(([length]) => length! <= 65_535);
+  const paddedLength = (length: number) => base64.decode(encryptForStream(key, 'a'.repeat(length))).length - 67;
+  expect(publishable.map(([length]) => [length, paddedLength(length!)])).toEqual(publishable);
+});
+
+test.each(vectors.refused_lengths)('refuses to encrypt %d bytes', (length) => {
+  expect(() => encryptForStream(key, 'a'.repeat(length))).toThrow();
+});
+
+test('conversation keys are the published ones, and bad halves give none', () => {
+  const keyOf = ({ sec1, pub2 }: { readonly sec1: string; readonly pub2: string }) =>
+    bytesToHex(getConversationKey(hexToBytes(sec1), pub2));
+  expect(vectors.conversation_keys.map(keyOf)).toEqual(
+    vectors.conversation_keys.map(({ conversation_key }) => conversation_key),
+  );
+  for (const halves of vectors.refused_conversation_keys) expect(() => keyOf(halves), halves.note).toThrow();
 });
 
 test.each([
