@@ -254,8 +254,12 @@ async function writeHistory(channelName: string): Promise<void> {
   resetClockOffset();
 }
 
+let history: Promise<void> | undefined;
+/** Once for all tests, and for those that are tried again. */
+const spareParts = () => (history ??= writeHistory('spare-parts'));
+
 test('a channel pages back to its first message and misses none, though a relay is dead', async () => {
-  await writeHistory('spare-parts');
+  await spareParts();
   const yuki = await arrive('yuki');
   network.relays[0].script({ down: true });
   network.relays[1].script({ maxEvents: 120 });
@@ -277,7 +281,7 @@ test('a channel pages back to its first message and misses none, though a relay 
 });
 
 test('a link to an older message opens it in the middle of the view', async () => {
-  await writeHistory('spare-parts');
+  await spareParts();
   const yuki = await arrive('yuki');
   await openChannel(yuki, 'spare-parts');
   await message(yuki, `old ${HISTORY - 1}`).waitFor();

@@ -3,19 +3,12 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { toast } from '#src/shell/ui/toast.ts';
-import { runSlashCommand } from '../timeline/panels/slash/run-slash-command.ts';
-import {
-  isSupported,
-  parseSlashCommand,
-  pubkeyFromMention,
-  type ParsedSlashCommand,
-  type SlashCapability,
-  type SlashCommand,
-} from '../timeline/panels/slash/slash-commands.ts';
+import type { ParsedSlashCommand, SlashCapability, SlashCommand } from '../timeline/panels/slash/slash-commands.ts';
 import type { Attached } from './attach/types.ts';
 import { NO_CHOICES, type Choices } from './choices.ts';
 import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
@@ -24,6 +17,8 @@ import { buildMessageTags } from './message-tags.ts';
 import { findQuotedReferences, type QuoteEmbed } from './quoted-references.ts';
 import { useRichText, type RichText } from './text/use-rich-text.ts';
 import type { ChatWriting } from './types.ts';
+
+const loadCommands = lazyModule('page', () => import('../timeline/panels/slash/run-slash-command.ts'));
 
 const MESSAGES = messageDescriptorMap({
   notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
@@ -114,13 +109,14 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
 
   const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
   const replaceAll = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
-  const runCommand = ({ arg, command }: ParsedSlashCommand) => {
+  const runCommand = async ({ arg, command }: ParsedSlashCommand) => {
     const written = draft.text;
+    const { pubkeyFromMention, runSlashCommand } = await loadCommands();
     const finish = () => {
       onDone();
       draft.forget(written);
     };
-    void runSlashCommand(
+    await runSlashCommand(
       command,
       arg,
       { canModerate, resolvePubkey: pubkeyFromMention },
@@ -144,16 +140,21 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     if (attached.isPending) return;
     const trimmed = draft.text.trim();
     const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
-    const parsed = attached.urls.length > 0 ? undefined : parseSlashCommand(content);
-    if (parsed && isSupported(parsed.command, capabilities)) runCommand(parsed);
+    if (content.startsWith('/') && attached.urls.length === 0) void runTyped(content);
     else void send(withUrls(content, attached.urls), draft.text);
+  };
+  /** A slash can also begin an ordinary text, which must not wait for code that can't come. */
+  const runTyped = async (content: string) => {
+    const commands = await loadCommands().catch(() => undefined);
+    const typed = commands?.findTypedCommand(content, capabilities);
+    await (typed ? runCommand(typed) : send(content, draft.text));
   };
   return {
     rich,
     quotes: quotesIn(draft.text),
     capabilities,
     submit,
-    runCommand: (command) => runCommand({ command, arg: '' }),
+    runCommand: (command) => void runCommand({ command, arg: '' }),
     replaceAll,
   };
 }

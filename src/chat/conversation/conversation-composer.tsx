@@ -1,3 +1,5 @@
+'use no memo';
+
 import { memo, Suspense } from 'react';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';

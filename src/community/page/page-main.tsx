@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, type ReactNode } from 'react';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';

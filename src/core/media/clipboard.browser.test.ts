@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { canCopyImage, copyImage } from './clipboard.ts';
+import { canCopyImage } from './can-copy-image.ts';
+import { copyImage } from './clipboard.ts';
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installPhoneShell } from '../native/scripted-phone-shell.ts';
-import { canCopyImage, copyImage, copyText, readClipboardText } from './clipboard.ts';
+import { canCopyImage } from './can-copy-image.ts';
+import { copyImage, copyText, readClipboardText } from './clipboard.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 

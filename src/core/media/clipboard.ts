@@ -1,14 +1,12 @@
 // Copying and pasting. Every failure is an error for the caller to show; nothing is tried twice.
-import { isIos, isNativePlatform } from '../config/platform.ts';
+import { isNativePlatform } from '../config/platform.ts';
 import { nativePlugin } from '../native/native-plugin.ts';
+import { canCopyImage, pageClipboard } from './can-copy-image.ts';
 
 const phoneClipboard = nativePlugin<{
   write(options: { string: string } | { image: string }): Promise<void>;
   read(): Promise<{ value?: string }>;
 }>('Clipboard');
-
-// Missing in browsers and pages that don't allow it, whatever the types say.
-const pageClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard;
 
 export async function copyText(text: string): Promise<void> {
   if (isNativePlatform()) return phoneClipboard.write({ string: text });
@@ -23,9 +21,6 @@ export async function readClipboardText(): Promise<string> {
   if (!clipboard?.readText) throw new Error('Clipboard read is not available.');
   return clipboard.readText();
 }
-
-export const canCopyImage = (): boolean =>
-  isNativePlatform() ? isIos() : typeof ClipboardItem !== 'undefined' && pageClipboard()?.write !== undefined;
 
 export async function copyImage(url: string): Promise<void> {
   if (!canCopyImage()) {

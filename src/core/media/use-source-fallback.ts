@@ -1,3 +1,5 @@
+'use no memo';
+
 // Media is tried at one address after the other until it loads.
 import { useState } from 'react';
 import { mediaSourcesFor } from './media-policy.ts';

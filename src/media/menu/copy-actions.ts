@@ -1,17 +1,21 @@
 // What a right click on a link or on selected text adds to the menu of its message.
 import { Copy, Link } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { MenuAction } from './chat-image-menu.ts';
 
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/copy-or-tell.ts'));
+
 const MESSAGES = messageDescriptorMap({
   copyEmail: { id: 'chatImageMenuContext.copyEmail', defaultMessage: 'Copy email address' },
   copySelection: { id: 'chatImageMenuContext.copySelection', defaultMessage: 'Copy selection' },
 });
+
+const copy = async (text: string) => (await loadCopying()).copyOrTell(text);
 
 /** For links that show another text than the address they are copied with. */
 const COPY_URL = 'data-copy-url';
@@ -28,7 +32,7 @@ export function linkCopyActions(target: EventTarget | null): MenuAction[] | unde
       id: 'copy-link-target',
       label: translate(isMail ? MESSAGES.copyEmail : COMMON_MESSAGES.copyLink),
       icon: Link,
-      onSelect: () => void copyOrTell(isMail ? url.slice('mailto:'.length) : url),
+      onSelect: () => void copy(isMail ? url.slice('mailto:'.length) : url),
     },
   ];
 }
@@ -45,7 +49,7 @@ export function selectionCopyActions(element: Element): MenuAction[] | undefined
       id: 'copy-selection',
       label: translate(MESSAGES.copySelection),
       icon: Copy,
-      onSelect: () => void copyOrTell(text),
+      onSelect: () => void copy(text),
     },
   ];
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect, useEffectEvent, useState, type MouseEvent, type PointerEvent } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { holdTimeout } from '#src/shell/gestures/hold-timeout.ts';

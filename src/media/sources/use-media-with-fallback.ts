@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { LARGE_ATTACHMENT_BYTES } from '#src/core/media/attachment-download.ts';

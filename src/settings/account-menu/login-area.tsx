@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

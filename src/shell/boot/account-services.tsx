@@ -74,9 +74,10 @@ export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;
 export const SignedInRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
 
-/** The conversation stands: now comes what people can do with it. */
+/** What people can do with the conversation comes as soon as it stands. */
 function PageWave() {
-  useEffect(loadPageWave, []);
+  const isSettled = useBootSettled();
+  useEffect(() => (isSettled ? loadPageWave() : undefined), [isSettled]);
   return null;
 }
 

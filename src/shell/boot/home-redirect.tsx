@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';

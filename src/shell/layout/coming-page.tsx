@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Construction } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

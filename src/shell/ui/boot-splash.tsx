@@ -1,3 +1,5 @@
+'use no memo';
+
 import { APP_NAME } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Compass } from 'lucide-react';
 import { Link } from '#src/shell/routes/router.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

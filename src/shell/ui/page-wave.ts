@@ -67,6 +67,25 @@ export function onPageComplete(begin: () => void): Release {
   return () => void waiting.delete(own);
 }
 
+/** For a service that nobody needs before: it is loaded and started when the page has everything. */
+export function startWithPage<Module>(load: () => Promise<Module>, start: (module: Module) => Release): Release {
+  let isOver = false;
+  let release: Release | undefined;
+  const stopWaiting = onPageComplete(() => {
+    load().then(
+      (module) => {
+        if (!isOver) release = start(module);
+      },
+      () => {}, // The page does without it until the next one opens.
+    );
+  });
+  return () => {
+    isOver = true;
+    stopWaiting();
+    release?.();
+  };
+}
+
 /** Whether the page has all that belongs to it. */
 export function useIsPageComplete(): boolean {
   const [isHere, setHere] = useState(isComplete);

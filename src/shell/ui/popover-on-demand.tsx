@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useRef, useState, type ComponentProps, type ReactNode } from 'react';
 import type { AnchoredPopoverProps } from './anchored-popover.tsx';
 import { AskedPart } from './asked-part.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { createContext, useContext, useState, type ComponentProps, type ReactNode } from 'react';
 import { Button } from './button.tsx';
 

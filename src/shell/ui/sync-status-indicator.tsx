@@ -3,7 +3,7 @@ import { useDelayedFlag } from '../gestures/use-delayed-flag.ts';
 import { lazyPart } from './lazy-part.tsx';
 import { OptionalPart } from './optional-part.tsx';
 
-const SyncStatusRing = lazyPart('reading', async () => (await import('./sync-status-ring.tsx')).SyncStatusRing);
+const SyncStatusRing = lazyPart('page', async () => (await import('./sync-status-ring.tsx')).SyncStatusRing);
 
 /** Most reads are over sooner, and a ring that comes and goes is only unrest. */
 const SHOW_AFTER_MS = 700;

@@ -1,5 +1,9 @@
+'use no memo';
+
 import { useEffect, useRef, useState } from 'react';
-import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
+import { lazyModule } from '#src/core/waves.ts';
+
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/copy-or-tell.ts'));
 
 const SHOWN_MS = 1_500;
 
@@ -13,5 +17,9 @@ export function useCopied(text: string): { readonly isCopied: boolean; readonly 
     setIsCopied(true);
     timer.current = setTimeout(() => setIsCopied(false), SHOWN_MS);
   };
-  return { isCopied, copy: () => void copyOrTell(text).then((isDone) => isDone && show()) };
+  const copy = async () => {
+    const { copyOrTell } = await loadCopying();
+    if (await copyOrTell(text)) show();
+  };
+  return { isCopied, copy: () => void copy() };
 }

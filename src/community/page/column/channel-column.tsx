@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState } from 'react';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { ChevronDown } from 'lucide-react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';

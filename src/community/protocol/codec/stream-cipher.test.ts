@@ -45,13 +45,16 @@ test.each(vectors.refused_lengths)('refuses to encrypt %d bytes', (length) => {
   expect(() => encryptForStream(key, 'a'.repeat(length))).toThrow();
 });
 
-test('conversation keys are the published ones, and bad halves give none', () => {
+test('conversation keys are the published ones', () => {
   const keyOf = ({ sec1, pub2 }: { readonly sec1: string; readonly pub2: string }) =>
     bytesToHex(getConversationKey(hexToBytes(sec1), pub2));
   expect(vectors.conversation_keys.map(keyOf)).toEqual(
     vectors.conversation_keys.map(({ conversation_key }) => conversation_key),
   );
-  for (const halves of vectors.refused_conversation_keys) expect(() => keyOf(halves), halves.note).toThrow();
+});
+
+test.each(vectors.refused_conversation_keys)('no conversation key comes of $note', ({ sec1, pub2 }) => {
+  expect(() => getConversationKey(hexToBytes(sec1), pub2)).toThrow();
 });
 
 test.each([

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { useMediaSources, useSourceFallback } from '#src/core/media/use-source-fallback.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState } from 'react';
 import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
 import { checkedMediaObjectUrl } from '#src/core/media/media-cache.ts';

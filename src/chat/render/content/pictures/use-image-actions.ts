@@ -1,6 +1,6 @@
 import { Copy, Maximize2 } from 'lucide-react';
 import type { DragEvent, MouseEvent } from 'react';
-import { canCopyImage } from '#src/core/media/clipboard.ts';
+import { canCopyImage } from '#src/core/media/can-copy-image.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Hash, Lock, MessagesSquare, Volume2 } from 'lucide-react';
 import { cn } from '#src/shell/ui/cn.ts';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useId, useSyncExternalStore, type ReactNode, type Ref } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';

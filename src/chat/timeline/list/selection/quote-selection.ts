@@ -2,7 +2,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { onPageComplete } from '#src/shell/ui/page-wave.ts';
+import { startWithPage } from '#src/shell/ui/page-wave.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 import type { SelectionRect } from './quote-button-position.ts';
 
@@ -29,30 +29,13 @@ export function setQuoteSelection(next: QuoteSelection | undefined): void {
 }
 
 export function subscribeQuoteSelection(listener: () => void): Release {
-  if (listenerCount++ === 0) stopWatching = watchWhenLoaded();
+  if (listenerCount++ === 0)
+    stopWatching = startWithPage(loadWatcher, ({ watchQuoteSelection }) => watchQuoteSelection());
   const remove = listeners.subscribe(listener);
   return () => {
     remove();
     if (--listenerCount > 0) return;
     stopWatching?.();
     setQuoteSelection(undefined);
-  };
-}
-
-function watchWhenLoaded(): Release {
-  let isOver = false;
-  let release: Release | undefined;
-  const stopWaiting = onPageComplete(() => {
-    loadWatcher().then(
-      ({ watchQuoteSelection }) => {
-        if (!isOver) release = watchQuoteSelection();
-      },
-      () => {}, // Nothing can be quoted until the next message is drawn.
-    );
-  });
-  return () => {
-    isOver = true;
-    stopWaiting();
-    release?.();
   };
 }

@@ -3,6 +3,7 @@ import { useContext, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { loadPageWave } from '#src/shell/ui/page-wave.ts';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, SELECTABLE_MESSAGE } from '../../dom-attributes.ts';
 import { MessageSelectionContext } from './message-selection.ts';
@@ -26,6 +27,7 @@ test('selecting a part of a message offers to answer it', async () => {
       </QuoteSelectionArea>
     </>,
   );
+  loadPageWave();
   const button = page.getByRole('button', { name: 'Quote' });
   const select = (text: string, from: number, to: number) => {
     const node = page.getByText(text).element().firstChild as Node;

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState, type MouseEvent } from 'react';
 import type { MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import { contextCopyActions, keepSelectionOnRightClick } from '#src/media/menu/copy-actions.ts';

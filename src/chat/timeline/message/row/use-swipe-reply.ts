@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useRef, useState, type TouchEvent } from 'react';
 import { hapticSelection } from '#src/shell/gestures/haptics.ts';
 import { isLightboxOpen } from './lightbox-open.ts';

@@ -1,4 +1,13 @@
-import type { SlashCommand, SlashCommandAction, SlashCommandContext } from './slash-commands.ts';
+import { toHexPubkey } from '#src/core/nostr/nip19.ts';
+import {
+  isSupported,
+  parseSlashCommand,
+  type ParsedSlashCommand,
+  type SlashCapability,
+  type SlashCommand,
+  type SlashCommandAction,
+  type SlashCommandContext,
+} from './slash-commands.ts';
 
 /** What the composer can do with the result of a command. */
 export interface SlashCommandHandlers {
@@ -30,4 +39,18 @@ export async function runSlashCommand(
   if (action.kind === 'openMention') return handlers.openMention(action.prefix);
   if (action.kind === 'clearDraft') return handlers.clearDraft?.();
   return handlers.onAction ? handlers.onAction(action) : refuse();
+}
+
+/** Nothing for a text that is no command of this chat. */
+export function findTypedCommand(
+  text: string,
+  capabilities: ReadonlySet<SlashCapability>,
+): ParsedSlashCommand | undefined {
+  const parsed = parseSlashCommand(text);
+  return parsed && isSupported(parsed.command, capabilities) ? parsed : undefined;
+}
+
+/** The first person that a text names by a reference. */
+export function pubkeyFromMention(text: string): string | undefined {
+  return toHexPubkey(/(?:npub1|nprofile1)[02-9ac-hj-np-z]+/i.exec(text)?.[0] ?? '');
 }

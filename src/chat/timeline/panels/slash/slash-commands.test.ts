@@ -1,7 +1,7 @@
 import { npubEncode, nprofileEncode } from 'nostr-tools/nip19';
 import { expect, test, vi } from 'vitest';
-import { runSlashCommand, type SlashCommandHandlers } from './run-slash-command.ts';
-import { filterSlashCommands, parseSlashCommand, pubkeyFromMention, type SlashCapability } from './slash-commands.ts';
+import { pubkeyFromMention, runSlashCommand, type SlashCommandHandlers } from './run-slash-command.ts';
+import { filterSlashCommands, parseSlashCommand, type SlashCapability } from './slash-commands.ts';
 
 const BOB = 'b0'.repeat(32);
 const npub = npubEncode(BOB);

@@ -1,5 +1,4 @@
 // What a message can begin with to do more than say something. A chat offers the commands that it can carry out.
-import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { ME_ACTION_PREFIX } from '../../message/me-action.ts';
@@ -166,11 +165,6 @@ export function filterSlashCommands(
 
 export const isSupported = ({ requires = [] }: SlashCommand, capabilities?: ReadonlySet<SlashCapability>): boolean =>
   !capabilities || requires.every((capability) => capabilities.has(capability));
-
-/** The first person that a text names by a reference. */
-export function pubkeyFromMention(text: string): string | undefined {
-  return toHexPubkey(/(?:npub1|nprofile1)[02-9ac-hj-np-z]+/i.exec(text)?.[0] ?? '');
-}
 
 const namesOf = ({ name, aliases = [] }: SlashCommand): readonly string[] => [name, ...aliases];
 

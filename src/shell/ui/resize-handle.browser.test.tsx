@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { AppProvider } from '../theme/app-provider.tsx';
 import type { SidePanel } from '../theme/panel-widths.ts';
-import { PaneResizeHandle } from './pane-resize-handle.tsx';
+import { ResizeHandle } from './resize-handle.tsx';
 
 const KEY = 'pane-test';
 const stored = (): Partial<AppConfig> => JSON.parse(localStorage.getItem(KEY) ?? '{}') as Partial<AppConfig>;
@@ -18,7 +18,7 @@ async function show(pane: SidePanel, config: Partial<AppConfig> = {}) {
   const screen = await render(
     <AppProvider storageKey={KEY}>
       <aside className={`relative h-40 ${WIDTHS[pane]}`}>
-        <PaneResizeHandle pane={pane} />
+        <ResizeHandle pane={pane} />
       </aside>
     </AppProvider>,
   );

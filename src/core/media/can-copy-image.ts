@@ -1,0 +1,7 @@
+import { isIos, isNativePlatform } from '../config/platform.ts';
+
+/** Missing in browsers and pages that don't allow it, whatever the types say. */
+export const pageClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard;
+
+export const canCopyImage = (): boolean =>
+  isNativePlatform() ? isIos() : typeof ClipboardItem !== 'undefined' && pageClipboard()?.write !== undefined;
