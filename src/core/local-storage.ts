@@ -20,6 +20,15 @@ export function writeLocal(key: string, text: string | null): boolean {
   }
 }
 
+/** The keys that begin with `prefix`. */
+export function localKeys(prefix: string): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+  } catch {
+    return [];
+  }
+}
+
 /** The stored JSON object; nothing when there is none or the text holds anything else. */
 export function readLocalObject(key: string): Record<string, unknown> | undefined {
   return parseJsonObject(readLocal(key) ?? '');

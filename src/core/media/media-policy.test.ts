@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { mediaSourcesFor, policyMediaUrl } from './media-policy.ts';
-import { fnv1a32, normalizeMediaProxyTemplate, parseMediaProxyList } from './media-proxies.ts';
+import { fnv1a32 } from '../fnv1a.ts';
+import { normalizeMediaProxyTemplate, parseMediaProxyList } from './media-proxies.ts';
 import { blossomExpiration, normalizeBlossomServerUrl } from './media-servers.ts';
 import { blobMirrorUrls, mediaUrlCandidates } from './media-urls.ts';
 import { fillUrlTemplate } from './url-template.ts';

@@ -1,5 +1,6 @@
 // A media proxy fetches pictures for the person, so that strangers' servers never see their address.
 import { MEDIA_PROXY_TEMPLATE } from '../config/deployment.ts';
+import { fnv1a32 } from '../fnv1a.ts';
 import { sanitizeUrl } from '../urls/sanitize-url.ts';
 import { absoluteMediaUrl, isInlineMediaUrl, urlHostname } from './media-urls.ts';
 import { fillUrlTemplate } from './url-template.ts';
@@ -43,15 +44,6 @@ export function proxyCandidatesFor(url: string, templates: readonly string[]): s
   const start = host ? fnv1a32(url) % templates.length : 0;
   const inTurn = [...templates.slice(start), ...templates.slice(0, start)];
   return inTurn.map((template) => fillUrlTemplate(template, { href: url }));
-}
-
-/** 32-bit FNV-1a over UTF-16 code units. */
-export function fnv1a32(text: string): number {
-  let hash = 2_166_136_261;
-  for (let index = 0; index < text.length; index++) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16_777_619);
-  }
-  return hash >>> 0;
 }
 
 const proxyHostname = (template: string): string | undefined =>

@@ -47,6 +47,9 @@ export const FORMER_MEDIA_CACHE_NAME = 'sarvik-media-v1';
 /** The tenants that hold what this device has opened of a community. */
 export const COMMUNITY_TENANT_PREFIX = 't2:';
 export const communityStoreTenant = (communityId: string) => `${COMMUNITY_TENANT_PREFIX}${communityId}`;
+/** The tenants that hold the private messages of an account. */
+export const DM_TENANT_PREFIX = 'dm17:';
+export const dmStoreTenant = (pubkey: string) => `${DM_TENANT_PREFIX}${pubkey}`;
 
 /** The program's own files, a cache for each build. They belong to no account. */
 export const SHELL_CACHE_PREFIX = 'sarvik-shell-';

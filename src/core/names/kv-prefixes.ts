@@ -115,5 +115,18 @@ export const madeChangeName = (pubkey: string, kind: number) => `list-change:${p
 /** Folded: the last readable edition of an account's group list. */
 export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`;
 
+/** When private messages came, for those that say something else; by rumor id. */
+export const dmArrivalPrefix = (pubkey: string) => `dm17at:${pubkey}:`;
+/** Private messages that have not reached everybody yet, by rumor id. */
+export const DM_OUTBOX_PREFIX = 'dm17out:';
+/** Folded: how far each relay has been read for an account's private messages. */
+export const dmCursorName = (pubkey: string) => `dm17-cursor:${pubkey}`;
+/** Chunks of the ids of wraps that need not be opened again. */
+export const dmOpenedWrapsPrefix = (pubkey: string) => `dm17-opened:${pubkey}:`;
+/** Older builds kept the same ids as one folded value. */
+export const formerDmOpenedWraps = (pubkey: string) => `dm17-seen:${pubkey}`;
+/** The private conversations that the devices of an account know together, by account. */
+export const DM_INDEX_PREFIX = 'dm-conversations-merged:';
+
 /** What was written but not sent, by composer. */
 export const DRAFT_PREFIX = 'draft:';

@@ -40,9 +40,22 @@ export const followListKey = (pubkey = '') => ['follow-list', pubkey] as const;
 export const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as const;
 /** Where an account wants its private messages. */
 export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as const;
-/** The same of others. `known` has a "1" for each of them whose own relays may be asked, and a "0" for the rest. */
-export const peerDmRelaysKey = (pubkeys: readonly string[], relays: readonly string[], known: string) =>
-  ['dm-relay-list', 'peers', pubkeys.join(','), relays.join(','), known] as const;
+/** The same of somebody else, whose own relays may be asked or not. */
+export const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isKnown: boolean) =>
+  ['dm-relay-list', 'peer', pubkey, relays.join(','), isKnown] as const;
+/** The private conversations of an account. */
+export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
+export const dmListKey = (pubkey = '') => [...DM_LISTS_KEY, pubkey] as const;
+/** What has been read of one of them. */
+export const dmThreadKey = (pubkey = '', conversation = '') => ['dm17', 'thread', pubkey, conversation] as const;
+/** A message that an address names. */
+export const dmFocusKey = (pubkey = '', conversation = '', messageId = '') =>
+  ['dm17', 'thread-focus', pubkey, conversation, messageId] as const;
+/** How long new messages stay. */
+export const dmTimerKey = (pubkey = '', conversation = '') => ['dm17', 'timer', pubkey, conversation] as const;
+/** Whether relays may hold older messages than this device has. */
+export const dmHistoryKey = (pubkey = '', relays: readonly string[] = []) =>
+  ['dm17', 'history-incomplete', pubkey, relays.join(',')] as const;
 /** The relay groups and servers of an account. */
 export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
 export const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;

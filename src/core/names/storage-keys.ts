@@ -85,6 +85,17 @@ export const CHUNK_RELOADED_BUILD_KEY = 'ostrel:chunk-reloaded-build';
 
 /** The custom emoji that an account can use, as they were last put together. */
 export const customEmojisKey = (pubkey: string) => `ostrel:custom-emojis:${pubkey}`;
+/** "1" once all private messages of a protocol ("nip17" or "nip04") have been fetched to this device. */
+export const dmSyncedKey = (protocol: string, pubkey: string) => `ostrel:dm-synced:${protocol}:${pubkey}`;
+/** Until when old-style messages have been fetched from these relays. */
+export const dmPullFloorKey = (pubkey: string, relays: string) => `ostrel:dm-pull-floor:nip04:${pubkey}:${relays}`;
+/** The first lines of the list of conversations, by account. */
+export const DM_LIST_SNAPSHOT_PREFIX = 'ostrel:dmlist:v1:';
+export const dmListSnapshotKey = (pubkey: string) => `${DM_LIST_SNAPSHOT_PREFIX}${pubkey}`;
+/** The last rows of a chat that was looked at. */
+export const chatSnapshotStorageKey = (chat: string) => `ostrel:snap:v1:${chat}`;
+/** Which chats have such rows, the one written longest ago first. */
+export const CHAT_SNAPSHOT_INDEX_KEY = 'ostrel:snap:index';
 /** Messages that a person has removed from this device. */
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that a person has hidden from their own view. */

@@ -14,17 +14,21 @@ export const communityGuestbookScope = (communityId: string) => `t2gb:${communit
 export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
 /** A group on a relay has got something new. */
 export const groupScope = (groupId: string) => `nip29:${groupId}`;
-/** A private message of the old kind came. */
+/** Some private conversation has changed. */
 export const DM_SCOPE = 'dm';
-export const DM_WRAP_SCOPE = 'dm:wrap';
+/** One of them has, named by its participants. */
+export const dmThreadScope = (conversation: string) => `dm-thread:${conversation}`;
 export const INVITE_WRAP_SCOPE = 't2inv:wrap';
 
 /** Each tab opens these wraps itself, so news of them stays in the tab. */
-export const isTabLocalScope = (scope: string) =>
-  scope === DM_WRAP_SCOPE || scope === INVITE_WRAP_SCOPE || scope.startsWith('t2park:');
+export const isTabLocalScope = (scope: string) => scope === INVITE_WRAP_SCOPE || scope.startsWith('t2park:');
 
 /** Topics that bring a channel up to date while it is looked at, and walk its history in the background. */
 export const CHANNEL_SYNC_PREFIX = 't2:';
 export const CHANNEL_HISTORY_PREFIX = 't2hist:';
 export const channelSyncTopic = (channelId: string) => `${CHANNEL_SYNC_PREFIX}${channelId}`;
 export const channelHistoryTopic = (channelId: string) => `${CHANNEL_HISTORY_PREFIX}${channelId}`;
+
+/** The topic that fetches the older private messages of an account. */
+export const DM_HISTORY_PREFIX = 'dm17hist:';
+export const dmHistoryTopic = (pubkey: string) => `${DM_HISTORY_PREFIX}${pubkey}`;

@@ -157,6 +157,37 @@ function cryptoWorkerPool(): CryptoWorkerPool {
   return pool;
 }
 
+const IDLE_MS = 30_000;
+
+/** Workers for what comes now and then in great numbers. They start with the first work and end when there is none. */
+export class PassingWorkers {
+  readonly #start: () => CryptoWorkerPool;
+  #pool: CryptoWorkerPool | undefined;
+  #runs = 0;
+  #ending: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(start: () => CryptoWorker) {
+    this.#start = () => new CryptoWorkerPool(startWorkers(start));
+  }
+
+  async run<Item, Result>(items: readonly Item[], work: BulkWork<Item, Result>): Promise<Result[]> {
+    if (items.length < work.threshold) return mapInSlices(items, work.runHere);
+    clearTimeout(this.#ending);
+    this.#runs++;
+    this.#pool ??= this.#start();
+    try {
+      return await this.#pool.run(items, work);
+    } finally {
+      if (--this.#runs === 0) this.#ending = setTimeout(() => this.#end(), IDLE_MS);
+    }
+  }
+
+  #end(): void {
+    this.#pool?.end();
+    this.#pool = undefined;
+  }
+}
+
 /** None where the platform has none. */
 export function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
   if (typeof Worker === 'undefined') return [];

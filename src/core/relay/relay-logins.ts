@@ -3,6 +3,7 @@ import { steadyMs, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
+import { forgetAccountLogin, noteAccountChallenge, noteAccountLoginSent } from './account-logins.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import type { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
@@ -74,6 +75,7 @@ export class RelayLogins {
   /** Each socket has challenges of its own. */
   forgetSocket(url: string): void {
     this.#user.forgetSocket(url);
+    forgetAccountLogin(url);
     dropStreamAuthState(url);
   }
 
@@ -95,6 +97,7 @@ export class RelayLogins {
   async answer(connection: RelayConnection, challenge: string): Promise<void> {
     const { url } = connection;
     noteStreamChallenge(url, challenge);
+    if (this.#account()) noteAccountChallenge(url);
     // Relays refuse logins that are dated some minutes off.
     await relayTimeSettled();
     if (connection.challenge !== challenge) return;
@@ -107,7 +110,12 @@ export class RelayLogins {
       if (connection.challenge === challenge) connection.logIn(event);
     };
     const streamLogins = sendStreamLogins(connection, picked);
-    const userLogin = this.#user.sign(url, challenge, () => connection.challenge).then(send);
+    const userLogin = this.#user
+      .sign(url, challenge, () => connection.challenge)
+      .then((event) => {
+        send(event);
+        noteAccountLoginSent(url, event.id);
+      });
     const isLate = await Promise.race([
       userLogin.then(
         () => false,

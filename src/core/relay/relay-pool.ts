@@ -8,6 +8,7 @@ import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-log.ts'
 import { syncLog } from '../debug/sync-log.ts';
 import { onDesktopResume } from '../desktop/desktop-window.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
+import { noteAccountLoginAnswer } from './account-logins.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
@@ -200,7 +201,10 @@ export class RoutedRelayPool implements RelayPool {
         }
       },
       onClose: () => noteRelayClosed(url),
-      onLoginAnswer: (eventId, accepted, message) => noteStreamAuthAnswer(url, eventId, accepted, message),
+      onLoginAnswer: (eventId, accepted, message) => {
+        noteAccountLoginAnswer(url, eventId);
+        noteStreamAuthAnswer(url, eventId, accepted, message);
+      },
     });
     return connection;
   }

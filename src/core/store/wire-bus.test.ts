@@ -23,9 +23,9 @@ afterAll(() => {
 
 test('scopes come once, in one batch; those of this tab stay in it', async () => {
   announceWireScopes(['t2:a', 't2park:x']);
-  announceWireScopes(new Set(['dm:wrap', 't2:a', 't2ctl:c']));
+  announceWireScopes(new Set(['t2inv:wrap', 't2:a', 't2ctl:c']));
   await vi.waitFor(() => expect(sent).toHaveLength(1));
-  expect(heard).toEqual([['t2:a', 't2park:x', 'dm:wrap', 't2ctl:c']]);
+  expect(heard).toEqual([['t2:a', 't2park:x', 't2inv:wrap', 't2ctl:c']]);
   expect(sent).toEqual([['t2:a', 't2ctl:c']]);
 });
 
@@ -39,8 +39,8 @@ test("another tab's scopes are heard and not sent back", async () => {
 
 test('deferral holds back all but the scopes of this tab', async () => {
   setWireScopeDeferral(true);
-  announceWireScopes(['t2:a', 'dm:wrap']);
-  await vi.waitFor(() => expect(heard).toEqual([['dm:wrap']]));
+  announceWireScopes(['t2:a', 't2inv:wrap']);
+  await vi.waitFor(() => expect(heard).toEqual([['t2inv:wrap']]));
   setWireScopeDeferral(false);
-  expect(heard).toEqual([['dm:wrap'], ['t2:a']]);
+  expect(heard).toEqual([['t2inv:wrap'], ['t2:a']]);
 });

@@ -1,12 +1,14 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
-import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { pickNewestReplaceable } from '../own/editions.ts';
 import { DM_RELAY_LIST_KIND, dmRelayListUrls } from './dm-relay-list.ts';
 
 const TIMEOUT_MS = 6_000;
+/** Somebody may be waiting to send. */
+const GRACE_MS = 1_500;
 
 interface PeerLookup {
   /**
@@ -16,7 +18,10 @@ interface PeerLookup {
   readonly followPeerRelays: boolean;
 }
 
-/** Where somebody wants their private messages; nothing when they have not said. */
+/**
+ * Where somebody wants their private messages; nothing when they have not said. Fails when no relay could tell: a message
+ * would else go where nobody looks.
+ */
 export async function fetchPeerDmRelays(
   pool: ReadingPool,
   pubkey: string,
@@ -27,12 +32,14 @@ export async function fetchPeerDmRelays(
   const ask = (urls: readonly string[], ...kinds: readonly number[]) => {
     const filters = kinds.map((kind) => ({ kinds: [kind], authors: [pubkey], limit: 1 }));
     const stop = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]);
-    return queryRelaySetEvents(pool, urls, filters, stop);
+    return queryRelaySet(pool, urls, filters, stop, { graceMs: GRACE_MS });
   };
-  const found = await ask(relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
+  const { answered, events: found } = await ask(relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
   const own = followPeerRelays ? writeRelaysOf(found, pubkey) : [];
-  const more = own.length > 0 ? await ask(own, DM_RELAY_LIST_KIND) : [];
-  return dmRelayListUrls(pickNewestReplaceable([...found, ...more], pubkey, DM_RELAY_LIST_KIND));
+  const more = own.length > 0 ? (await ask(own, DM_RELAY_LIST_KIND)).events : [];
+  const list = pickNewestReplaceable([...found, ...more], pubkey, DM_RELAY_LIST_KIND);
+  if (!list && answered.length === 0) throw new Error('No relay could tell where this person is reached');
+  return dmRelayListUrls(list);
 }
 
 function writeRelaysOf(events: readonly NostrEvent[], pubkey: string): RelayUrl[] {

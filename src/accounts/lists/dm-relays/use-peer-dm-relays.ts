@@ -1,5 +1,5 @@
-import { useQuery } from '@tanstack/react-query';
-import { useContext } from 'react';
+import { useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
+import { useContext, useMemo } from 'react';
 import { accountWriteRelays, dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
@@ -14,35 +14,50 @@ export type PeerDmRelays = ReadonlyMap<string, readonly RelayUrl[]>;
 
 const STALE_MS = 300_000;
 const NO_RELAYS: readonly RelayUrl[] = [];
-const NOBODY: PeerDmRelays = new Map();
 
 /** By public key, where these people want their private messages; an empty list for those who have not said. */
 export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
-  const { nostr } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
-  const own = useContext(CurrentUserContext).user?.pubkey;
+  const queryFor = usePeerQuery();
   const { isKnown } = useKnownPeers();
   const peers = [...new Set(pubkeys)].filter(Boolean).toSorted();
-  const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);
-  const known = peers.map((pubkey) => (isKnown(pubkey, false) ? '1' : '0')).join('');
-  const { data = NOBODY } = useQuery({
-    queryKey: peerDmRelaysKey(peers, relays, known),
-    // Without the query's signal: whoever has left the screen may be about to send all the same.
-    queryFn: async (): Promise<PeerDmRelays> =>
-      new Map(
-        await Promise.all(
-          peers.map(async (pubkey, at) => {
-            const lookup = { followPeerRelays: known[at] === '1' };
-            const found = await fetchPeerDmRelays(nostr, pubkey, relays, undefined, lookup).catch(() => NO_RELAYS);
-            return [pubkey, found] as const;
-          }),
-        ),
-      ),
-    enabled: peers.length > 0,
-    staleTime: STALE_MS,
-  });
-  return data;
+  return useQueries({ queries: peers.map((pubkey) => queryFor(pubkey, isKnown(pubkey, false))), combine: listAll });
 }
 
 export const usePeerDmRelaysOf = (pubkey: string | undefined): readonly RelayUrl[] =>
   usePeerDmRelays(pubkey ? [pubkey] : []).get(pubkey ?? '') ?? NO_RELAYS;
+
+/** For sending. Whoever writes to somebody may call the relays that this person names. */
+export function usePeerDmRelayLookup(): (pubkey: string) => Promise<readonly RelayUrl[]> {
+  const queryClient = useQueryClient();
+  const queryFor = usePeerQuery();
+  return useMemo(
+    () => async (pubkey) => (await queryClient.fetchQuery(queryFor(pubkey, true))).relays,
+    [queryClient, queryFor],
+  );
+}
+
+interface PeerRelays {
+  readonly pubkey: string;
+  readonly relays: readonly RelayUrl[];
+}
+
+function usePeerQuery() {
+  const { nostr } = useNostr();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const own = useContext(CurrentUserContext).user?.pubkey;
+  return useMemo(() => {
+    const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);
+    return (pubkey: string, isKnown: boolean) => ({
+      queryKey: peerDmRelaysKey(pubkey, relays, isKnown),
+      // Without the query's signal: whoever has left the screen may be about to send all the same.
+      queryFn: async (): Promise<PeerRelays> => ({
+        pubkey,
+        relays: await fetchPeerDmRelays(nostr, pubkey, relays, undefined, { followPeerRelays: isKnown }),
+      }),
+      staleTime: STALE_MS,
+    });
+  }, [nostr, relaySettings, own]);
+}
+
+const listAll = (results: readonly UseQueryResult<PeerRelays>[]): PeerDmRelays =>
+  new Map(results.flatMap(({ data }) => (data ? [[data.pubkey, data.relays] as const] : [])));

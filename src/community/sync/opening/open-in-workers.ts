@@ -1,47 +1,30 @@
 // Whoever catches up after a while has thousands of wraps to open. That is done beside the page, and the workers end when
 // nothing has come for a while.
-import { CryptoWorkerPool, startWorkers } from '#src/core/relay/crypto-workers.ts';
+import { type CryptoWorkerPool, PassingWorkers } from '#src/core/relay/crypto-workers.ts';
 import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { Verdict } from './opened-wraps.ts';
 import { type ReadableChannel, readWrap } from './read-wrap.ts';
 
 /** Fewer are opened sooner than a worker has started. */
 export const MIN_FOR_WORKERS = 100;
-const IDLE_MS = 30_000;
 /** A slow phone needs some milliseconds for one. */
 const DEADLINE_MS = 50;
 
-let pool: CryptoWorkerPool | undefined;
-let runs = 0;
-let ending: ReturnType<typeof setTimeout> | undefined;
-
-function openingPool(): CryptoWorkerPool {
-  pool ??= new CryptoWorkerPool(
-    startWorkers(
-      () => new Worker(new URL('./opening.worker.ts', import.meta.url), { type: 'module', name: 'opening' }),
-    ),
-  );
-  return pool;
-}
-
-function endPool(): void {
-  pool?.end();
-  pool = undefined;
-}
+const openers = new PassingWorkers(
+  () => new Worker(new URL('./opening.worker.ts', import.meta.url), { type: 'module', name: 'opening' }),
+);
 
 /** One verdict for each wrap, in their order. */
 export async function openInWorkers(
   wraps: readonly StreamWrap[],
   { idHex, streams }: ReadableChannel,
   signal?: AbortSignal,
-  workers = openingPool(),
+  workers: Pick<CryptoWorkerPool, 'run'> = openers,
 ): Promise<(Verdict | undefined)[]> {
   // Nobody signs there.
   const readable = streams.map((stream) => ({ ...stream, group: { ...stream.group, sk: undefined } }));
   const channel = { idHex, streams: readable } as ReadableChannel;
-  runs++;
-  clearTimeout(ending);
-  const verdicts = await workers.run(wraps, {
+  return workers.run(wraps, {
     threshold: MIN_FOR_WORKERS,
     deadlineMs: DEADLINE_MS,
     jobOf: (part) => ({ channel, wraps: part }),
@@ -49,6 +32,4 @@ export async function openInWorkers(
     normalize: (result) => result as Verdict | undefined,
     signal,
   });
-  if (--runs === 0) ending = setTimeout(endPool, IDLE_MS);
-  return verdicts;
 }

@@ -1,4 +1,5 @@
 // Static as a picture: the same seed always gives the same field.
+import { fnv1a32 } from '#src/core/fnv1a.ts';
 
 const BASE = [110, 225, 235] as const;
 const ACCENT = [240, 95, 170] as const;
@@ -7,12 +8,8 @@ const ALPHA_DECAY = 0.72;
 const HIT_SHARE = 0.16 * 0.28;
 const WARM_UP_STEPS = 4;
 
-/** 32-bit FNV-1a over UTF-16 code units; never 0, from which the generator could not leave. */
-export function seedHash(text: string): number {
-  let hash = 2166136261;
-  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
-  return hash >>> 0 || 1;
-}
+/** Never 0, from which the generator could not leave. */
+export const seedHash = (text: string): number => fnv1a32(text) || 1;
 
 /** Xorshift32: numbers from 0 to below 1. */
 export function createRandom(seed: number): () => number {

@@ -1,0 +1,100 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { Person } from '../person.fixture.ts';
+import type { DmDevice } from './dm-device.fixture.tsx';
+
+const ana = new Person();
+const bo = new Person();
+let relay: TestRelay;
+const devices: DmDevice[] = [];
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+});
+afterEach(async () => {
+  for (const device of devices.splice(0)) device.close();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  await relay.close();
+});
+
+/** Each device has its own memory and its own storage. Under the same name the same device starts again. */
+async function startDevice(name: string, person: Person, peer: Person): Promise<DmDevice> {
+  vi.resetModules();
+  vi.doMock('#src/core/names/databases.ts', async (load) => ({
+    ...(await load<object>()),
+    KV_DATABASE: `${name}:kv`,
+    VAULT_DATABASE: `${name}:vault`,
+    PUSH_STATE_DATABASE: `${name}:push`,
+    WIRE_BUS_CHANNEL: `${name}:bus`,
+    tenantDatabaseName: (id: string) => `${name}:t:${id}`,
+  }));
+  vi.doMock('#src/core/names/storage-keys.ts', async (load) => ({
+    ...(await load<object>()),
+    LOGIN_KEY: `${name}:login`,
+    ACTIVE_PUBKEY_KEY: `${name}:pubkey`,
+    dmSyncedKey: () => `${name}:synced`,
+  }));
+  const { openDmDevice } = await import('./dm-device.fixture.tsx');
+  const device = openDmDevice({ person, relays: [relay.url], conversation: joinPeerKey([peer.pubkey]) });
+  devices.push(device);
+  await vi.waitFor(() => expect(device.screen).toMatchObject({ isLoading: false, canSend: true }));
+  return device;
+}
+
+const textsOf = ({ screen }: DmDevice) => screen.messages.map(({ content }) => content);
+const latestOf = ({ screen }: DmDevice) => screen.list.conversations.map(({ latest }) => latest.content);
+const find = ({ screen }: DmDevice, text: string) => screen.messages.find(({ content }) => content === text)!;
+const SOON = { interval: 20 };
+
+test('two people talk, and a new device has all of it', async () => {
+  const hers = await startDevice('ana', ana, bo);
+  const his = await startDevice('bo', bo, ana);
+  await hers.screen.send('  Ahoy ');
+  await vi.waitFor(() => expect(textsOf(his)).toEqual(['Ahoy']), SOON);
+  await his.screen.send('Hello');
+  await his.screen.send('Oops');
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['Ahoy', 'Hello', 'Oops']), SOON);
+  expect(hers.screen.sendStatusFor(find(hers, 'Ahoy').rumorId)).toBeUndefined();
+
+  await his.screen.deleteMessage(find(his, 'Oops').rumorId, 14);
+  await hers.screen.editMessage(find(hers, 'Ahoy').rumorId, 'Ahoy there');
+  await his.screen.react(find(his, 'Hello').rumorId, 14, ':wave:', 'https://emoji.example/wave.png');
+  await his.screen.setTimer(3_600);
+  await vi.waitFor(() => expect(textsOf(his)).toEqual(['Ahoy there', 'Hello']), SOON);
+  await vi.waitFor(
+    () => expect(hers.screen).toMatchObject({ timer: 3_600, timerChanges: [{ author: bo.pubkey }] }),
+    SOON,
+  );
+  await expect(hers.screen.editMessage(find(hers, 'Hello').rumorId, 'x')).rejects.toThrow('Only your own');
+
+  // Nothing vanishes on its way from the outbox into the store.
+  const since = his.drawn.findIndex((texts) => texts.includes('Hello'));
+  expect(his.drawn.slice(since).filter((texts) => !texts.includes('Hello'))).toEqual([]);
+
+  const tablet = await startDevice('tablet', ana, bo);
+  await vi.waitFor(() => expect(textsOf(tablet)).toEqual(['Ahoy there', 'Hello']), SOON);
+  await vi.waitFor(() => expect(latestOf(tablet)).toEqual(['Hello']), SOON);
+  const [reaction] = tablet.screen.reactionsByTarget.get(find(tablet, 'Hello').rumorId) ?? [];
+  expect(reaction?.tags.at(-1)).toEqual(['emoji', 'wave', 'https://emoji.example/wave.png']);
+});
+
+test('whoever scrolls up gets what lies on the relays, and what disappears does so by itself', async () => {
+  const now = nowSeconds();
+  const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));
+  relay.add(...(await Promise.all(old.map((fields) => ana.letter(bo, ana.rumor([bo], fields), fields.createdAt)))));
+  const his = await startDevice('sailor', bo, ana);
+  while (his.screen.hasMore) await his.screen.loadOlder();
+  expect(textsOf(his)).toEqual(old.map(({ content }) => content));
+  const tags = [['expiration', `${nowSeconds() + 2}`]];
+  relay.add(await ana.letter(bo, ana.rumor([bo], { content: 'psst', tags })));
+  await vi.waitFor(() => expect(textsOf(his)).toHaveLength(41), SOON);
+  await vi.waitFor(() => expect(textsOf(his)).toHaveLength(40), SOON);
+});

@@ -1,0 +1,194 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { dmFocusKey, dmThreadKey, dmTimerKey } from '#src/core/names/query-keys.ts';
+import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { usePeerDmRelays } from '#src/accounts/lists/dm-relays/use-peer-dm-relays.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { useWakeAt } from '#src/community/sync/view/use-wake-at.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { recipientsOf, splitPeerKey } from '../conversation-key.ts';
+import { useDm17Context } from '../inbox/use-dm17-context.ts';
+import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
+import { dm17RowOf } from '../protocol/rumor.ts';
+import { subscribeDmOutbox, unsentLettersOf } from '../send/dm-outbox.ts';
+import { discardLetters, retryLetters } from '../send/send-letters.ts';
+import { useDmDelivery } from '../send/use-dm-delivery.ts';
+import {
+  type DmWriter,
+  writeAppUpdate,
+  writeDeletion,
+  writeEdit,
+  writeMessage,
+  writeReaction,
+  writeTimer,
+} from '../send/write-in-conversation.ts';
+import { fetchDm17Row, readDm17Timer } from '../store/conversation-rows.ts';
+import { throttledExpiryPurge } from '../store/purge-rows.ts';
+import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
+import type { Dm17Conversation, Dm17RumorRow, DmConversationKey } from '../types.ts';
+import { foldConversation } from './fold-conversation.ts';
+import { type DmThread, joinThreads, readThread, withArrivals } from './thread.ts';
+import { useInboxScan } from './use-dm17-conversations.ts';
+import { threadSnapshot, useThreadSnapshot } from './thread-snapshot.ts';
+import { useOlderRows } from './use-older-rows.ts';
+
+const MESSAGES = messageDescriptorMap({
+  unreachable: {
+    id: 'useDm17.unreachable',
+    defaultMessage: "This conversation isn't reachable over private DMs yet.",
+  },
+  onlyOwnEditable: {
+    id: 'useDm17.onlyOwnEditable',
+    defaultMessage: 'Only your own NIP-17 chat messages can be edited',
+  },
+});
+
+const STALE_MS = 10_000;
+const NO_ROWS: readonly Dm17RumorRow[] = [];
+
+/** One conversation: what the device has of it, and all that can be done in it. */
+export function useDm17Conversation(key: DmConversationKey | undefined, focusMessageId?: string): Dm17Conversation {
+  const queryClient = useQueryClient();
+  const context = useDm17Context();
+  const delivery = useDmDelivery(context);
+  const self = useCurrentUser().user?.pubkey;
+  const peers = key ? splitPeerKey(key) : [];
+  const recipients = key && self ? recipientsOf(key, self) : [];
+  const inboxes = usePeerDmRelays(recipients);
+  const canSend =
+    delivery !== undefined &&
+    peers.length > 0 &&
+    (delivery.ownRelays.length > 0 || recipients.some((peer) => inboxes.get(peer)?.length));
+
+  const isReadable = self !== undefined && key !== undefined;
+  const { data: thread, isLoading } = useQuery<DmThread>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dmThreadKey(self, key),
+    queryFn: isReadable
+      ? ({ signal }) => {
+          throttledExpiryPurge(self);
+          return readThread(self, peers, queryClient.getQueryData(dmThreadKey(self, key)), { signal });
+        }
+      : skipToken,
+    initialData: () => threadSnapshot(self, key),
+    initialDataUpdatedAt: 0,
+    staleTime: STALE_MS,
+    structuralSharing: shareThread,
+  });
+  useThreadSnapshot(self, key, thread);
+  useEffect(() => {
+    if (!self || !key) return undefined;
+    return subscribeOptimisticDmRows(self, (arrived) =>
+      queryClient.setQueryData<DmThread>(
+        dmThreadKey(self, key),
+        (current) => current && withArrivals(current, splitPeerKey(key), arrived),
+      ),
+    );
+  }, [queryClient, self, key]);
+  const { data: focused } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dmFocusKey(self, key, focusMessageId),
+    queryFn:
+      isReadable && focusMessageId
+        ? async ({ signal }) => (await fetchDm17Row(self, peers, focusMessageId, { signal })) ?? null
+        : skipToken,
+    staleTime: STALE_MS,
+  });
+  const readTimer = async () => (self ? ((await readDm17Timer(self, peers)) ?? 0) : 0);
+  const { data: timer } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dmTimerKey(self, key),
+    queryFn: isReadable ? readTimer : skipToken,
+    staleTime: STALE_MS,
+  });
+  useInboxScan(context, true);
+  useWireScopes((scopes) => {
+    if (!key || !scopes.has(dmThreadScope(key))) return;
+    for (const queryKey of [dmThreadKey(self, key), dmTimerKey(self, key)]) {
+      void queryClient.invalidateQueries({ queryKey });
+    }
+  });
+
+  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentLettersOf(self, key));
+  const unsentRows = unsent.flatMap(({ entry }) =>
+    entry.rumors.flatMap((rumor) => dm17RowOf(rumor, entry.viewer) ?? []),
+  );
+  const [foldedMs, setFoldedMs] = useState(nowMs);
+  const rows = [...unsentRows, ...(focused ? [focused] : []), ...(thread?.rows ?? NO_ROWS)];
+  const { messages, nextExpiry, reactionsByTarget, timerChanges } = foldConversation(rows, Math.floor(foldedMs / 1000));
+  useWakeAt(nextExpiry && nextExpiry * 1000, () => {
+    setFoldedMs(nowMs());
+    if (self) throttledExpiryPurge(self);
+  });
+  const older = useOlderRows(context, key, thread);
+
+  const resolveTimer = async () => timer ?? (await readTimer().catch(() => 0));
+  const writer = async (): Promise<DmWriter | undefined> =>
+    delivery && canSend ? { delivery, peers, lifetimeSecs: await resolveTimer(), latest: messages.at(-1) } : undefined;
+  const requireWriter = async (): Promise<DmWriter> => {
+    const able = await writer();
+    if (!able) throw new Error(translate(MESSAGES.unreachable));
+    return able;
+  };
+  const deleteMessage = async (id: string, kind: number) => {
+    const able = await writer();
+    if (able) await writeDeletion(able, id, kind);
+  };
+
+  return {
+    messages,
+    reactionsByTarget,
+    timerChanges,
+    timer: timer ?? 0,
+    resolveTimer,
+    async setTimer(seconds) {
+      const lifetime = Math.max(0, Math.floor(seconds));
+      const able = await writer();
+      if (able && lifetime !== able.lifetimeSecs) await writeTimer(able, lifetime);
+    },
+    isLoading,
+    canSend,
+    async send(text, extraTags) {
+      const able = await requireWriter();
+      const content = text.trim();
+      if (content) writeMessage(able, content, extraTags);
+    },
+    async sendWebxdc(instanceTopic, content, info) {
+      writeAppUpdate(await requireWriter(), instanceTopic, content, info);
+    },
+    async editMessage(id, text) {
+      const able = await requireWriter();
+      const edited = messages.find(({ rumorId }) => rumorId === id);
+      if (edited?.author !== self || edited?.kind !== PRIVATE_MESSAGE_KIND) {
+        throw new Error(translate(MESSAGES.onlyOwnEditable));
+      }
+      const content = text.trim();
+      if (content && content !== edited.content.trim()) writeEdit(able, edited, content);
+    },
+    async react(id, kind, content, emojiUrl) {
+      const able = await writer();
+      if (able) writeReaction(able, { id, kind }, content, reactionEmojiTags(content, emojiUrl));
+    },
+    removeReaction: (id) => deleteMessage(id, REACTION_KIND),
+    deleteMessage,
+    sendStatusFor: (id) => unsent.find(({ entry }) => entry.id === id)?.status,
+    retry: (id) => delivery && retryLetters(delivery, id as EventId),
+    discard: (id) => delivery && discardLetters(delivery, id as EventId),
+    ...older,
+  };
+}
+
+/** Rows that have not changed stay the same objects, and older ones that came while these were read stay at all. */
+function shareThread(before: unknown, next: unknown): DmThread {
+  const [known, read] = [before as DmThread | undefined, next as DmThread];
+  const thread = known && known.since < read.since ? joinThreads(known, read) : read;
+  return { ...thread, rows: shareRowsByRumorId(known?.rows, thread.rows) as DmThread['rows'] };
+}

@@ -1,0 +1,80 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { dmListKey } from '#src/core/names/query-keys.ts';
+import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { structuralShareBy } from '#src/chat/timeline/fold/share-rows.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { dm17FirstPageStored, scanDm17Inbox } from '../inbox/scan-inbox.ts';
+import { useDm17Context } from '../inbox/use-dm17-context.ts';
+import { loadDmRows } from '../store/conversation-list.ts';
+import { mergeDm17ListRows } from '../store/merge-list-rows.ts';
+import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
+import { isDmSynced } from '../store/synced-marks.ts';
+import type { Dm17Context, Dm17ConversationRow, Dm17Conversations } from '../types.ts';
+
+type List = readonly Dm17ConversationRow[];
+
+const STALE_MS = 15_000;
+const NONE: List = [];
+const shareByKey = structuralShareBy(({ key }: Dm17ConversationRow) => key);
+
+/**
+ * The account's private conversations. `interactive`: the person looks at them, and may be asked whether a signer elsewhere
+ * should open many messages.
+ */
+export function useDm17Conversations({ interactive = false } = {}): Dm17Conversations {
+  const context = useDm17Context();
+  const self = useCurrentUser().user?.pubkey;
+  const queryClient = useQueryClient();
+  const mutes = useMuteList();
+  const queryKey = dmListKey(self);
+  const { data = NONE, isLoading } = useQuery<List>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey,
+    queryFn: self ? ({ signal }) => readConversations(self, context, interactive, signal) : skipToken,
+    staleTime: STALE_MS,
+    structuralSharing: shareByKey,
+  });
+  useInboxScan(context, interactive);
+  useWireScopes((scopes) => {
+    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: dmListKey(self) });
+  });
+  useEffect(() => {
+    if (!self) return undefined;
+    return subscribeOptimisticDmRows(self, (rows) =>
+      queryClient.setQueryData<List>(dmListKey(self), (list) => list && mergeDm17ListRows(list, rows, self)),
+    );
+  }, [queryClient, self]);
+  const isReady = mutes.ready;
+  return {
+    conversations: isReady ? data.filter(({ peers }) => !peers.some((peer) => mutes.mutedPubkeys.has(peer))) : NONE,
+    isLoading: isLoading || !isReady,
+  };
+}
+
+/** A device that has nothing yet waits for the first messages, so that nobody is told that there are none. */
+async function readConversations(
+  self: Pubkey,
+  context: Dm17Context | undefined,
+  interactive: boolean,
+  signal: AbortSignal,
+): Promise<List> {
+  const rows = await loadDmRows(self, { signal });
+  if (rows.length > 0 || !context || isDmSynced('nip17', self)) return rows;
+  void scanDm17Inbox(context, { interactive });
+  await dm17FirstPageStored(self);
+  return loadDmRows(self, { signal });
+}
+
+/** Also once the person has decided whether messages may be opened. */
+export function useInboxScan(context: Dm17Context | undefined, interactive: boolean): void {
+  const { consent } = useDecryptConsent();
+  useEffect(() => {
+    if (context) void scanDm17Inbox(context, { interactive });
+  }, [context, interactive, consent]);
+}

@@ -1,0 +1,45 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useRef, useState } from 'react';
+import { dmThreadKey } from '#src/core/names/query-keys.ts';
+import { splitPeerKey } from '../conversation-key.ts';
+import type { Dm17Context, Dm17Conversation, DmConversationKey } from '../types.ts';
+import { type DmThread, isWholeThread, joinThreads, readOlderRows, readThread } from './thread.ts';
+
+/** What whoever scrolls up in a conversation gets. */
+export function useOlderRows(
+  context: Dm17Context | undefined,
+  key: DmConversationKey | undefined,
+  thread: DmThread | undefined,
+): Pick<Dm17Conversation, 'loadOlder' | 'hasMore' | 'isLoadingOlder'> {
+  const queryClient = useQueryClient();
+  const running = useRef<{ readonly key: DmConversationKey; readonly added: Promise<number> }>(undefined);
+  const [loadingKey, setLoadingKey] = useState<DmConversationKey>();
+  const [finishedKey, setFinishedKey] = useState<DmConversationKey>();
+  const load = async (from: Dm17Context, conversation: DmConversationKey): Promise<number> => {
+    setLoadingKey(conversation);
+    try {
+      const peers = splitPeerKey(conversation);
+      const isRead = thread !== undefined && isWholeThread(thread);
+      const older = await readOlderRows(from, peers, isRead ? thread : await readThread(from.self, peers, undefined));
+      queryClient.setQueryData<DmThread>(dmThreadKey(from.self, conversation), (current) =>
+        current ? joinThreads(current, older.thread) : older.thread,
+      );
+      if (!older.hasMore) setFinishedKey(conversation);
+      return older.added;
+    } catch {
+      return 0; // Whoever scrolls on tries again.
+    } finally {
+      running.current = undefined;
+      setLoadingKey(undefined);
+    }
+  };
+  return {
+    async loadOlder() {
+      if (!context || !key) return 0;
+      if (running.current?.key !== key) running.current = { key, added: load(context, key) };
+      return running.current.added;
+    },
+    hasMore: context !== undefined && finishedKey !== key,
+    isLoadingOlder: loadingKey !== undefined && loadingKey === key,
+  };
+}

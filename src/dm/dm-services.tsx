@@ -1,0 +1,38 @@
+import { useEffect } from 'react';
+import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
+import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useDm17Context } from './inbox/use-dm17-context.ts';
+import { useDm17HistoryTopic } from './inbox/use-dm17-history.ts';
+import { watchDmInbox } from './inbox/watch-inbox.ts';
+import { useDmConversationIndexFeeder, useDmConversationIndexSync } from './index/use-dm-index.ts';
+import { watchDmOutbox } from './send/send-letters.ts';
+import { useDmDelivery } from './send/use-dm-delivery.ts';
+import { watchRemovals } from './store/watch-removals.ts';
+import type { Dm17Context } from './types.ts';
+
+const FEATURE = 'private messages';
+
+/** What private messages need while an account is signed in, whatever page is open. */
+export function DmServices(): null {
+  const context = useDm17Context();
+  const delivery = useDmDelivery(context);
+  useEffect(() => context && watchDmInbox(context), [context]);
+  useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
+  useEffect(() => context && watchRemovals(context.self), [context]);
+  useLiveMessages(context);
+  useDm17HistoryTopic(context);
+  useDmConversationIndexFeeder();
+  useDmConversationIndexSync();
+  return null;
+}
+
+/** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */
+function useLiveMessages(context: Dm17Context | undefined): void {
+  const peers = useKnownPeers().knownPeers.join();
+  useEffect(() => {
+    if (!context) return undefined;
+    setWireInputs(FEATURE, dmWireInputs(context.self, context.relays, peers.split(',').filter(Boolean)));
+    return () => setWireInputs(FEATURE, []);
+  }, [context, peers]);
+}

@@ -1,0 +1,58 @@
+// How far each relay has been read for an account's private messages, forwards by the scan and backwards by the walk
+// through their history. It outlives the page.
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { dmCursorName } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+
+type PerRelay = Readonly<Record<string, number>>;
+
+export interface DmSyncCursor {
+  /** From when on new wraps are asked for, in unix seconds. */
+  readonly relayNewest?: PerRelay;
+  /** When the whole time was last asked for in which a new wrap can be dated, in milliseconds. */
+  readonly relayFullScanAt?: PerRelay;
+  /** Down to when the history has been read, in unix seconds. */
+  readonly relayOldest?: PerRelay;
+  /** When the relay had nothing older, in milliseconds. */
+  readonly relayExhaustedAt?: PerRelay;
+}
+
+export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
+  const stored = (await readFolded<DmSyncCursor>(dmCursorName(pubkey))) ?? {};
+  return {
+    // Anybody can date a wrap years ahead; nothing would be asked for until then.
+    relayNewest: mapValues(stored.relayNewest, (secs) => Math.min(secs, nowSeconds())),
+    relayFullScanAt: mapValues(stored.relayFullScanAt, (ms) => (ms <= deviceMs() ? ms : 0)),
+    relayOldest: mapValues(stored.relayOldest, (secs) => secs),
+    relayExhaustedAt: mapValues(stored.relayExhaustedAt, (ms) => ms),
+  };
+}
+
+/** Takes in what was read. Relays that the account no longer uses are forgotten: they may come back with more. */
+export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: readonly RelayUrl[]): Promise<void> =>
+  runSerialByKey(`dm-cursor:${pubkey}`, async () => {
+    const stored = await readDmCursor(pubkey);
+    const merge = (name: keyof DmSyncCursor, choose: (a: number, b: number) => number) => {
+      const [before, read] = [stored[name] ?? {}, update[name] ?? {}];
+      const values = relays.flatMap((relay) => {
+        const known = [before[relay], read[relay]].filter((value) => value !== undefined);
+        return known.length > 0 ? [[relay, known.reduce(choose)] as const] : [];
+      });
+      return Object.fromEntries(values);
+    };
+    await writeFolded(dmCursorName(pubkey), {
+      relayNewest: merge('relayNewest', Math.max),
+      relayFullScanAt: merge('relayFullScanAt', Math.max),
+      relayOldest: merge('relayOldest', Math.min),
+      relayExhaustedAt: merge('relayExhaustedAt', Math.max),
+    });
+  });
+
+const mapValues = (values: PerRelay | undefined, change: (value: number) => number): PerRelay =>
+  Object.fromEntries(
+    Object.entries(values ?? {}).flatMap(([relay, value]) =>
+      Number.isFinite(value) && value > 0 ? [[relay, change(value)]] : [],
+    ),
+  );

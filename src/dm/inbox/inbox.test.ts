@@ -1,0 +1,137 @@
+import 'fake-indexeddb/auto';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { resetDecryptConsent, setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
+import { queryDm17Conversation } from '../store/conversation-rows.ts';
+import type { Dm17Context } from '../types.ts';
+import { scanDm17Inbox } from './scan-inbox.ts';
+import { takeLetters } from './take-letters.ts';
+import { dm17HistoryWalk } from './walk-history.ts';
+
+let relays: TestRelay[];
+let me: Person;
+const ana = new Person();
+
+beforeAll(async () => {
+  relays = [await startTestRelay(), await startTestRelay()];
+});
+beforeEach(() => {
+  for (const relay of relays) {
+    relay.clear();
+    relay.script();
+  }
+  me = new Person(relays.map(({ url }) => url));
+});
+afterEach(async () => {
+  resetDecryptConsent();
+  await runExitResets();
+  await closeConnections();
+});
+afterAll(() => Promise.all(relays.map((relay) => relay.close())));
+
+/** Letters from Ana, dated by their wraps as relays see them. */
+const lettersAt = (...dates: readonly number[]): Promise<NostrEvent[]> =>
+  Promise.all(dates.map((date, at) => ana.letter(me, ana.rumor([me], { content: `${at}` }), date)));
+const received = async (): Promise<string[]> =>
+  (await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).map(({ content }) => content).toSorted();
+const names = (count: number) => Array.from({ length: count }, (_, at) => `${at}`).toSorted();
+
+async function walkToTheEnd(context: Dm17Context): Promise<void> {
+  while ((await dm17HistoryWalk(context)).hasMore);
+}
+
+test('a new device gets every message, also of relays that send few at once, and many of one second', async () => {
+  const now = nowSeconds();
+  const letters = await lettersAt(
+    ...Array.from({ length: 30 }, (_, at) => (at < 20 ? now - 500_000 : now - at * 1_000)),
+  );
+  const [first, second] = relays as [TestRelay, TestRelay];
+  first.script({ maxEvents: 4 });
+  first.add(...letters.slice(0, 3), ...letters.slice(20));
+  second.add(...letters.slice(0, 25));
+  const context = me.context();
+  expect(await scanDm17Inbox(context)).toBe(true);
+  await walkToTheEnd(context);
+  expect(await received()).toEqual(names(30));
+  // What is at its end is not asked again.
+  const asked = second.received.length;
+  await dm17HistoryWalk(context);
+  expect(second.received).toHaveLength(asked);
+});
+
+test('a wrap that is dated in the future keeps nothing else from coming', async () => {
+  const now = nowSeconds();
+  const [ahead, ...others] = await lettersAt(now + 9_000_000, now - 100_000, now - 5);
+  relays[0]?.add(ahead!);
+  const context = me.context();
+  await scanDm17Inbox(context);
+  relays[0]?.add(...others);
+  await scanDm17Inbox(context, { force: true, full: true });
+  expect(await received()).toEqual(names(3));
+});
+
+test('messages wait for a signer that is away, and a hostile one costs only itself', async () => {
+  setDecryptConsent('allowed');
+  const now = nowSeconds();
+  const letters = await lettersAt(now - 10, now - 20, now - 30);
+  const junk = withOwnId({ ...letters[0]!, content: 'no cipher text', created_at: now - 15 });
+  relays[0]?.add(...letters, junk);
+  let isAway = true;
+  const { nip44 } = me.signer;
+  const decrypt = (peer: string, text: string) =>
+    isAway ? Promise.reject(new Error('timed out')) : nip44!.decrypt(peer, text);
+  const signer = { ...me.signer, nip44: { ...nip44, decrypt } } as Dm17Context['signer'];
+  const context = me.context(undefined, { signer, method: 'bunker', openSecretKey: undefined });
+  expect(await scanDm17Inbox(context)).toBe(false);
+  expect((await dm17HistoryWalk(context)).hasProgressed).toBe(false);
+  isAway = false;
+  expect(await scanDm17Inbox(context)).toBe(true);
+  expect(await received()).toEqual(names(3));
+  expect(await takeLetters(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
+});
+
+test('nobody is asked to open many messages before they have agreed', async () => {
+  relays[0]?.add(...(await lettersAt(nowSeconds())));
+  const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
+  expect(await scanDm17Inbox(context)).toBe(false);
+  expect(JSON.stringify(relays[0]?.received)).not.toContain(me.pubkey);
+  setDecryptConsent('allowed');
+  expect(await scanDm17Inbox(context)).toBe(true);
+  expect(await received()).toEqual(names(1));
+});
+
+test('whoever notifies hears of what others write now', async () => {
+  const heard: NotifyCandidate[] = [];
+  const release = onNotifyCandidates((candidates) => heard.push(...candidates));
+  const [old, fresh] = await lettersAt(nowSeconds() - 900_000, nowSeconds());
+  const own = await me.letter(me, me.rumor([ana]));
+  const context = me.context();
+  await takeLetters(context, [old!], { isHistory: true });
+  await takeLetters(context, [fresh!, own]);
+  release();
+  expect(heard).toMatchObject([
+    { plane: 'dm', author: ana.pubkey, body: '1', roomKey: `dm:${ana.pubkey}`, wrapId: fresh?.id },
+  ]);
+});
+
+test('a relay that hides letters before the login has not been read', async () => {
+  const [relay] = relays as [TestRelay];
+  relay.script({ login: 'streams' });
+  relay.add(...(await lettersAt(nowSeconds() - 900_000)));
+  let approve = () => {};
+  const approval = new Promise<void>((resolve) => {
+    approve = resolve;
+  });
+  const signEvent = me.signer.signEvent.bind(me.signer);
+  me.signer.signEvent = (template) => approval.then(() => signEvent(template));
+  const context = me.context([relay.url]);
+  expect(await dm17HistoryWalk(context)).toMatchObject({ hasMore: true, hasProgressed: false });
+  approve();
+  await expect.poll(() => dm17HistoryWalk(context)).toMatchObject({ hasMore: false });
+  expect(await received()).toEqual(names(1));
+});

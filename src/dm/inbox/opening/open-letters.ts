@@ -1,0 +1,101 @@
+// Opening many wraps: in workers where this device has the account's key, else by asking its signer for each.
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { PassingWorkers } from '#src/core/relay/crypto-workers.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { openGiftWrap } from '../../protocol/open-gift-wrap.ts';
+import { type OpenResult, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
+import type { Dm17Context } from '../../types.ts';
+import { type LettersJob, openLetter } from './open-letter.ts';
+
+interface OpenOptions {
+  /** False for wraps that nobody is going to open again. */
+  readonly cache?: boolean;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** Each takes some milliseconds, nearly all of them for the key that it was encrypted with. */
+const MIN_FOR_WORKERS = 50;
+const DEADLINE_MS = 100;
+/** So many questions a signer gets at once. */
+const ASKED_AT_ONCE = 4;
+
+const openers = new PassingWorkers(
+  () => new Worker(new URL('./letters.worker.ts', import.meta.url), { type: 'module', name: 'letters' }),
+);
+
+/** One result for each wrap, in their order; none for those that were not reached after an abort. */
+export function openLetters(
+  context: Dm17Context,
+  wraps: readonly Wrap[],
+  options: OpenOptions = {},
+  workers: Pick<PassingWorkers, 'run'> = openers,
+): Promise<(OpenResult | undefined)[]> {
+  const { openSecretKey, self } = context;
+  return openSecretKey ? openWithKey(self, openSecretKey, wraps, options, workers) : askSigner(context, wraps, options);
+}
+
+async function openWithKey(
+  self: string,
+  openSecretKey: () => Promise<Uint8Array>,
+  wraps: readonly Wrap[],
+  { signal }: OpenOptions,
+  workers: Pick<PassingWorkers, 'run'>,
+): Promise<(OpenResult | undefined)[]> {
+  let secretKey: Uint8Array;
+  try {
+    secretKey = await openSecretKey();
+  } catch (error) {
+    return wraps.map(() => ({ unavailable: error })); // The device may keep its keys locked for now.
+  }
+  const reader = { self, secretKey, nowSecs: nowSeconds() };
+  const results = await workers.run(wraps, {
+    threshold: MIN_FOR_WORKERS,
+    deadlineMs: DEADLINE_MS,
+    jobOf: (part) => ({ reader, wraps: part }) satisfies Omit<LettersJob, 'id'>,
+    runHere: (wrap) => (signal?.aborted ? undefined : openLetter(wrap, reader)),
+    normalize: (result) => result as OpenResult | undefined,
+    signal,
+  });
+  return results.map((result) =>
+    result && 'row' in result && isRemovedMessage(result.row.rumorId) ? REFUSED : result,
+  );
+}
+
+async function askSigner(
+  { self, signer }: Dm17Context,
+  wraps: readonly Wrap[],
+  { cache, signal }: OpenOptions,
+): Promise<(OpenResult | undefined)[]> {
+  const results: OpenResult[] = [];
+  const open = (wrap: Wrap) => openGiftWrap(wrap, signer, self, { cache });
+  while (results.length < wraps.length && !signal?.aborted) {
+    const slice = wraps.slice(results.length, results.length + ASKED_AT_ONCE);
+    const opened = await Promise.all(slice.map(open));
+    if (opened.some(isUnavailable) && !(await doesSignerAnswer(signer, self))) {
+      const [failure] = opened.filter(isUnavailable);
+      return [...results, ...opened, ...wraps.slice(results.length + slice.length).map(() => failure)];
+    }
+    // A signer that is there, and fails at the same wrap twice, says that the wrap is no good.
+    const again = opened.map(async (result, at) => {
+      if (!isUnavailable(result)) return result;
+      const second = await open(slice[at]!);
+      return isUnavailable(second) ? REFUSED : second;
+    });
+    results.push(...(await Promise.all(again)));
+  }
+  return wraps.map((_, at) => results[at]);
+}
+
+const isUnavailable = (result: OpenResult): result is Extract<OpenResult, { unavailable: unknown }> =>
+  'unavailable' in result;
+
+/** Signers tell in many ways that something is wrong. Whether they work at all shows only when they do. */
+async function doesSignerAnswer({ nip44 }: Signer, self: string): Promise<boolean> {
+  const text = 'Is anybody there?';
+  try {
+    return (await nip44?.decrypt(self, await nip44.encrypt(self, text), { cache: false })) === text;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,223 @@
+// Asks the account's relays for new private messages. The live subscription brings most of them; what came while the
+// device was away, or while nobody could open it, is found here. Wraps are dated up to two days back, so now and then
+// all of that time is asked for again.
+import { deviceMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { getNativeDmCoverage } from '#src/core/native/notification-service.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
+import { PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
+import { DM_TIMESTAMP_JITTER_SECS } from '../protocol/gift-wrap.ts';
+import { markDmSynced } from '../store/synced-marks.ts';
+import type { Dm17Context } from '../types.ts';
+import { type DmSyncCursor, mergeDmCursor, readDmCursor } from './dm-cursor.ts';
+import { askForLetters, LetterPass, lettersFor } from './letter-pass.ts';
+import { mayDecryptQuietly } from './take-letters.ts';
+
+interface ScanOptions {
+  /** Also when the last scan was a moment ago. */
+  readonly force?: boolean;
+  /** Asks for all of the time in which a new wrap can be dated. */
+  readonly full?: boolean;
+  /** Somebody is looking: the person may be asked whether many messages may be decrypted. */
+  readonly interactive?: boolean;
+}
+
+const SCAN_INTERVAL_MS = 30_000;
+const FULL_SCAN_INTERVAL_MS = 900_000;
+const RECENT_SECS = 600;
+const FULL_SECS = DM_TIMESTAMP_JITTER_SECS + 3_600;
+
+interface RunningScan {
+  /** Resolves to whether something was read, and stored. */
+  readonly done: Promise<boolean>;
+  readonly isFull: boolean;
+  /** Resolves when the first messages are stored, or when there are none. */
+  readonly firstStored: Promise<void>;
+}
+
+interface ScanState {
+  startedMs: number;
+  running?: RunningScan | undefined;
+  /** Something could not be opened, so the next scan need not wait. */
+  isOwed: boolean;
+  readonly fullScanMs: Map<RelayUrl, number>;
+}
+
+const states = new Map<Pubkey, ScanState>();
+
+/** Resolves to whether a scan has run and stored what came. One at a time; who comes meanwhile shares it. */
+export async function scanDm17Inbox(context: Dm17Context, options: ScanOptions = {}): Promise<boolean> {
+  const { force = false, full = false, interactive = false } = options;
+  const state = stateOf(context.self);
+  if (context.relays.length === 0) return false;
+  if (!interactive && !mayDecryptQuietly(context)) {
+    state.isOwed = true;
+    return false;
+  }
+  if (state.running) {
+    const { done, isFull } = state.running;
+    const isComplete = await done;
+    return full && !isFull ? scanDm17Inbox(context, { ...options, force: true }) : isComplete;
+  }
+  const isSoon = steadyMs() - state.startedMs < SCAN_INTERVAL_MS;
+  return force || state.isOwed || !isSoon ? startScan(context, state, { full, interactive }).done : false;
+}
+
+/** Something came that could not be opened or kept: the next scan doesn't wait, and asks for it again. */
+export function oweDmScan(pubkey: Pubkey): void {
+  const state = stateOf(pubkey);
+  state.isOwed = true;
+  state.fullScanMs.clear();
+}
+
+/** Resolves when the scan that runs has stored its first messages, or has ended. */
+export const dm17FirstPageStored = async (pubkey: Pubkey): Promise<void> => states.get(pubkey)?.running?.firstStored;
+
+function startScan(
+  context: Dm17Context,
+  state: ScanState,
+  { full, interactive }: { readonly full: boolean; readonly interactive: boolean },
+): RunningScan {
+  state.startedMs = steadyMs();
+  let noteStored = () => {};
+  const firstStored = new Promise<void>((resolve) => {
+    noteStored = resolve;
+  });
+  const done = runScan(context, state, full, interactive, noteStored)
+    .catch((error: unknown) => {
+      syncLog('dm', 'inbox scan failed', { error });
+      return false;
+    })
+    .then((isComplete) => {
+      state.running = undefined;
+      noteStored();
+      return isComplete;
+    });
+  state.running = { done, isFull: full, firstStored };
+  return state.running;
+}
+
+async function runScan(
+  context: Dm17Context,
+  state: ScanState,
+  full: boolean,
+  interactive: boolean,
+  noteStored: () => void,
+): Promise<boolean> {
+  await relayTimeSettled();
+  const [startSecs, startMs, steadyStartMs] = [nowSeconds(), deviceMs(), steadyMs()];
+  const plans = await planRelays(context, state, full);
+  if (plans.length === 0) return true;
+  const pass = new LetterPass(context, { interactive });
+  const take = async (wraps: readonly NostrEvent[]) => {
+    await pass.take(wraps);
+    if (pass.opened > 0) noteStored();
+  };
+  // A relay that fails is asked again next time, from where it was read before.
+  const scans = await Promise.all(
+    plans.map((plan) => scanRelay(context, plan, (wraps) => void take(wraps)).catch(() => undefined)),
+  );
+  const answered = scans.filter((scan) => scan !== undefined);
+  logScan(plans.length, answered.length);
+  const isIntact = await pass.end();
+  const count = `${pass.opened} of ${pass.opened + pass.unopened}`;
+  syncLog('dm', `inbox scan: ${count} opened in ${elapsedText(steadyStartMs)}`);
+  if (!isIntact) oweDmScan(context.self);
+  if (!isIntact || answered.length === 0 || isSyncStopped()) return false;
+
+  state.isOwed = false;
+  markDmSynced('nip17', context.self);
+  const complete = answered.filter(({ isComplete }) => isComplete);
+  for (const { isFull, relay } of complete) if (isFull) state.fullScanMs.set(relay, steadyMs());
+  await mergeDmCursor(context.self, cursorAfter(complete, startSecs, startMs), context.relays);
+  return true;
+}
+
+interface RelayPlan {
+  readonly relay: RelayUrl;
+  /** From when on it is asked; nothing for one that was never asked, which then sends its newest. */
+  readonly since?: number;
+  readonly isFull: boolean;
+}
+
+async function planRelays({ relays, self }: Dm17Context, state: ScanState, full: boolean): Promise<RelayPlan[]> {
+  const [cursor, coverage] = await Promise.all([readDmCursor(self), getNativeDmCoverage()]);
+  return relays.flatMap((relay): RelayPlan[] => {
+    const marker = cursor.relayNewest?.[relay];
+    const lastFullMs = cursor.relayFullScanAt?.[relay];
+    const coveredMs = coverage.get(relay);
+    // The phone's own service has collected everything since, and handed it over.
+    if (marker && lastFullMs && coveredMs && coveredMs <= lastFullMs) return [];
+    if (marker === undefined) return [{ relay, isFull: true }];
+    const isDue = steadyMs() - (state.fullScanMs.get(relay) ?? -Infinity) >= FULL_SCAN_INTERVAL_MS;
+    const isFull = full || isDue || coveredMs !== undefined;
+    return [{ relay, isFull, since: Math.max(0, marker - (isFull ? FULL_SECS : RECENT_SECS)) }];
+  });
+}
+
+function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: number): DmSyncCursor {
+  const earliest = startSecs - DM_TIMESTAMP_JITTER_SECS;
+  return {
+    // A wrap that is dated in the future says nothing about when it came.
+    relayNewest: Object.fromEntries(
+      scans.map(({ newest, relay }) => [relay, Math.max(earliest, Math.min(newest, startSecs))]),
+    ),
+    relayFullScanAt: Object.fromEntries(scans.flatMap(({ isFull, relay }) => (isFull ? [[relay, startMs]] : []))),
+    // The walk through the history goes on from there.
+    relayOldest: Object.fromEntries(scans.flatMap(({ oldest, relay }) => (oldest ? [[relay, oldest]] : []))),
+  };
+}
+
+interface RelayScan extends RelayPlan {
+  readonly isComplete: boolean;
+  readonly newest: number;
+  /** Only of a relay that was never asked before. */
+  readonly oldest?: number;
+}
+
+async function scanRelay(
+  context: Dm17Context,
+  plan: RelayPlan,
+  take: (wraps: readonly NostrEvent[]) => void,
+): Promise<RelayScan> {
+  const { relay: url, since } = plan;
+  const bounds = { ...(since !== undefined && { since }), limit: PAGE_WRAPS };
+  const firstPage = await askForLetters(context, url, bounds);
+  const dates = firstPage.map(({ created_at }) => created_at);
+  const newest = Math.max(0, ...dates);
+  if (since === undefined) {
+    take(firstPage);
+    return { ...plan, isComplete: true, newest, ...(dates.length > 0 && { oldest: Math.min(...dates) }) };
+  }
+  const { isTruncated } = await walkPlanePages({
+    relay: context.nostr.relay(url),
+    url,
+    filter: { ...lettersFor(context.self), ...bounds },
+    firstPage,
+    isExhaustive: firstPage.length >= PAGE_WRAPS,
+    onPage: async (wraps) => {
+      take(wraps);
+      return true;
+    },
+  });
+  return { ...plan, isComplete: !isTruncated, newest };
+}
+
+function logScan(asked: number, answered: number): void {
+  const failed = asked - answered;
+  if (answered === 0) syncLog('dm', `inbox scan failed on all ${asked} relay(s)`);
+  else if (failed > 0) {
+    syncLog('dm', `inbox scan reached ${answered}/${asked} relay(s); ${failed} remain retryable`);
+  }
+}
+
+function stateOf(pubkey: Pubkey): ScanState {
+  registerExitReset('private inbox', () => states.clear());
+  let state = states.get(pubkey);
+  if (!state) states.set(pubkey, (state = { startedMs: -Infinity, isOwed: false, fullScanMs: new Map() }));
+  return state;
+}

@@ -1,0 +1,69 @@
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { every, nowSeconds, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerWireHandler } from '#src/core/wire/router.ts';
+import type { WireSource } from '#src/core/wire/types.ts';
+import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
+import { GIFT_WRAP_KIND } from '../protocol/kinds.ts';
+import type { Dm17Context } from '../types.ts';
+import { oweDmScan, scanDm17Inbox } from './scan-inbox.ts';
+import { noteArrivalOf, takeLetters } from './take-letters.ts';
+
+const SCAN_EVERY_MS = 60_000;
+/** After so long elsewhere, sockets and timers may have slept. */
+const AWAY_MS = 30_000;
+const MAX_SEEN = 4_096;
+
+/** Takes in private messages as they arrive, and looks now and then for what was missed. Nobody is asked anything. */
+export function watchDmInbox(context: Dm17Context): Release {
+  const scan = () => void scanDm17Inbox(context);
+  const scanAll = () => void scanDm17Inbox(context, { force: true, full: true });
+  /** All relays send the same. */
+  const seen = new BoundedSet<string>(MAX_SEEN);
+  const releases = [
+    registerWireHandler('letters', {
+      accepts: (event) => isLetterFor(event, context.self),
+      async take(wraps, source) {
+        const fresh = wraps.filter(({ id }) => seen.addNew(id));
+        acceptLiveDmWraps(context, fresh, source);
+        return {};
+      },
+    }),
+    every(SCAN_EVERY_MS, () => globalThis.document?.visibilityState !== 'hidden' && scan()),
+    onReturn(AWAY_MS, scanAll),
+  ];
+  globalThis.addEventListener?.('online', scanAll);
+  scan();
+  return () => {
+    for (const release of releases) release();
+    globalThis.removeEventListener?.('online', scanAll);
+  };
+}
+
+/** Invites to communities come in such wraps too, and say so. */
+const isLetterFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
+  kind === GIFT_WRAP_KIND &&
+  tags.some(([name, value]) => name === 'p' && value === self) &&
+  !tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));
+
+/** A signer elsewhere may take minutes, and the relay has other things to say. So nobody waits for these. */
+function acceptLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[], { live }: WireSource): void {
+  if (live) noteArrivalOf(wraps, nowSeconds());
+  void takeLetters(context, wraps).then(({ isDone }) => {
+    // The next scan brings them again.
+    if (!isDone) oweDmScan(context.self);
+  });
+}
+
+/** Calls when the page is looked at again after at least `awayMs`. */
+function onReturn(awayMs: number, onBack: () => void): Release {
+  if (typeof document === 'undefined') return () => {};
+  let leftMs: number | undefined;
+  const onChange = () => {
+    if (document.visibilityState === 'hidden') leftMs = steadyMs();
+    else if (leftMs !== undefined && steadyMs() - leftMs >= awayMs) onBack();
+  };
+  document.addEventListener('visibilitychange', onChange);
+  return () => document.removeEventListener('visibilitychange', onChange);
+}

@@ -1,0 +1,120 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { APP_ID } from '#src/core/config/build-config.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import {
+  type AccountNetwork,
+  edition,
+  pubkey,
+  seal,
+  startAccountNetwork,
+  user,
+} from '#src/accounts/lists/own/account-device.fixture.ts';
+import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { buildDmIndexBucket, parseDmIndexBucket, parseLegacyDmIndexDocument } from './index-documents.ts';
+import { type DmIndexEntry, dmIndexBucketOf, mergeDmIndexEntries } from './index-entries.ts';
+import { ingestDmConversationIndex, onDmIndexBucketsChanged, readDmIndexBuckets } from './merged-index.ts';
+import { syncDmIndex } from './sync-index.ts';
+
+const hex = (start: string) => start.padEnd(64, '0');
+const entry = (key: string, createdAt: number, id = 'a', mine = false) =>
+  ({ key, latest: { createdAt, id: hex(id) }, mine }) as DmIndexEntry;
+const ANA = hex('a1');
+const BO = hex('b2');
+
+test('of two entries for a conversation the later one holds, and who has written once has written', () => {
+  const merged = mergeDmIndexEntries([[entry(ANA, 5, 'a', true), entry(BO, 9)], [entry(ANA, 5, 'b')]]);
+  expect(merged).toEqual([entry(BO, 9), entry(ANA, 5, 'b', true)]);
+});
+
+test.each([
+  [
+    'too many people',
+    Array.from({ length: 33 }, (_, at) => hex(`${at + 10}`))
+      .toSorted()
+      .join(),
+  ],
+  ['the wrong order', `${BO},${ANA}`],
+  ['somebody twice', `${ANA},${ANA}`],
+  ['capital letters', ANA.toUpperCase()],
+])('an entry is ignored for %s', (_, key) => expect(mergeDmIndexEntries([[entry(key, 1)]])).toEqual([]));
+
+const inBucket = (bucket: number, count: number) =>
+  Array.from({ length: count * 20 }, (_, at) => entry(hex(at.toString(16)), at)).filter(
+    ({ key }) => dmIndexBucketOf(key) === bucket,
+  );
+
+test('a document holds its own bucket, as much of it as fits, and is refused whole with anything else in it', () => {
+  const long = Array.from({ length: 900 }, (_, at) =>
+    entry([hex(`a${at + 100}`), hex(`b${at + 100}`), hex(`c${at + 100}`)].toSorted().join(), at),
+  );
+  const { records } = buildDmIndexBucket(3, [...long, ...inBucket(3, 400)]);
+  expect(records.length).toBeLessThanOrEqual(400);
+  expect(new TextEncoder().encode(JSON.stringify(buildDmIndexBucket(3, long))).length).toBeLessThanOrEqual(65_536);
+  const text = (changes: object) => JSON.stringify({ ...buildDmIndexBucket(3, inBucket(3, 5)), ...changes });
+  expect(parseDmIndexBucket(text({}), 3)).toEqual(buildDmIndexBucket(3, inBucket(3, 5)));
+  for (const changes of [{ version: 1 }, { bucket: 4 }, { records: inBucket(4, 5) }, { records: [{}] }]) {
+    expect(parseDmIndexBucket(text(changes), 3)).toBeUndefined();
+  }
+  expect(parseLegacyDmIndexDocument(text({ version: 1, deviceId: 'too-few' }))).toBeUndefined();
+  expect(() => buildDmIndexBucket(8, [])).toThrow('Invalid DM index bucket');
+});
+
+let network: AccountNetwork;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+});
+afterEach(() => network.close());
+
+const keys = { keyring: deriveSettingsKeyring('5a'.repeat(32)), previous: [deriveSettingsKeyring('6b'.repeat(32))] };
+async function openDevice() {
+  resetKvPrefixMaps();
+  const { eventStore, nostr, relays } = await network.openDevice();
+  return { pool: nostr, store: await eventStore, user, relays, keys };
+}
+const known = async () => (await readDmIndexBuckets(pubkey)).flatMap(({ records }) => records.map(({ key }) => key));
+
+test('a new device learns the conversations of the others, also from older builds', async () => {
+  const first = await openDevice();
+  const changed: number[] = [];
+  const release = onDmIndexBucketsChanged((_, buckets) => changed.push(...buckets));
+  expect(await ingestDmConversationIndex(pubkey, [entry(ANA, 5)])).toBe(true);
+  expect(await ingestDmConversationIndex(pubkey, [entry(ANA, 5)])).toBe(false);
+  expect(changed).toEqual([dmIndexBucketOf(ANA)]);
+  release();
+  await syncDmIndex(first);
+
+  const bucket = dmIndexBucketOf(BO);
+  const legacy = { version: 1, deviceId: 'old-phone', bucket, records: [entry(BO, 3)] };
+  const tagsFor = (deviceId: string) => [
+    ['d', `${APP_ID}/dm-conversations/${deviceId}/${bucket}`],
+    ['t', 'sarvik-dm-conversations'],
+  ];
+  network.relays[1].add(
+    edition({ kind: 30_078, tags: tagsFor('old-phone'), content: await seal(legacy) }),
+    // It says that it is another device's.
+    edition({ kind: 30_078, tags: tagsFor('new-phone'), content: await seal({ ...legacy, records: [entry(ANA, 9)] }) }),
+  );
+  const second = await openDevice();
+  await syncDmIndex(second);
+  expect((await known()).toSorted()).toEqual([ANA, BO].toSorted());
+  const countOf = () => network.relays[0].events.length;
+  const written = countOf();
+  await syncDmIndex(second);
+  expect(countOf()).toBe(written);
+});
+
+test('a document that can not be read is not overwritten', async () => {
+  const device = await openDevice();
+  const { d, signer } = keys.keyring.dmConversations[dmIndexBucketOf(ANA)]!;
+  const unreadable = await signer.signEvent({
+    kind: 30_078,
+    content: 'sealed by a newer build',
+    tags: [['d', d]],
+    created_at: 5,
+  });
+  network.relays[0].add(unreadable);
+  await ingestDmConversationIndex(pubkey, [entry(ANA, 5)]);
+  await syncDmIndex(device);
+  expect(network.relays[0].events).toEqual([unreadable]);
+});

@@ -1,0 +1,51 @@
+// The account's list of its private conversations, for its own devices: who takes part, and when something was last said.
+// With it a new device knows them all before it has opened a single message. It is cut into buckets, so that a new message
+// changes one small document.
+import { fnv1a32 } from '#src/core/fnv1a.ts';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import { flag, number, object, type Shape, text, valueOf, where } from '#src/core/shapes.ts';
+import { parseConversationKey } from '../conversation-key.ts';
+import type { DmConversationKey } from '../types.ts';
+
+export interface DmIndexEntry {
+  readonly key: DmConversationKey;
+  /** The newest message: when it came, in unix seconds, and its id. */
+  readonly latest: { readonly createdAt: number; readonly id: string };
+  /** The account has written there. */
+  readonly mine: boolean;
+}
+
+export const DM_INDEX_BUCKETS = 8;
+const MAX_ENTRIES = 2_000;
+
+export const dmIndexBucketOf = (key: string): number => fnv1a32(key) % DM_INDEX_BUCKETS;
+
+/** Of what devices have written. */
+export const DM_INDEX_ENTRY = object({
+  key: where(text, (key) => parseConversationKey(key) !== undefined),
+  latest: object({
+    createdAt: where(number, (secs) => Number.isSafeInteger(secs) && secs >= 0),
+    id: where(text, isHex64),
+  }),
+  mine: flag,
+}) as Shape<DmIndexEntry>;
+
+/** One entry for each conversation, the newest first. What is malformed is left out. */
+export function mergeDmIndexEntries(lists: readonly (readonly unknown[])[], cap = MAX_ENTRIES): DmIndexEntry[] {
+  const byKey = new Map<string, DmIndexEntry>();
+  for (const record of lists.flat()) {
+    const entry = valueOf(DM_INDEX_ENTRY, record);
+    if (!entry) continue;
+    const known = byKey.get(entry.key);
+    const { latest } = known && newestFirst(known, entry) <= 0 ? known : entry;
+    byKey.set(entry.key, { key: entry.key, latest, mine: entry.mine || known?.mine === true });
+  }
+  return [...byKey.values()].toSorted(newestFirst).slice(0, Math.max(0, cap));
+}
+
+function newestFirst(a: DmIndexEntry, b: DmIndexEntry): number {
+  const byTime = b.latest.createdAt - a.latest.createdAt;
+  return byTime || compare(b.latest.id, a.latest.id) || compare(a.key, b.key);
+}
+
+const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);

@@ -1,0 +1,64 @@
+// The list of conversations as this device knows it, from its own messages and from the account's other devices.
+import { useSyncExternalStore } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { DM_INDEX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { buildDmIndexBucket, type DmIndexBucketDoc } from './index-documents.ts';
+import { DM_INDEX_BUCKETS, type DmIndexEntry, mergeDmIndexEntries } from './index-entries.ts';
+
+type Entries = readonly DmIndexEntry[];
+
+/** By account. */
+const indexes = new KvPrefixMap<Entries>({ prefix: DM_INDEX_PREFIX });
+const bucketChanges = new Listeners<[pubkey: Pubkey, buckets: readonly number[]]>();
+const NONE: Entries = [];
+
+/** What this device has seen itself. Resolves to whether the other devices should hear of it. */
+export async function ingestDmConversationIndex(pubkey: Pubkey, entries: Entries): Promise<boolean> {
+  const before = await readDmIndexBuckets(pubkey);
+  await mergeDmConversationIndex(pubkey, [entries]);
+  const after = await readDmIndexBuckets(pubkey);
+  const changed = after.flatMap(({ bucket, records }) =>
+    isSame(records, before[bucket]?.records ?? NONE) ? [] : [bucket],
+  );
+  if (changed.length > 0) bucketChanges.notify(pubkey, changed);
+  return changed.length > 0;
+}
+
+/** What other devices have told. */
+export async function mergeDmConversationIndex(pubkey: Pubkey, lists: readonly Entries[]): Promise<void> {
+  await indexes.ready();
+  const known = indexes.get(pubkey) ?? NONE;
+  const merged = mergeDmIndexEntries([known, ...lists]);
+  if (!isSame(merged, known)) indexes.set(pubkey, merged);
+}
+
+/** What each document should hold. */
+export async function readDmIndexBuckets(pubkey: Pubkey): Promise<DmIndexBucketDoc[]> {
+  await indexes.ready();
+  const entries = mergeDmIndexEntries([indexes.get(pubkey) ?? NONE]);
+  return Array.from({ length: DM_INDEX_BUCKETS }, (_, bucket) => buildDmIndexBucket(bucket, entries));
+}
+
+/** Hears what this device has added. */
+export const onDmIndexBucketsChanged = (listener: (pubkey: Pubkey, buckets: readonly number[]) => void): Release =>
+  bucketChanges.subscribe(listener);
+
+/** The newest first; none before they have been read from the device. */
+export function useDmIndexEntries(): Entries {
+  const pubkey = useCurrentUser().user?.pubkey;
+  return useSyncExternalStore(subscribe, () => (pubkey ? indexes.get(pubkey) : undefined) ?? NONE);
+}
+
+/** Whether they have. */
+export const useDmIndexWarmed = (): boolean => useSyncExternalStore(subscribe, () => indexes.warmed);
+
+function subscribe(listener: () => void): Release {
+  void indexes.ready();
+  return indexes.subscribe(listener);
+}
+
+export const isSame = (a: Entries, b: Entries): boolean => JSON.stringify(a) === JSON.stringify(b);

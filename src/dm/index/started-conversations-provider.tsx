@@ -1,0 +1,10 @@
+import type { ReactNode } from 'react';
+import { StartedConversationsContext } from '#src/accounts/lists/follows/started-conversations.ts';
+import { useDmIndexEntries, useDmIndexWarmed } from './merged-index.ts';
+
+/** Tells the program with whom the account talks, so that these people are no strangers. */
+export function StartedConversationsProvider({ children }: { readonly children: ReactNode }) {
+  const entries = useDmIndexEntries();
+  const ready = useDmIndexWarmed();
+  return <StartedConversationsContext value={{ entries, ready }}>{children}</StartedConversationsContext>;
+}

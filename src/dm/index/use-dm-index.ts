@@ -1,0 +1,79 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
+import { DM_CONVERSATIONS_SYNC_KEY } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
+import { useDelayedJob } from '#src/accounts/settings/sync/delayed-job.ts';
+import { useIsSettingsSyncOn } from '#src/accounts/settings/sync/use-is-settings-sync-on.ts';
+import { useDm17Conversations } from '../conversation/use-dm17-conversations.ts';
+import { arrivalTimeOf } from '../protocol/rumor.ts';
+import type { Dm17ConversationRow } from '../types.ts';
+import type { DmIndexEntry } from './index-entries.ts';
+import { ingestDmConversationIndex, onDmIndexBucketsChanged } from './merged-index.ts';
+import { syncDmIndex } from './sync-index.ts';
+
+const FEED_DELAY_MS = 800;
+const PUBLISH_DELAY_MS = 60_000;
+const RETRY_DELAY_MS = 300_000;
+
+/** Puts the conversations with people whom the account knows into its list. Requests of strangers stay out. */
+export function useDmConversationIndexFeeder(): void {
+  const pubkey = useCurrentUser().user?.pubkey;
+  const { conversations, isLoading } = useDm17Conversations();
+  const { isKnown, isLoading: arePeersLoading } = useKnownPeers();
+  const isReady = !isLoading && !arePeersLoading;
+  const entries = isReady ? conversations.filter(({ mine, peers }) => peers.every((peer) => isKnown(peer, mine))) : [];
+  const feeding = useDelayedJob(
+    async () => pubkey && entries.length > 0 && ingestDmConversationIndex(pubkey, entries.map(indexEntryOf)),
+    { delayMs: FEED_DELAY_MS, failure: 'Failed to keep the list of conversations:' },
+  );
+  useEffect(() => {
+    if (isReady) feeding.request();
+  }, [feeding, isReady, conversations]);
+}
+
+const indexEntryOf = ({ key, latest, mine }: Dm17ConversationRow): DmIndexEntry => ({
+  key,
+  latest: { createdAt: arrivalTimeOf(latest), id: latest.rumorId },
+  mine,
+});
+
+/** Exchanges the list with the account's other devices. */
+export function useDmConversationIndexSync(): void {
+  const { nostr: pool } = useNostr();
+  const { user } = useCurrentUser();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const { keys } = useSettingsKeys();
+  const relays = selfStateRelays(relaySettings, user?.pubkey).toSorted();
+  const isOn = useIsSettingsSyncOn() && keys.keyring !== undefined && relays.length > 0;
+  const queryKey = [...DM_CONVERSATIONS_SYNC_KEY, user?.pubkey, relays, keys.keyring?.id];
+  // Other devices' editions make this query stale.
+  useQuery({
+    queryKey,
+    queryFn:
+      isOn && user
+        ? async () => {
+            await syncDmIndex({ pool, store: await eventStore, user, keys, relays });
+            return null;
+          }
+        : skipToken,
+    staleTime: Infinity,
+    retry: true,
+    retryDelay: RETRY_DELAY_MS,
+  });
+  const publishing = useDelayedJob(() => queryClient.invalidateQueries({ queryKey: DM_CONVERSATIONS_SYNC_KEY }), {
+    delayMs: PUBLISH_DELAY_MS,
+    failure: 'Failed to sync DM conversation index:',
+  });
+  useEffect(
+    () => onDmIndexBucketsChanged((pubkey) => pubkey === user?.pubkey && publishing.request()),
+    [publishing, user?.pubkey],
+  );
+}

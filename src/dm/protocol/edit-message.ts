@@ -1,0 +1,39 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import type { Dm17RumorRow } from '../types.ts';
+import { PRIVATE_MESSAGE_KIND } from './kinds.ts';
+import { buildDmRumor } from './rumor.ts';
+import { dm17DeletionTags } from './rumor-tags.ts';
+
+/**
+ * A private message can't be changed, so another takes its place in time and the first is deleted. The replacement goes
+ * out first: whoever gets only one of the two then has the message twice instead of not at all.
+ */
+export function editDm17Message(
+  edited: Dm17RumorRow,
+  peers: readonly string[],
+  newContent: string,
+  nowSecs = nowSeconds(),
+): { readonly replacement: Rumor; readonly deletion: Rumor } {
+  const { author: pubkey, createdAt, kind, rumorId, tags } = edited;
+  if (kind !== PRIVATE_MESSAGE_KIND) throw new Error('Only NIP-17 chat messages can be edited');
+  const editedAt = Math.floor(nowSecs);
+  const kept = tags.filter(([name]) => name !== 'edited');
+  return {
+    replacement: buildDmRumor({
+      kind,
+      content: newContent,
+      tags: [...kept, ['edited', String(editedAt)]],
+      createdAt,
+      pubkey,
+    }),
+    deletion: buildDmRumor({
+      kind: DELETION_KIND,
+      content: '',
+      tags: dm17DeletionTags(peers, rumorId, kind),
+      createdAt: editedAt,
+      pubkey,
+    }),
+  };
+}

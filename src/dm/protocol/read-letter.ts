@@ -1,0 +1,74 @@
+// What makes a wrap, a seal and a rumor good. Whoever knows an account's public key can send it any of them.
+import { getEventHash } from 'nostr-tools/pure';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
+import { list, number, object, optional, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import type { Dm17RumorRow } from '../types.ts';
+import { GIFT_WRAP_KIND, SEAL_KIND } from './kinds.ts';
+import { dm17RowOf } from './rumor.ts';
+
+/** How far the clocks of others may be ahead. */
+const DM_FUTURE_SKEW_SECS = 3_600;
+
+export type Wrap = Pick<NostrEvent, 'id' | 'pubkey' | 'kind' | 'tags' | 'content'>;
+
+/**
+ * What became of a wrap.
+ * - `refused`: there is no message in it for this account.
+ * - `early`: it is dated too far ahead, and good when its time has come.
+ * - `unavailable`: the signer could not be asked, so nobody knows.
+ */
+export type OpenResult =
+  | { readonly row: Dm17RumorRow }
+  | { readonly refused: true }
+  | { readonly early: true }
+  | { readonly unavailable: unknown };
+
+export const REFUSED = { refused: true } as const;
+
+const tags = list(list(text));
+const SEAL = object({
+  kind: where(number, (kind) => kind === SEAL_KIND),
+  pubkey: where(text, isHex64),
+  content: text,
+  tags,
+});
+const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0;
+const RUMOR = object({
+  kind: where(number, isCount),
+  content: text,
+  tags,
+  created_at: where(number, isCount),
+  pubkey: text,
+  id: optional(text),
+});
+
+export interface Seal {
+  readonly pubkey: string;
+  readonly content: string;
+  readonly tags: string[][];
+}
+
+/** Whether it is worth decrypting. */
+export const isOpenable = ({ kind, tags: wrapTags }: Wrap, nowSecs: number, wrapKind = GIFT_WRAP_KIND): boolean =>
+  kind === wrapKind && !isExpired(wrapTags, nowSecs);
+
+/** Its signature says nothing more: only its author and the reader have the key that opens its content. */
+export function readSeal(json: string, nowSecs: number): Seal | undefined {
+  const seal = valueOf(SEAL, parseJsonObject(json));
+  return seal && !isExpired(seal.tags, nowSecs) ? seal : undefined;
+}
+
+export function readRumor(json: string, seal: Seal, wrapId: string, self: string, nowSecs: number): OpenResult {
+  const parsed = valueOf(RUMOR, parseJsonObject(json));
+  // Nobody may speak for somebody else.
+  if (!parsed || parsed.pubkey !== seal.pubkey || isExpired(parsed.tags, nowSecs)) return REFUSED;
+  const rumor: Rumor = { ...parsed, id: parsed.id ?? getEventHash(parsed) };
+  if (parsed.id !== undefined && !eventIdMatches(rumor)) return REFUSED;
+  const row = dm17RowOf(rumor, self);
+  if (!row) return REFUSED;
+  if (rumor.created_at > nowSecs + DM_FUTURE_SKEW_SECS) return { early: true };
+  return { row: { ...row, wrapId: wrapId as NonNullable<Dm17RumorRow['wrapId']> } };
+}

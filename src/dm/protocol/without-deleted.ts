@@ -1,0 +1,12 @@
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import type { Dm17RumorRow } from '../types.ts';
+
+/** The rows that none of the others deletes. Each may delete only what they have written themselves. */
+export function withoutDeleted(rows: readonly Dm17RumorRow[]): Dm17RumorRow[] {
+  const deleted = new Set(
+    rows
+      .filter(({ kind }) => kind === DELETION_KIND)
+      .flatMap(({ author, tags }) => tags.flatMap(([name, id]) => (name === 'e' ? [`${author}:${id}`] : []))),
+  );
+  return rows.filter(({ author, rumorId }) => !deleted.has(`${author}:${rumorId}`));
+}

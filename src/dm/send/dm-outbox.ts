@@ -1,0 +1,128 @@
+// What has been written in private conversations and not arrived. It shows at once and outlives the page.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import type { DmConversationKey, DmSendStatus } from '../types.ts';
+import type { DmOutboxEntry } from './types.ts';
+
+/** Most messages arrive sooner, and nobody needs to hear that they are on their way. */
+const GRACE_MS = 500;
+
+const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX });
+/** Being sent by this page, with the timer that ends their grace. */
+const underway = new Map<EventId, ReturnType<typeof setTimeout> | undefined>();
+const statusChanges = new Listeners();
+/** What each conversation got last: the same list while nothing in it changes. */
+const known = new BoundedMap<string, readonly UnsentLetter[]>(16);
+const NONE: readonly UnsentLetter[] = [];
+
+export interface UnsentLetter {
+  readonly entry: DmOutboxEntry;
+  readonly status: DmSendStatus;
+}
+
+export const getDmOutboxEntry = (id: EventId): DmOutboxEntry | undefined => entries.get(id);
+
+export const putDmOutboxEntry = (entry: DmOutboxEntry): void => entries.set(entry.id, entry);
+
+/** Does nothing once the entry is gone: the message has arrived, or was taken back. */
+export function patchDmOutboxEntry(id: EventId, change: (entry: DmOutboxEntry) => Partial<DmOutboxEntry>): void {
+  const entry = entries.get(id);
+  if (entry) entries.set(id, { ...entry, ...change(entry) });
+}
+
+export function removeDmOutboxEntry(id: EventId): void {
+  if (entries.get(id)) entries.delete(id);
+}
+
+/** Also has the stored entries read. */
+export function subscribeDmOutbox(listener: () => void): Release {
+  void dmOutboxReady();
+  const releases = [entries.subscribe(listener), statusChanges.subscribe(listener)];
+  return () => {
+    for (const release of releases) release();
+  };
+}
+
+export function dmOutboxReady(): Promise<void> {
+  registerExitReset('private outbox', reset);
+  return entries.ready();
+}
+
+/** Oldest first. */
+export const dmOutboxOf = (viewer: Pubkey): DmOutboxEntry[] =>
+  entries
+    .ids()
+    .flatMap((id) => entries.get(id) ?? [])
+    .filter((entry) => entry.viewer === viewer)
+    .toSorted((a, b) => a.writtenMs - b.writtenMs);
+
+/** Oldest first. The same list while nothing in it has changed. */
+export function unsentLettersOf(
+  viewer: Pubkey | undefined,
+  conversation: DmConversationKey | undefined,
+): readonly UnsentLetter[] {
+  if (!viewer || !conversation) return NONE;
+  const unsent = dmOutboxOf(viewer)
+    .filter(({ peers }) => joinPeerKey(peers) === conversation)
+    .map((entry) => ({ entry, status: statusOf(entry) }));
+  const key = `${viewer}:${conversation}`;
+  const before = known.get(key) ?? NONE;
+  const isSame = ({ entry, status }: UnsentLetter, at: number) =>
+    entry === before[at]?.entry && status === before[at].status;
+  if (unsent.length === before.length && unsent.every(isSame)) return before;
+  known.renew(key, unsent);
+  return unsent;
+}
+
+/** Another tab may have sent it since this one has read the store. */
+export async function isStillOwed(id: EventId): Promise<boolean> {
+  const stored = await getLocalDb()
+    .kv.get(DM_OUTBOX_PREFIX + id)
+    .catch(() => entries.get(id));
+  if (stored) return true;
+  removeDmOutboxEntry(id);
+  return false;
+}
+
+export const isDmUnderway = (id: EventId): boolean => underway.has(id);
+
+/** Until the release, the entry counts as being sent. */
+export function noteDmUnderway(id: EventId): Release {
+  const endGrace = () => {
+    underway.set(id, undefined);
+    statusChanges.notify();
+  };
+  underway.set(id, setTimeout(endGrace, GRACE_MS));
+  return () => {
+    clearTimeout(underway.get(id));
+    underway.delete(id);
+    statusChanges.notify();
+  };
+}
+
+/** Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody. */
+export const leavesByItself = ({ method, peers, rumors, seals, viewer }: DmOutboxEntry): boolean =>
+  method === 'nsec' || rumors.every(({ id }) => [...peers, viewer].every((reader) => `${id}:${reader}` in seals));
+
+/** Nothing while all goes well. */
+function statusOf(entry: DmOutboxEntry): DmSendStatus {
+  const { id, state } = entry;
+  if (state === 'arrived') return undefined;
+  if (state === 'sending' && underway.has(id)) return underway.get(id) === undefined ? 'pending' : undefined;
+  const waits = leavesByItself(entry) && (state === 'sending' || !isOnline());
+  return waits ? 'pending' : 'failed';
+}
+
+function reset(): void {
+  for (const timer of underway.values()) clearTimeout(timer);
+  underway.clear();
+  known.clear();
+}

@@ -1,0 +1,149 @@
+import 'fake-indexeddb/auto';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { foldConversation } from '../conversation/fold-conversation.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
+import { closeConnections, Person } from '../person.fixture.ts';
+import { queryDm17Conversation } from '../store/conversation-rows.ts';
+import { dmOutboxReady, unsentLettersOf } from './dm-outbox.ts';
+import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
+import type { DmDelivery } from './types.ts';
+import { type DmWriter, writeDeletion, writeEdit, writeMessage } from './write-in-conversation.ts';
+
+let home: TestRelay;
+let away: TestRelay;
+let [me, ana, bo] = [new Person(), new Person(), new Person()];
+
+beforeAll(async () => {
+  [home, away] = [await startTestRelay(), await startTestRelay()];
+});
+beforeEach(() => {
+  home.script();
+  away.script();
+  me = new Person([home.url]);
+  ana = new Person([away.url]);
+  bo = new Person([home.url]);
+});
+afterEach(async () => {
+  await runExitResets();
+  await closeConnections();
+});
+afterAll(() => Promise.all([home.close(), away.close()]));
+
+const peersOf = (...people: readonly Person[]) => people.map(({ pubkey }) => pubkey).toSorted();
+const writerTo = (people: readonly Person[], changes: Partial<DmDelivery> = {}): DmWriter => ({
+  delivery: me.delivery([ana, bo], changes),
+  peers: peersOf(...people),
+  lifetimeSecs: 0,
+});
+const unsentTo = (...people: readonly Person[]) => unsentLettersOf(me.pubkey, joinPeerKey(peersOf(...people)));
+const statusTo = (...people: readonly Person[]) => unsentTo(...people).map(({ status }) => status);
+
+/** What somebody has after their device has looked. */
+async function readBy(reader: Person, ...others: readonly Person[]): Promise<string[]> {
+  await scanDm17Inbox(reader.context(), { force: true, full: true });
+  const rows = await queryDm17Conversation(reader.pubkey, peersOf(...others), {});
+  return foldConversation(rows, 0).messages.map(({ content }) => content);
+}
+const addressedTo = (relay: TestRelay, { pubkey }: Person) =>
+  relay.events.filter(({ tags }) => tags.some(([name, value]) => name === 'p' && value === pubkey));
+
+/** What is in memory goes, what is stored stays. */
+async function reload(): Promise<void> {
+  await closeConnections();
+  await runExitResets();
+  resetKvPrefixMaps();
+  await dmOutboxReady();
+}
+
+test('a message arrives where the reader looks, then on the own devices', async () => {
+  writeMessage(writerTo([ana]), 'hello');
+  writeMessage(writerTo([ana]), 'hello');
+  expect(unsentTo(ana)).toMatchObject([{ entry: { rumors: [{ content: 'hello' }] }, status: undefined }, {}]);
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  expect(await readBy(ana, me)).toEqual(['hello', 'hello']);
+  expect(await readBy(me, ana)).toEqual(['hello', 'hello']);
+  expect(addressedTo(home, me)).toHaveLength(2);
+});
+
+test('a message has not arrived while only the own relay has it, and is sent when the other is back', async () => {
+  away.script({ down: true });
+  writeMessage(writerTo([ana]), 'are you there?');
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  expect(addressedTo(home, ana)).toHaveLength(1);
+  expect(addressedTo(home, me)).toEqual([]);
+  expect(await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).toEqual([]);
+
+  away.script();
+  await reload();
+  expect(unsentTo(ana)).toHaveLength(1);
+  const release = watchDmOutbox(me.delivery([ana]));
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  release();
+  expect(await readBy(ana, me)).toEqual(['are you there?']);
+});
+
+test('a page that is closed while it sends loses and doubles nothing', async () => {
+  away.script({ delayMs: 1_000 });
+  writeMessage(writerTo([ana]), 'once');
+  // The relay has it, and its answer comes too late.
+  await expect.poll(() => addressedTo(away, ana)).toHaveLength(1);
+  await reload();
+  expect(statusTo(ana)).toEqual(['pending']);
+  away.script();
+  const release = watchDmOutbox(me.delivery([ana]));
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  release();
+  expect(await readBy(ana, me)).toEqual(['once']);
+});
+
+test('a signer that was away is asked again only when the person wants it', async () => {
+  const signer = { ...me.signer, nip44: undefined };
+  writeMessage(writerTo([ana], { method: 'bunker', signer: signer as never }), 'signed later');
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  const delivery = me.delivery([ana], { method: 'bunker' });
+  const release = watchDmOutbox(delivery);
+  await expect(expect.poll(() => unsentTo(ana), { timeout: 500 }).toEqual([])).rejects.toThrow();
+  retryLetters(delivery, unsentTo(ana)[0]!.entry.id);
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  release();
+  expect(await readBy(ana, me)).toEqual(['signed later']);
+});
+
+test('what is taken back disappears also where it has arrived', async () => {
+  away.script({ down: true });
+  const writer = writerTo([ana, bo]);
+  writeMessage(writer, 'oops');
+  await expect.poll(() => statusTo(ana, bo)).toEqual(['failed']);
+  expect(await readBy(bo, ana, me)).toEqual(['oops']);
+  away.script();
+  discardLetters(writer.delivery, unsentTo(ana, bo)[0]!.entry.id);
+  await expect.poll(() => unsentTo(ana, bo)).toEqual([]);
+  expect(await readBy(bo, ana, me)).toEqual([]);
+  expect(await readBy(me, ana, bo)).toEqual([]);
+});
+
+test('messages are edited and deleted for everybody', async () => {
+  const writer = writerTo([bo]);
+  writeMessage(writer, 'first');
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
+  writeEdit(writer, row!, 'better');
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  expect(await readBy(bo, me)).toEqual(['better']);
+  const edited = (await queryDm17Conversation(me.pubkey, [bo.pubkey], {})).find(({ content }) => content === 'better');
+  await writeDeletion(writer, edited?.rumorId as EventId, 14);
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  expect(await readBy(bo, me)).toEqual([]);
+});
+
+test('a note to self goes to the own relays', async () => {
+  writeMessage(writerTo([me]), 'milk');
+  await expect.poll(() => unsentTo(me)).toEqual([]);
+  expect(addressedTo(home, me)).toHaveLength(1);
+  expect(await readBy(me, me)).toEqual(['milk']);
+});

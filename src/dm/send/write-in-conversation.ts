@@ -1,0 +1,105 @@
+// What people write in a conversation. Each of these stands there at once, and is kept on the device until it has arrived.
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
+import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { editDm17Message } from '../protocol/edit-message.ts';
+import { APP_UPDATE_KIND, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
+import { arrivalTimeOf, buildDmRumor, dm17RowOf } from '../protocol/rumor.ts';
+import {
+  dm17DeletionTags,
+  dm17ExternalContentTags,
+  dm17MessageTags,
+  dm17ReactionTags,
+  dm17TimerTags,
+} from '../protocol/rumor-tags.ts';
+import { storeDm17Rows } from '../store/store-rows.ts';
+import type { AppUpdateInfo, Dm17RumorRow } from '../types.ts';
+import { getDmOutboxEntry } from './dm-outbox.ts';
+import { discardLetters, sendLetters } from './send-letters.ts';
+import type { DmDelivery } from './types.ts';
+
+export interface DmWriter {
+  readonly delivery: DmDelivery;
+  readonly peers: readonly Pubkey[];
+  /** How long messages stay, in seconds; 0 for good. */
+  readonly lifetimeSecs: number;
+  /** The last message that the person sees. */
+  readonly latest?: Dm17RumorRow | undefined;
+}
+
+/** Within this, the order of messages is worth more than their date. */
+const MAX_AHEAD_SECS = 5;
+const written = new BoundedSet<string>(100);
+
+export const writeMessage = (writer: DmWriter, content: string, extraTags: readonly string[][] = []): void =>
+  write(writer, PRIVATE_MESSAGE_KIND, content, (peers, expiresAt) => dm17MessageTags(peers, { extraTags, expiresAt }));
+
+export const writeAppUpdate = (writer: DmWriter, topic: string, content: string, info?: AppUpdateInfo): void =>
+  write(writer, APP_UPDATE_KIND, content, (peers, expiresAt) =>
+    dm17ExternalContentTags(peers, topic, { ...info, expiresAt }),
+  );
+
+export function writeReaction(
+  { delivery, lifetimeSecs, peers }: DmWriter,
+  target: { readonly id: string; readonly kind: number },
+  content: string,
+  emojiTags: readonly string[][],
+): void {
+  const expiresAt = expiresAtFor(REACTION_KIND, nowSeconds() * 1000, lifetimeSecs);
+  const tags = dm17ReactionTags(peers, target.id, target.kind, { emojiTags, expiresAt });
+  sendLetters(delivery, {
+    peers,
+    rumors: [newRumor({ kind: REACTION_KIND, content, tags, pubkey: delivery.self })],
+  });
+}
+
+/** Counts on this device at once, whatever becomes of it on its way. */
+export async function writeDeletion(writer: DmWriter, id: string, kind: number): Promise<void> {
+  const isUnsent = getDmOutboxEntry(id as EventId) !== undefined;
+  if (isUnsent) discardLetters(writer.delivery, id as EventId);
+  else await writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
+}
+
+export const writeTimer = (writer: DmWriter, seconds: number): Promise<void> =>
+  writeAtOnce(writer, TIMER_NOTICE_KIND, dm17TimerTags(writer.peers, seconds));
+
+export function writeEdit({ delivery, peers }: DmWriter, edited: Dm17RumorRow, content: string): void {
+  const { deletion, replacement } = editDm17Message(edited, peers, content);
+  sendLetters(delivery, { peers, rumors: [replacement, deletion], replaces: edited.rumorId });
+}
+
+function write(
+  { delivery, latest, lifetimeSecs, peers }: DmWriter,
+  kind: number,
+  content: string,
+  tagsFor: (peers: readonly Pubkey[], expiresAt: number | undefined) => string[][],
+): void {
+  const createdAt = dateAfter(latest);
+  const tags = tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs));
+  const rumor = newRumor({ kind, content, tags, createdAt, pubkey: delivery.self });
+  sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });
+}
+
+/** What somebody writes twice in one second would have one id, and be one message. */
+function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
+  let rumor = buildDmRumor(input);
+  while (!written.addNew(rumor.id)) rumor = buildDmRumor({ ...input, createdAt: rumor.created_at + 1 });
+  return rumor;
+}
+
+/** Messages are dated in whole seconds. An answer within the same one would stand before or after by chance. */
+function dateAfter(latest: Dm17RumorRow | undefined): number {
+  const now = nowSeconds();
+  const next = latest ? arrivalTimeOf(latest) + 1 : now;
+  return next <= now + MAX_AHEAD_SECS ? Math.max(now, next) : now;
+}
+
+async function writeAtOnce({ delivery, peers }: DmWriter, kind: number, tags: string[][]): Promise<void> {
+  const rumor = newRumor({ kind, content: '', tags, pubkey: delivery.self });
+  sendLetters(delivery, { peers, rumors: [rumor] });
+  const row = dm17RowOf(rumor, delivery.self);
+  if (row) await storeDm17Rows(delivery.self, [row]);
+}

@@ -1,0 +1,64 @@
+// The first lines of the list of conversations as they were last drawn, so that the next visit begins with them.
+import { nowSeconds } from '#src/core/clock.ts';
+import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { DM_LIST_SNAPSHOT_PREFIX, dmListSnapshotKey } from '#src/core/names/storage-keys.ts';
+import { flag, list, number, object, optional, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
+
+const MAX_ROWS = 100;
+
+const ROW = object({
+  /** The conversation's key. */
+  peer: text,
+  /** Of the latest message, like all that follows. */
+  eventId: optional(text),
+  /** Unix seconds. */
+  createdAt: number,
+  author: text,
+  mine: flag,
+  expiresAt: optional(number),
+  preview: optional(text),
+  emojiTags: optional(list(list(text))),
+});
+
+export type DmListSnapshotRow = ShapeValue<typeof ROW>;
+
+/** Nothing when there are no rows. What a message that has expired said is gone. */
+export function readDmListSnapshot(pubkey: string | undefined): DmListSnapshotRow[] | undefined {
+  if (!pubkey) return undefined;
+  const now = nowSeconds();
+  const rows = readRows(dmListSnapshotKey(pubkey)).map((row) =>
+    (row.expiresAt ?? Infinity) <= now ? withoutWords(row) : row,
+  );
+  return rows.length > 0 ? rows : undefined;
+}
+
+export function writeDmListSnapshot(pubkey: string | undefined, rows: readonly DmListSnapshotRow[]): void {
+  if (pubkey) writeLocal(dmListSnapshotKey(pubkey), JSON.stringify(rows.slice(0, MAX_ROWS)));
+}
+
+/** Takes the words of somebody who was blocked out of the lists of all accounts. */
+export function scrubDmListPreviews(author: string): void {
+  for (const key of localKeys(DM_LIST_SNAPSHOT_PREFIX)) {
+    const rows = readRows(key);
+    const isTheirs = (row: DmListSnapshotRow) => row.author === author && (row.preview ?? row.emojiTags) !== undefined;
+    if (rows.some(isTheirs))
+      writeLocal(key, JSON.stringify(rows.map((row) => (isTheirs(row) ? withoutWords(row) : row))));
+  }
+}
+
+/** What a preview needs to show its custom emoji. */
+export function dmListSnapshotEmojiTags(tags: readonly string[][]): string[][] | undefined {
+  const emoji = tags.filter(([name, shortcode, url]) => name === 'emoji' && shortcode && url);
+  return emoji.length > 0 ? emoji : undefined;
+}
+
+function readRows(key: string): DmListSnapshotRow[] {
+  try {
+    const stored: unknown = JSON.parse(readLocal(key) ?? '[]');
+    return Array.isArray(stored) ? stored.flatMap((row) => valueOf(ROW, row) ?? []) : [];
+  } catch {
+    return []; // Damaged; the next visit writes it anew.
+  }
+}
+
+const withoutWords = ({ emojiTags: _emoji, preview: _preview, ...row }: DmListSnapshotRow): DmListSnapshotRow => row;

@@ -1,0 +1,72 @@
+// A message can say another time than the one at which it came: a clock is wrong, or a device was offline. Those that
+// were seen coming keep both, so that they stand where the reader first saw them.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { isMessageKind } from '../protocol/kinds.ts';
+import type { Dm17RumorRow } from '../types.ts';
+
+/** As stored. */
+export interface Arrival {
+  /** When it came, in unix seconds. */
+  readonly at: number;
+  /** What it says. */
+  readonly sent: number;
+  readonly conv: string;
+  /** Somebody else wrote it. */
+  readonly in: boolean;
+}
+
+/** Less is the way of every message. */
+const USUAL_DELAY_SECS = 2;
+
+/** By account; the page begins anew when another one is chosen. */
+const arrivals = new BoundedMap<Pubkey, KvPrefixMap<Arrival>>(4);
+
+const mapOf = (pubkey: Pubkey): KvPrefixMap<Arrival> =>
+  arrivals.recall(pubkey, () => new KvPrefixMap<Arrival>({ prefix: dmArrivalPrefix(pubkey) }));
+
+export async function loadArrivalTimes(pubkey: Pubkey): Promise<ReadonlyMap<EventId, Arrival>> {
+  const known = mapOf(pubkey);
+  await known.ready();
+  return new Map(
+    (known.ids() as EventId[]).flatMap((id) => {
+      const arrival = known.get(id);
+      return isArrival(arrival) ? [[id, arrival] as const] : [];
+    }),
+  );
+}
+
+/** Reads them again next time: another part of the program may have written some. */
+export function clearArrivalTimeCache(): void {
+  for (const known of arrivals.values()) known.reset();
+}
+
+/** `at` is when the row was seen coming. */
+export function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
+  const isUsual = at === undefined || Math.abs(at - row.createdAt) <= USUAL_DELAY_SECS;
+  return isUsual || row.arrivedAt !== undefined || !isMessageKind(row.kind) ? row : { ...row, arrivedAt: at };
+}
+
+export async function attachStoredArrivalTimes(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<Dm17RumorRow[]> {
+  const known = mapOf(pubkey);
+  await known.ready();
+  return rows.map((row) => attachArrivalTime(row, known.get(row.rumorId)?.at));
+}
+
+/** A message that comes a second time stays where it was. */
+export async function persistArrivalTimes(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<void> {
+  const late = rows.filter(({ arrivedAt }) => arrivedAt !== undefined);
+  if (late.length === 0) return;
+  const known = mapOf(pubkey);
+  await known.ready();
+  for (const { arrivedAt, author, createdAt, peers, rumorId } of late) {
+    if (arrivedAt === undefined || known.get(rumorId)) continue;
+    known.set(rumorId, { at: arrivedAt, sent: createdAt, conv: joinPeerKey(peers), in: author !== pubkey });
+  }
+}
+
+const isArrival = (value: Partial<Arrival> | undefined): value is Arrival =>
+  Number.isFinite(value?.at) && Number.isFinite(value?.sent) && typeof value?.conv === 'string';

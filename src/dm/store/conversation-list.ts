@@ -1,0 +1,107 @@
+// The list of conversations: one read for the newest message of each, whatever their number.
+import type { NostrFilter } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { DM17_MESSAGE_KINDS, isMessageKind } from '../protocol/kinds.ts';
+import { arrivalTimeOf, dm17RowOf } from '../protocol/rumor.ts';
+import type { Dm17ConversationRow, Dm17RumorRow, DmConversationKey } from '../types.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
+import { fetchDm17RowsByIds } from './conversation-rows.ts';
+import { deletedRumorIds, dm17Store, queryConversation, TERMS } from './dm-store.ts';
+import { mergeDm17ListRows, newestFirst } from './merge-list-rows.ts';
+import { readWithArrivals } from './store-rows.ts';
+
+/** Of a conversation whose newest message is gone, so many are looked through for one that is still there. */
+const OLDER_PAGE = 50;
+const MAX_OLDER_PAGES = 4;
+
+interface ListOptions extends QueryOptions {
+  /** Without it, all conversations. */
+  readonly limit?: number;
+}
+
+/** The account's conversations, the newest first. What is written meanwhile is in it as well. */
+export async function loadDmRows(pubkey: Pubkey, options: ListOptions = {}): Promise<readonly Dm17ConversationRow[]> {
+  const { result, written } = await readWithArrivals(pubkey, () => readList(pubkey, options));
+  return mergeDm17ListRows(result, written, pubkey);
+}
+
+async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise<Dm17ConversationRow[]> {
+  const newestOf = (term: string): NostrFilter => ({
+    search: `distinct:${term}`,
+    ...(limit !== undefined && { limit }),
+  });
+  const found = await dm17Store(pubkey).query([newestOf(TERMS.messages), newestOf(TERMS.mine)], { signal });
+  const latest = new Map<DmConversationKey, Dm17RumorRow>();
+  const mineAt = new Map<DmConversationKey, number>();
+  for (const rumor of found) {
+    const row = dm17RowOf(rumor, pubkey);
+    if (!row || !isMessageKind(row.kind)) continue;
+    const key = joinPeerKey(row.peers);
+    // They come newest first.
+    if (!latest.has(key)) latest.set(key, row);
+    if (row.author === pubkey && !mineAt.has(key)) mineAt.set(key, row.createdAt);
+  }
+  const newest = [...latest.values()];
+  const deleted = await deletedRumorIds(pubkey, newest, { signal });
+  const isGone = (row: Dm17RumorRow) => deleted.has(row.rumorId) || isExpired(row.tags);
+  const live = await Promise.all(newest.map(async (row) => (isGone(row) ? newestLive(pubkey, row, signal) : row)));
+  const arrived = await attachStoredArrivalTimes(
+    pubkey,
+    live.flatMap((row) => row ?? []),
+  );
+  const current = await withLateMessages(pubkey, arrived, signal);
+  return current
+    .map((row): Dm17ConversationRow => {
+      const key = joinPeerKey(row.peers);
+      const writtenAt = mineAt.get(key);
+      const mine = writtenAt !== undefined;
+      return { key, peers: row.peers, latest: row, mine, ...(mine && { mineAt: writtenAt }) };
+    })
+    .toSorted(newestFirst);
+}
+
+/** The newest message of a conversation that is neither deleted nor expired, from where `gone` stands. */
+async function newestLive(
+  pubkey: Pubkey,
+  gone: Dm17RumorRow,
+  signal: AbortSignal | undefined,
+): Promise<Dm17RumorRow | undefined> {
+  let until = gone.createdAt;
+  for (let page = 0; page < MAX_OLDER_PAGES; page++) {
+    const filter = { kinds: DM17_MESSAGE_KINDS, until, limit: OLDER_PAGE };
+    const rows = await queryConversation(pubkey, gone.peers, [filter], { signal });
+    const deleted = await deletedRumorIds(pubkey, rows, { signal });
+    const live = rows.find(({ rumorId }) => !deleted.has(rumorId));
+    const oldest = rows.at(-1)?.createdAt;
+    if (live || oldest === undefined || oldest >= until) return live;
+    until = oldest;
+  }
+  return undefined;
+}
+
+/** What came last counts, although it may say an earlier time than another. */
+async function withLateMessages(
+  pubkey: Pubkey,
+  newest: readonly Dm17RumorRow[],
+  signal: AbortSignal | undefined,
+): Promise<readonly Dm17RumorRow[]> {
+  const arrivals = await loadArrivalTimes(pubkey);
+  if (arrivals.size === 0) return newest;
+  const byConversation = new Map<string, { readonly id: EventId; readonly at: number }[]>();
+  for (const [id, { at, conv }] of arrivals) {
+    const entries = byConversation.get(conv);
+    if (entries) entries.push({ id, at });
+    else byConversation.set(conv, [{ id, at }]);
+  }
+  return Promise.all(
+    newest.map(async (row) => {
+      const later = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at > arrivalTimeOf(row));
+      const ids = later.map(({ id }) => id).filter((id) => id !== row.rumorId);
+      const rows = await fetchDm17RowsByIds(pubkey, row.peers, ids, { signal });
+      return rows.reduce((best, other) => (arrivalTimeOf(other) > arrivalTimeOf(best) ? other : best), row);
+    }),
+  );
+}

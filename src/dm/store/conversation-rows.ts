@@ -1,0 +1,93 @@
+// Reading one conversation from the device.
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
+import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { APP_UPDATE_KIND, DM17_KINDS, DM17_MESSAGE_KINDS, DM17_ROW_KINDS } from '../protocol/kinds.ts';
+import type { Dm17RumorRow } from '../types.ts';
+import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
+import { deletedRumorIds, queryConversation } from './dm-store.ts';
+
+type Peers = readonly string[];
+
+const MAX_APP_UPDATES = 1_000;
+
+/** A span of a conversation in unix seconds, both ends included. With a limit, the newest rows in it. */
+interface Span extends QueryOptions {
+  readonly since?: number;
+  readonly until?: number;
+  readonly limit?: number;
+}
+
+/** Rows, newest first. Up to the present, they include messages that came late, whatever date these bear. */
+export async function queryDm17Conversation(
+  pubkey: Pubkey,
+  peers: Peers,
+  { signal, ...span }: Span,
+): Promise<Dm17RumorRow[]> {
+  const rows = await queryConversation(pubkey, peers, [{ kinds: DM17_ROW_KINDS, ...span }], { signal });
+  const isCut = span.limit !== undefined && rows.length >= span.limit;
+  const from = isCut ? rows.at(-1)?.createdAt : span.since;
+  const late = from === undefined || span.until !== undefined ? [] : await lateIds(pubkey, peers, from);
+  if (late.length === 0) return attachStoredArrivalTimes(pubkey, rows);
+  const known = new Set(rows.map(({ rumorId }) => rumorId));
+  const found = await queryConversation(pubkey, peers, [{ kinds: DM17_ROW_KINDS, ids: late }], { signal });
+  return attachStoredArrivalTimes(pubkey, [...rows, ...found.filter(({ rumorId }) => !known.has(rumorId))]);
+}
+
+/** Those that came after this moment and say an earlier one. */
+async function lateIds(pubkey: Pubkey, peers: Peers, secs: number): Promise<EventId[]> {
+  const key = joinPeerKey(peers);
+  const arrivals = await loadArrivalTimes(pubkey);
+  return [...arrivals].flatMap(([id, { at, conv, sent }]) => (conv === key && at >= secs && sent < secs ? [id] : []));
+}
+
+/** Messages of the conversation that are neither expired nor deleted. */
+export async function fetchDm17RowsByIds(
+  pubkey: Pubkey,
+  peers: Peers,
+  ids: readonly string[],
+  options: QueryOptions = {},
+): Promise<Dm17RumorRow[]> {
+  const wanted = [...new Set(ids)].filter(Boolean);
+  if (wanted.length === 0) return [];
+  const rows = await queryConversation(pubkey, peers, [{ kinds: DM17_MESSAGE_KINDS, ids: wanted }], options);
+  const deleted = await deletedRumorIds(pubkey, rows, options);
+  const live = rows.filter(({ rumorId }) => !deleted.has(rumorId));
+  return attachStoredArrivalTimes(pubkey, live);
+}
+
+/** Any row of the conversation. */
+export async function fetchDm17Row(
+  pubkey: Pubkey,
+  peers: Peers,
+  id: string,
+  options: QueryOptions = {},
+): Promise<Dm17RumorRow | undefined> {
+  const rows = await queryConversation(pubkey, peers, [{ kinds: DM17_KINDS, ids: [id], limit: 1 }], options);
+  return (await attachStoredArrivalTimes(pubkey, rows))[0];
+}
+
+/** How long messages stay, in seconds; nothing when nobody has said. */
+export async function readDm17Timer(
+  pubkey: Pubkey,
+  peers: Peers,
+  options: QueryOptions = {},
+): Promise<number | undefined> {
+  const [newest] = await queryConversation(pubkey, peers, [{ kinds: [TIMER_NOTICE_KIND], limit: 1 }], options);
+  return newest && disappearTimerOf(newest);
+}
+
+/** What a mini-app's copies have told each other, oldest first. */
+export async function queryDm17AppUpdates(
+  pubkey: Pubkey,
+  peers: Peers,
+  instanceTopic: string,
+  options: QueryOptions = {},
+): Promise<Dm17RumorRow[]> {
+  if (!instanceTopic) return [];
+  const filter = { kinds: [APP_UPDATE_KIND], '#i': [instanceTopic], limit: MAX_APP_UPDATES };
+  const rows = await queryConversation(pubkey, peers, [filter], options);
+  return rows.toSorted((a, b) => a.createdAt - b.createdAt || (a.rumorId < b.rumorId ? -1 : 1));
+}

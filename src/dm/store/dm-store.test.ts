@@ -1,0 +1,162 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as blocklist from '#src/core/blocklist/blocklist.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
+import { arrivalTimeOf, dm17RowOf } from '../protocol/rumor.ts';
+import { Person } from '../person.fixture.ts';
+import type { Dm17RumorRow } from '../types.ts';
+import { loadDmRows } from './conversation-list.ts';
+import { fetchDm17RowsByIds, queryDm17Conversation, readDm17Timer } from './conversation-rows.ts';
+import { countDm17Unread } from './count-unread.ts';
+import { mergeDm17ListRows } from './merge-list-rows.ts';
+import { purgeBlockedAuthorRows, purgeExpiredDmRows } from './purge-rows.ts';
+import { searchDm17Messages } from './search-messages.ts';
+import { storeDm17Rows } from './store-rows.ts';
+import { readNip04PullFloor, writeNip04PullFloor } from './synced-marks.ts';
+
+const NOW = 1_800_000_000;
+/** A new account for each test. */
+let me: Person;
+let [ana, bo] = [new Person(), new Person()];
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW * 1000 });
+  [me, ana, bo] = [new Person(), new Person(), new Person()];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+type Fields = Partial<Pick<Dm17RumorRow, 'kind' | 'tags' | 'content' | 'createdAt' | 'arrivedAt'>>;
+
+function from(author: Person, to: readonly Person[], { arrivedAt, ...fields }: Fields = {}): Dm17RumorRow {
+  const row = dm17RowOf(author.rumor(to, fields), me.pubkey)!;
+  return arrivedAt === undefined ? row : { ...row, arrivedAt };
+}
+const store = (...rows: readonly Dm17RumorRow[]) => storeDm17Rows(me.pubkey, rows);
+const deletion = (author: Person, to: readonly Person[], { kind, rumorId }: Dm17RumorRow) =>
+  from(author, to, { kind: 5, content: '', tags: dm17DeletionTags([], rumorId, kind) });
+const contents = (rows: readonly Dm17RumorRow[]) => rows.map(({ content }) => content);
+const latestOf = async () => (await loadDmRows(me.pubkey)).map(({ latest }) => latest.content);
+
+test('each conversation is listed once, with its newest message that is still there', async () => {
+  const gone = from(ana, [me], { content: 'taken back', createdAt: NOW - 5 });
+  await store(
+    from(ana, [me], { content: 'first', createdAt: NOW - 50 }),
+    from(me, [ana], { content: 'answer', createdAt: NOW - 40 }),
+    gone,
+    deletion(ana, [me], gone),
+    // Nobody can delete what somebody else has written.
+    deletion(ana, [me], from(me, [ana], { content: 'answer', createdAt: NOW - 40 })),
+    from(bo, [me, ana], { content: 'a group', createdAt: NOW - 30 }),
+    from(bo, [me], { content: 'over', createdAt: NOW - 2, tags: [['expiration', `${NOW - 1}`]] }),
+    from(bo, [me], { kind: 3310, content: 'no message', createdAt: NOW }),
+  );
+  const list = await loadDmRows(me.pubkey);
+  expect(list.map(({ latest, mine }) => [latest.content, mine])).toEqual([
+    ['a group', false],
+    ['answer', true],
+  ]);
+  expect(list[0]?.key).toBe(joinPeerKey([ana.pubkey, bo.pubkey].toSorted()));
+});
+
+test('what is written while the list is read is in it', async () => {
+  const reading = loadDmRows(me.pubkey);
+  const writing = store(from(ana, [me], { content: 'just now' }));
+  expect((await reading).map(({ latest }) => latest.content)).toEqual(['just now']);
+  await writing;
+});
+
+test('a message stands where it came, whatever it says', async () => {
+  const late = from(ana, [me], { content: 'slow clock', createdAt: NOW - 600, arrivedAt: NOW });
+  await store(from(ana, [me], { content: 'in time', createdAt: NOW - 60 }), late);
+  expect(await latestOf()).toEqual(['slow clock']);
+  const page = await queryDm17Conversation(me.pubkey, [ana.pubkey], { limit: 1 });
+  expect(contents(page.toSorted((a, b) => arrivalTimeOf(a) - arrivalTimeOf(b)))).toEqual(['in time', 'slow clock']);
+});
+
+test.each([
+  ['those that came since', NOW - 100, 1],
+  ['a late one counts although it is dated before', NOW - 30, 1],
+  ['none after the last', NOW, 0],
+])('unread messages: %s', async (_, lastRead, count) => {
+  await store(
+    from(ana, [me], { createdAt: NOW - 50, content: 'dated ahead of its arrival', arrivedAt: NOW - 200 }),
+    from(ana, [me], { createdAt: NOW - 500, content: 'late', arrivedAt: NOW - 10 }),
+    from(me, [ana], { createdAt: NOW - 5, content: 'own' }),
+  );
+  expect(await countDm17Unread(me.pubkey, [ana.pubkey], lastRead)).toBe(count);
+});
+
+test('a conversation is found by its words, its ids and its timer', async () => {
+  const message = from(ana, [me], { content: 'Boats leave early' });
+  await store(
+    message,
+    from(bo, [me], { content: 'boats again' }),
+    from(ana, [me], { kind: 1740, tags: [['timer', '60']] }),
+  );
+  expect(contents(await searchDm17Messages(me.pubkey, 'boats early'))).toEqual(['Boats leave early']);
+  const allowedConversationKeys = new Set<string>([bo.pubkey]);
+  expect(contents(await searchDm17Messages(me.pubkey, 'boats', { allowedConversationKeys }))).toEqual(['boats again']);
+  expect(await fetchDm17RowsByIds(me.pubkey, [bo.pubkey], [message.rumorId])).toEqual([]);
+  expect(await readDm17Timer(me.pubkey, [ana.pubkey])).toBe(60);
+});
+
+test('what has expired is removed, and those who show it hear of it', async () => {
+  const scopes: string[] = [];
+  const release = subscribeWireScopes((changed) => scopes.push(...changed));
+  await store(from(ana, [me], { content: 'short', tags: [['expiration', `${NOW + 5}`]] }), from(ana, [me]));
+  vi.setSystemTime((NOW + 5) * 1000);
+  expect(await purgeExpiredDmRows(me.pubkey)).toBe(1);
+  await vi.waitFor(() => expect(scopes).toContain(`dm-thread:${ana.pubkey}`));
+  release();
+});
+
+test('of a blocked person only the places of their messages stay, of old ones and of new ones', async () => {
+  const reply: Fields = {
+    content: 'x',
+    tags: [
+      ['e', 'a'.repeat(64)],
+      ['subject', 'y'],
+    ],
+  };
+  await store(from(ana, [me], { ...reply, createdAt: NOW - 9 }));
+  await purgeBlockedAuthorRows(me.pubkey, ana.pubkey);
+  vi.spyOn(blocklist, 'isUserBlocked').mockImplementation((pubkey: string) => pubkey === ana.pubkey);
+  await store(from(ana, [me], reply), from(ana, [me], { kind: 7, content: '+' }));
+  const stub = {
+    content: '',
+    tags: [
+      ['p', me.pubkey],
+      ['e', 'a'.repeat(64)],
+    ],
+  };
+  expect(await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).toMatchObject([stub, stub]);
+});
+
+test('a list that nothing has changed stays the same one', async () => {
+  const row = from(ana, [me], { createdAt: NOW });
+  const list = mergeDm17ListRows([], [row], me.pubkey);
+  expect(mergeDm17ListRows(list, [row, from(ana, [me], { createdAt: NOW - 5 })], me.pubkey)).toBe(list);
+  expect(mergeDm17ListRows(list, [from(me, [ana], { createdAt: NOW - 5 })], me.pubkey)[0]).toMatchObject({
+    latest: row,
+    mine: true,
+  });
+});
+
+test('how far old messages were fetched holds for the people who were known then', () => {
+  const storage = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, text: string) => storage.set(key, text),
+  });
+  const relays = ['wss://one.example'];
+  writeNip04PullFloor(me.pubkey, relays, ['b', 'a'], NOW);
+  const floorFor = (peers: readonly string[]) => readNip04PullFloor(me.pubkey as Pubkey, relays, peers);
+  expect([floorFor(['a', 'b']), floorFor(['a', 'b', 'c'])]).toEqual([NOW, undefined]);
+  vi.unstubAllGlobals();
+});

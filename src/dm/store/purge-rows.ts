@@ -1,0 +1,55 @@
+// What leaves the store: because its time is over, or with a blocked author.
+import { steadyMs } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { DM17_KINDS } from '../protocol/kinds.ts';
+import { dm17RowOf } from '../protocol/rumor.ts';
+import { dm17Store } from './dm-store.ts';
+import { announceDmRows, saysSomething, stubOf } from './store-rows.ts';
+
+const PAGE = 1_000;
+const MAX_PAGES = 20;
+const PURGE_INTERVAL_MS = 60_000;
+
+let purgedMs = -Infinity;
+
+/** Removes what has expired, at most once a minute. */
+export function throttledExpiryPurge(pubkey: Pubkey): void {
+  if (steadyMs() - purgedMs < PURGE_INTERVAL_MS) return;
+  purgedMs = steadyMs();
+  purgeExpiredDmRows(pubkey).catch(() => {}); // Nobody sees expired rows, and the next purge finds them.
+}
+
+/** Resolves to how many rows were removed. */
+export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions = {}): Promise<number> {
+  const store = dm17Store(pubkey);
+  const seen = new Set<string>();
+  const expired: Rumor[] = [];
+  let until = Infinity;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const span = Number.isFinite(until) ? { until } : {};
+    const rumors = await store.query([{ kinds: DM17_KINDS, ...span, limit: PAGE }], options);
+    expired.push(...rumors.filter(({ id, tags }) => !seen.has(id) && isExpired(tags)));
+    for (const { id } of rumors) seen.add(id);
+    const oldest = rumors.at(-1)?.created_at ?? until;
+    if (rumors.length < PAGE || oldest >= until) break;
+    until = oldest;
+  }
+  if (expired.length === 0) return 0;
+  await store.remove([{ ids: expired.map(({ id }) => id) }]);
+  announceDmRows(expired.flatMap((rumor) => dm17RowOf(rumor, pubkey) ?? []));
+  return expired.length;
+}
+
+/** Takes all words of an author out of an account's conversations. Of messages their places stay. */
+export async function purgeBlockedAuthorRows(pubkey: Pubkey, author: Pubkey): Promise<Rumor[]> {
+  const store = dm17Store(pubkey);
+  const removed = (await store.query([{ authors: [author] }])).filter(saysSomething);
+  if (removed.length === 0) return [];
+  await store.remove([{ ids: removed.map(({ id }) => id) }]);
+  await Promise.all(removed.flatMap((rumor) => stubOf(rumor) ?? []).map((stub) => store.event(stub)));
+  announceDmRows(removed.flatMap((rumor) => dm17RowOf(rumor, pubkey) ?? []));
+  return removed;
+}

@@ -1,0 +1,78 @@
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { redactEvent } from '#src/core/blocklist/redact-event.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { DM_SCOPE, dmThreadScope } from '#src/core/names/wire-scopes.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { isMessageKind } from '../protocol/kinds.ts';
+import { dm17RumorOf } from '../protocol/rumor.ts';
+import type { Dm17RumorRow } from '../types.ts';
+import { persistArrivalTimes } from './arrival-times.ts';
+import { dm17Store } from './dm-store.ts';
+
+/** What stays of a blocked person's message: its place. */
+const KEPT_TAGS: ReadonlySet<string> = new Set(['p', 'e', 'ms']);
+
+/** On their way into the store, where nobody finds them yet. */
+const writing = new Map<EventId, { readonly pubkey: Pubkey; readonly row: Dm17RumorRow }>();
+const arrivals = new Listeners<[pubkey: Pubkey, rows: readonly Dm17RumorRow[]]>();
+
+/**
+ * Shows rows at once, stores them and says what has changed. Resolves to whether they were stored; it never fails. Rows
+ * that were not have to be fetched again.
+ */
+export async function storeDm17Rows(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<boolean> {
+  const kept = rows.filter(({ tags }) => !isExpired(tags)).flatMap(withoutBlocked);
+  if (kept.length === 0) return true;
+  const shown = kept.filter(({ rumorId }) => !isRemovedMessage(rumorId));
+  for (const row of shown) writing.set(row.rumorId, { pubkey, row });
+  arrivals.notify(pubkey, shown);
+  const store = dm17Store(pubkey);
+  const outcomes = await Promise.allSettled([
+    persistArrivalTimes(pubkey, kept),
+    ...kept.map((row) => store.event(dm17RumorOf(row))),
+  ]);
+  for (const { rumorId } of shown) writing.delete(rumorId);
+  announceDmRows(kept);
+  return outcomes.every(({ status }) => status === 'fulfilled');
+}
+
+export function announceDmRows(rows: readonly Dm17RumorRow[]): void {
+  if (rows.length > 0) announceWireScopes([DM_SCOPE, ...rows.map(({ peers }) => dmThreadScope(joinPeerKey(peers)))]);
+}
+
+/** Hears of rows the moment they come, before they are stored. */
+export const subscribeOptimisticDmRows = (pubkey: Pubkey, listener: (rows: readonly Dm17RumorRow[]) => void): Release =>
+  arrivals.subscribe((owner, rows) => owner === pubkey && listener(rows));
+
+/** Reads the store, and gives with the answer what was being written meanwhile: the store may not have shown it yet. */
+export async function readWithArrivals<Result>(
+  pubkey: Pubkey,
+  read: () => Promise<Result>,
+): Promise<{ readonly result: Result; readonly written: readonly Dm17RumorRow[] }> {
+  const written = [...writing.values()].flatMap((entry) => (entry.pubkey === pubkey ? [entry.row] : []));
+  const release = subscribeOptimisticDmRows(pubkey, (rows) => written.push(...rows));
+  try {
+    return { result: await read(), written };
+  } finally {
+    release();
+  }
+}
+
+function withoutBlocked(row: Dm17RumorRow): Dm17RumorRow[] {
+  if (!isUserBlocked(row.author)) return [row];
+  const stub = stubOf(dm17RumorOf(row));
+  return stub ? [{ ...row, content: stub.content, tags: stub.tags }] : [];
+}
+
+/** Nothing for what only says something about a message. */
+export const stubOf = (rumor: Rumor): Rumor | undefined =>
+  isMessageKind(rumor.kind) ? redactEvent(rumor, KEPT_TAGS) : undefined;
+
+export const saysSomething = ({ content, tags }: Rumor): boolean =>
+  content !== '' || tags.some(([name = '']) => !KEPT_TAGS.has(name));
