@@ -8,6 +8,7 @@ import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
+import packageJson from './package.json' with { type: 'json' };
 import type { Build } from './src/shell/boot/kept-build.ts';
 import { securityPolicy } from './src/shell/boot/security-policy.ts';
 
@@ -112,7 +113,7 @@ export default defineConfig({
     serviceWorker('src/sw.worker.ts', 'sw.js'),
     bootScripts(),
   ],
-  define: { __BUILD_ID__: JSON.stringify(buildId) },
+  define: { __BUILD_ID__: JSON.stringify(buildId), __VERSION__: JSON.stringify(packageJson.version) },
   worker: { format: 'es' },
   build: {
     target: 'baseline-widely-available',

@@ -1,5 +1,6 @@
 /// <reference types="vite/client" />
 
 declare const __BUILD_ID__: string;
+declare const __VERSION__: string;
 /** Only in the service worker: what the build consists of. */
 declare const __BUILD__: import('./shell/boot/kept-build.ts').Build;

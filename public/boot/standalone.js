@@ -2,3 +2,9 @@
 if (matchMedia('(display-mode: standalone), (display-mode: fullscreen)').matches || navigator.standalone) {
   document.documentElement.classList.add('standalone');
 }
+// The browser offers to install the program once, and may do so before the program runs. The settings take it from here.
+addEventListener('beforeinstallprompt', (event) => {
+  event.preventDefault();
+  window.installOffer = event;
+});
+addEventListener('appinstalled', () => (window.installOffer = undefined));

@@ -19,7 +19,7 @@ interface FormatMessage {
 export interface AppIntl {
   readonly locale: string;
   readonly formatMessage: FormatMessage;
-  readonly formatNumber: (this: void, value: number) => string;
+  readonly formatNumber: (this: void, value: number, options?: Intl.NumberFormatOptions) => string;
 }
 
 /** With a catalog, messages that it lacks are worded and pluralised in English. */
@@ -49,6 +49,6 @@ function createIntl(locale: string, sourceLocale: string, messages: MessageCatal
   return {
     locale,
     formatMessage: format as FormatMessage,
-    formatNumber: (value) => new Intl.NumberFormat(locale).format(value),
+    formatNumber: (value, options) => new Intl.NumberFormat(locale, options).format(value),
   };
 }

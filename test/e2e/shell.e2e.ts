@@ -1,10 +1,9 @@
 // The frame of the program on a phone, a tablet and a desk, by finger, mouse and keyboard.
-import axe from 'axe-core';
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { mainChat, member, signIn } from './steps.ts';
+import { mainChat, member, seriousFaults, signIn } from './steps.ts';
 
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 const TABLET = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true };
@@ -21,13 +20,6 @@ afterAll(() => browser.close());
 async function openPage(options: BrowserContextOptions): Promise<Page> {
   const context = await browser.newContext({ ...options, serviceWorkers: 'block' });
   return context.newPage();
-}
-
-async function seriousFaults(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source);
-  const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
-  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  return serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`);
 }
 
 const rail = (page: Page) => page.getByRole('navigation', { name: 'OSTREL' });

@@ -1,4 +1,5 @@
 // What people do again and again in these tests.
+import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { inject } from 'vitest';
 
@@ -38,4 +39,12 @@ export async function signIn(page: Page, keyOrLink: string): Promise<void> {
 export async function chooseFromAccountMenu(page: Page, accountName: string, item: string): Promise<void> {
   await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();
   await page.getByRole('menuitem', { name: item }).click();
+}
+
+/** What keeps people from using the page as it stands, such as text that can't be read. */
+export async function seriousFaults(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  return serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`);
 }

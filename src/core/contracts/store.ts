@@ -51,6 +51,8 @@ export interface DbUsage {
   /** Only tenants that hold something. */
   readonly tenants: readonly { readonly id: string; readonly rumors: number; readonly bytes?: number }[];
   readonly kv?: KvUsage;
+  /** Of a shell's database, whose files the browser does not count. */
+  readonly fileBytes?: number;
 }
 
 /** The device database. A tenant is an event store of its own, such as one community's. */

@@ -27,8 +27,10 @@ export const RETIRED_DATABASES: readonly string[] = [
   'sarvik-relay-provenance',
   'sarvik-tavrine-pending',
 ];
-/** Folders of the browser's private file system: an earlier database, and recorded calls. */
-export const PRIVATE_FOLDERS: readonly string[] = ['.sarvik-sqlite', 'sarvik-call-recordings'];
+/** Folders of the browser's private file system. The first held the database of an earlier build. */
+export const FORMER_DATABASE_FOLDER = '.sarvik-sqlite';
+export const CALL_RECORDINGS_FOLDER = 'sarvik-call-recordings';
+export const PRIVATE_FOLDERS: readonly string[] = [FORMER_DATABASE_FOLDER, CALL_RECORDINGS_FOLDER];
 /** One tab at a time moves them to their present names. */
 export const FORMER_DATABASES_LOCK = 'ostrel:legacy-rename';
 export const PUSH_STATE_DATABASE = 'ostrel-push-state';

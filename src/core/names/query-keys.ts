@@ -122,3 +122,6 @@ export const mentionsQueryKey = (communityId: string | null, pubkey: string | un
 export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 /** The channels whose history is fetched in the background. */
 export const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
+
+/** How much the program keeps on this device. */
+export const STORAGE_USAGE_KEY = ['storage-usage'] as const;

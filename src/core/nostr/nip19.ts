@@ -25,6 +25,12 @@ export function parseAddressCoordinate(text: string | null | undefined): Address
 export const safeNpubEncode = (pubkey: string): string | undefined =>
   isNostrId(pubkey) ? writeBech32('npub', hexToBytes(pubkey)) : undefined;
 
+/** Enough of a person's key to recognise it. */
+export function shortNpub(pubkey: string): string {
+  const npub = safeNpubEncode(pubkey);
+  return npub ? `${npub.slice(0, 12)}…${npub.slice(-6)}` : pubkey.slice(0, 16);
+}
+
 interface EventPointer {
   readonly id: string;
   readonly author?: string;

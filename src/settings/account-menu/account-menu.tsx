@@ -1,13 +1,16 @@
 'use no memo';
 
-import { LogOut, UserPlus } from 'lucide-react';
-import { useEffect, useState, type RefObject } from 'react';
+import { LogOut, SlidersVertical, UserPlus } from 'lucide-react';
+import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -40,6 +43,8 @@ export interface AccountMenuProps {
 export function AccountMenu(props: AccountMenuProps) {
   const { button, isOpen, onOpenChange, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
+  const settings = useContext(SettingsOverlayContext);
+  const isInSettings = useLocation().pathname === '/settings' || settings.open;
   const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
   const [unsentCount, setUnsentCount] = useState(0);
@@ -70,8 +75,15 @@ export function AccountMenu(props: AccountMenuProps) {
           if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
         }}
       >
+        {!isInSettings && (
+          <DropdownMenuItem onSelect={() => settings.show()}>
+            <SlidersVertical />
+            {formatMessage(COMMON_MESSAGES.settings)}
+          </DropdownMenuItem>
+        )}
         {otherUsers.length > 0 && (
           <>
+            {!isInSettings && <DropdownMenuSeparator />}
             <DropdownMenuLabel>{formatMessage(MESSAGES.switchAccount)}</DropdownMenuLabel>
             {otherUsers.map((account) => (
               <DropdownMenuItem key={account.id} onSelect={() => void switchToLogin(account.id)}>

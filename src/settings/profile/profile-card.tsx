@@ -3,7 +3,7 @@ import { useContext, type CSSProperties } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { safeNpubEncode, shortNpub } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -138,7 +138,7 @@ function NpubButton({ pubkey }: { readonly pubkey: Pubkey }) {
       className="flex w-fit items-center gap-1.5 font-mono text-xs text-muted-foreground hover:text-foreground touch:min-h-8"
     >
       <span className="sr-only">{formatMessage(MESSAGES.copyNpub)}</span>
-      {npub.slice(0, 12)}…{npub.slice(-6)}
+      {shortNpub(pubkey)}
       <Icon aria-hidden className="size-3.5 stroke-2" />
     </button>
   );

@@ -1,3 +1,5 @@
+'use no memo';
+
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -6,12 +6,7 @@ import { ComingPage } from './coming-page.tsx';
 
 const ComingDialog = lazyPart('elsewhere', async () => (await import('./coming-dialog.tsx')).ComingDialog);
 
-/** Both also lie over other pages. */
-export interface SettingsPageProps {
-  /** Empty for the first page of the settings. */
-  readonly section?: string;
-  readonly onClose?: () => void;
-}
+/** Lies over other pages. */
 export interface ProfileDialogProps {
   readonly pubkey: Pubkey;
   readonly onClose: () => void;
@@ -42,7 +37,7 @@ export const PAGES = {
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: ComingPage,
   NotificationsPage: ComingPage,
-  SettingsPage: ComingPage as LazyPart<SettingsPageProps>,
+  SettingsPage: lazyPart('elsewhere', async () => (await import('./settings-with-pages.tsx')).SettingsWithPages),
   ProfileDialog: ComingDialog as LazyPart<ProfileDialogProps>,
   SharePage: ComingPage,
   GiftPage: ComingPage,

@@ -1,10 +1,11 @@
+'use no memo';
+
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { returnFocus } from '#src/shell/ui/focus-return.ts';
-
-const ABOVE = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
+import { isAnythingOpenAbove } from '#src/shell/ui/open-above.ts';
 
 export interface SettingsOverlayFrameProps {
   readonly onClose: () => void;
@@ -26,11 +27,7 @@ export function SettingsOverlayFrame({ onClose, children }: SettingsOverlayFrame
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-      const own = frame.current;
-      // What the page beneath has open lies below too.
-      const isAbove = (element: Element) => !own?.contains(element) && !element.closest('[inert]');
-      const isCovered = [...document.querySelectorAll(ABOVE)].some(isAbove);
-      if (!isCovered) close();
+      if (!isAnythingOpenAbove(frame.current)) close();
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);

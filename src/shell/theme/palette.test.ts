@@ -10,8 +10,9 @@ import {
   rgbOf,
   rgbToHex,
 } from './colors.ts';
+import { BUILTIN_THEME_COLORS } from './builtin-colors.ts';
 import { buildThemePalette, themeCssText, themePaletteCssVars, type PaletteToken } from './palette.ts';
-import { BUILTIN_THEME_COLORS, THEME_PRESETS } from './presets.ts';
+import { THEME_PRESETS } from './presets.ts';
 
 const SURFACES: readonly PaletteToken[] = [
   'background',

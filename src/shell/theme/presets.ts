@@ -1,4 +1,5 @@
 import type { ThemeColors } from '#src/core/config/app-config.ts';
+import { BUILTIN_THEME_COLORS } from './builtin-colors.ts';
 
 export interface ThemePreset {
   readonly label: string;
@@ -7,11 +8,6 @@ export interface ThemePreset {
   readonly featured: boolean;
   readonly colors: ThemeColors;
 }
-
-export const BUILTIN_THEME_COLORS: Readonly<Record<'light' | 'dark', ThemeColors>> = {
-  light: { background: '0 0% 98%', text: '0 0% 8%', primary: '0 0% 12%' },
-  dark: { background: '0 0% 4%', text: '0 0% 94%', primary: '0 0% 90%' },
-};
 
 /** Where the theme editor starts. */
 export const DEFAULT_CUSTOM_THEME_COLORS: ThemeColors = {

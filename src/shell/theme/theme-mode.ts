@@ -1,6 +1,6 @@
 import type { AppConfig, ThemeColors } from '#src/core/config/app-config.ts';
 import { isDarkColor } from './colors.ts';
-import { BUILTIN_THEME_COLORS } from './presets.ts';
+import { BUILTIN_THEME_COLORS } from './builtin-colors.ts';
 
 export const SYSTEM_DARK_QUERY = '(prefers-color-scheme: dark)';
 

@@ -20,6 +20,7 @@ import { useEffect, useState, type CSSProperties, type ReactNode } from 'react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { usePressDrag } from '../gestures/use-press-drag.ts';
 import { setReduceEffects, useReducedEffects } from '../gestures/reduced-effects.ts';
+import { FONT_SCALE, setFontScale, useFontScale } from '../theme/font-scale.ts';
 import { THEME_PRESETS } from '../theme/presets.ts';
 import { startThemePreview } from '../theme/theme-preview.ts';
 import { useTheme } from '../theme/use-theme.ts';
@@ -117,6 +118,10 @@ import {
   SelectTrigger,
   SelectValue,
 } from './select.tsx';
+import { SelectRow } from './settings/select-row.tsx';
+import { SettingsRow } from './settings/settings-row.tsx';
+import { SettingsSection } from './settings/settings-section.tsx';
+import { SwitchRow } from './settings/switch-row.tsx';
 import { Skeleton } from './skeleton.tsx';
 import { Slider } from './slider.tsx';
 import { Spinner } from './spinner.tsx';
@@ -153,6 +158,7 @@ export default function KitPage({ children }: { readonly children?: ReactNode })
         <Buttons />
         <Fields />
         <Choices />
+        <SettingsRows />
         <Menus />
         <Dialogs />
         <Toasts />
@@ -179,11 +185,6 @@ export function KitSection({ title, children }: { readonly title: string; readon
 function Themes() {
   const { theme, customTheme, setTheme, applyCustomTheme } = useTheme();
   const { enabled } = useReducedEffects();
-  const [textSize, setTextSize] = useState(100);
-  const resizeText = (percent: number) => {
-    setTextSize(percent);
-    document.documentElement.style.setProperty('--font-scale', String(percent / 100));
-  };
   return (
     <KitSection title="Theme">
       {(['light', 'dark', 'system'] as const).map((mode) => (
@@ -211,7 +212,14 @@ function Themes() {
       <Button size="small" aria-pressed={enabled} onClick={() => setReduceEffects(!enabled)}>
         Fewer effects
       </Button>
-      <Slider aria-label="Size of all text" min={80} max={200} step={10} value={textSize} onValueChange={resizeText} />
+      <Slider
+        aria-label="Size of all text"
+        min={FONT_SCALE.min}
+        max={FONT_SCALE.max}
+        step={FONT_SCALE.step}
+        value={useFontScale()}
+        onValueChange={setFontScale}
+      />
     </KitSection>
   );
 }
@@ -323,6 +331,36 @@ const TABS = [
   { id: 'people', label: 'People', icon: <Users /> },
   { id: 'channels', label: 'Channels', icon: <Hash /> },
 ] as const;
+
+function SettingsRows() {
+  const [isOn, setIsOn] = useState(true);
+  const [level, setLevel] = useState('trusted');
+  return (
+    <KitSection title="Settings">
+      <SettingsSection
+        title="Media"
+        info="Whoever loads a picture tells its site where they are."
+        footer="These hold on this device."
+        className="w-full max-w-2xl"
+      >
+        <SwitchRow label="Ask first" description="Pictures wait for a tap." checked={isOn} onCheckedChange={setIsOn} />
+        <SelectRow
+          stack
+          label="Load pictures from"
+          info="Moderators count as people you trust."
+          value={level}
+          options={[
+            { value: 'trusted', label: 'People you trust' },
+            { value: 'always', label: 'Everyone' },
+          ]}
+          onValueChange={setLevel}
+        />
+        <SettingsRow chevron icon={<Users />} tone="warning" label="Blocked people" value="3" onClick={() => {}} />
+        <SettingsRow destructive icon={<Trash2 />} tone="destructive" label="Delete account" onClick={() => {}} />
+      </SettingsSection>
+    </KitSection>
+  );
+}
 
 function Choices() {
   const [size, setSize] = useState(100);

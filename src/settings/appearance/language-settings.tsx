@@ -1,0 +1,27 @@
+import { LANGUAGES } from '#src/i18n/languages.ts';
+import { setStoredLocale, useStoredLocale } from '#src/i18n/locale-choice.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  label: { id: 'settings.language.label', defaultMessage: 'Language' },
+  description: { id: 'settings.language.description', defaultMessage: 'The language of the app on this device.' },
+  system: { id: 'settings.language.system', defaultMessage: 'System default' },
+});
+
+const SYSTEM = 'system';
+
+export function LanguageSettings() {
+  const { formatMessage } = useAppIntl();
+  const languages = LANGUAGES.map(({ code, nativeName }) => ({ value: code, label: nativeName, lang: code }));
+  return (
+    <SelectRow
+      label={formatMessage(MESSAGES.label)}
+      description={formatMessage(MESSAGES.description)}
+      value={useStoredLocale() ?? SYSTEM}
+      options={[{ value: SYSTEM, label: formatMessage(MESSAGES.system) }, ...languages]}
+      onValueChange={(code) => setStoredLocale(code === SYSTEM ? null : code)}
+    />
+  );
+}

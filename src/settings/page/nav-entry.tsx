@@ -1,0 +1,70 @@
+import { ChevronRight } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import { cn } from '#src/shell/ui/cn.ts';
+import { SettingsIcon, type SettingsTone } from '#src/shell/ui/settings/settings-icon.tsx';
+
+export interface NavEntryProps extends Omit<ComponentProps<'button'>, 'title'> {
+  /** Beside a pane. */
+  readonly compact: boolean;
+  readonly title: ReactNode;
+  readonly summary?: ReactNode;
+  readonly icon?: ReactNode;
+  readonly tone?: SettingsTone;
+  /** In place of the icon. */
+  readonly face?: ReactNode;
+  readonly summaryClass?: string;
+}
+
+/** One line of the list. Without `onClick` it only says something. */
+export function NavEntry({
+  compact,
+  title,
+  summary,
+  icon,
+  tone,
+  face,
+  summaryClass,
+  className,
+  onClick,
+  ...props
+}: NavEntryProps) {
+  const isShort = compact && !face;
+  const look = cn(
+    'cut-sm group flex w-full min-w-0 items-center gap-2.5 px-2 text-start transition-colors',
+    'aria-[current]:bg-primary aria-[current]:text-primary-foreground',
+    onClick && 'not-aria-[current]:hover:bg-wash-2',
+    isShort ? 'min-h-9 py-0.5 touch:min-h-11' : 'min-h-13 py-1.5',
+    className,
+  );
+  const content = (
+    <>
+      {face ?? (
+        <SettingsIcon
+          icon={icon}
+          tone={tone}
+          className={cn(compact && 'size-7', 'group-aria-[current]:bg-transparent group-aria-[current]:text-current')}
+        />
+      )}
+      <span className="min-w-0 flex-1">
+        <span className={cn('block truncate', face ? 'font-semibold' : 'font-medium')}>{title}</span>
+        {summary && !isShort && (
+          <span
+            className={cn(
+              'block truncate text-muted-foreground group-aria-[current]:text-current',
+              summaryClass ?? 'text-sm',
+            )}
+          >
+            {summary}
+          </span>
+        )}
+      </span>
+      {!compact && onClick && <ChevronRight aria-hidden className="size-3.5 stroke-2 text-muted-foreground" />}
+    </>
+  );
+  if (!onClick) return <div className={look}>{content}</div>;
+  return (
+    <button type="button" className={look} onClick={onClick} {...props}>
+      {content}
+    </button>
+  );
+}

@@ -1,0 +1,215 @@
+// Every pane of the settings. Each is loaded when it is opened, or all when somebody searches. Who builds one adds it
+// here, in the order in which the search shows them.
+import {
+  CircleQuestionMark,
+  Database,
+  Info,
+  Mail,
+  MessageCircle,
+  MessageSquareOff,
+  Monitor,
+  Palette,
+  Shield,
+  User,
+  UserRoundX,
+} from 'lucide-react';
+import { useContext, type ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { AppMessage } from '#src/i18n/app-message.tsx';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { HasPageContext } from '#src/shell/routes/built-pages.ts';
+import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import type { SettingsTone } from '#src/shell/ui/settings/settings-icon.tsx';
+import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
+import { VersionLabel } from '../account/version-label.tsx';
+
+const TITLES = messageDescriptorMap({
+  account: { id: 'settingsPage.account.title', defaultMessage: 'Account' },
+  privacy: { id: 'settingsPage.privacy.title', defaultMessage: 'Privacy & safety' },
+  appearance: { id: 'settingsPage.appearance.title', defaultMessage: 'Appearance' },
+  chat: { id: 'settingsPage.chat.title', defaultMessage: 'Chats' },
+  dms: { id: 'settingsPage.dms.title', defaultMessage: 'Direct messages' },
+  support: { id: 'settingsPage.support.title', defaultMessage: 'Help & support' },
+  about: { id: 'settingsPage.about.title', defaultMessage: 'About OSTREL' },
+  blocked: { id: 'settingsPage.blocked.title', defaultMessage: 'Blocked people' },
+  mutedWords: { id: 'settingsPage.mutedWords.title', defaultMessage: 'Muted words' },
+  storage: { id: 'settingsPage.storage.title', defaultMessage: 'Storage' },
+  desktop: { id: 'settingsPage.desktop.title', defaultMessage: 'Desktop' },
+});
+
+/** In the list, a line separates the groups. */
+const GROUPS = ['sovra', 'account', 'use', 'data', 'help'] as const;
+
+export interface SettingsPane {
+  readonly id: SettingsPaneId;
+  readonly title: MessageDescriptor;
+  readonly icon: ReactNode;
+  readonly tone: SettingsTone;
+  /** What is in it, in a few words. */
+  readonly summary?: ReactNode;
+  /** Where it stands in the list; panes that another one leads to have none. */
+  readonly group?: (typeof GROUPS)[number];
+  /** Not there for somebody without an account. */
+  readonly needsAccount?: boolean;
+  /** Not there as long as the program has no page at this address. */
+  readonly needsPage?: string;
+  /** Not there on devices for which this is false. */
+  readonly isOffered?: () => boolean;
+  /** Draws `SettingsSection`s. */
+  readonly Content: LazyPart<object>;
+}
+
+const CATALOG: readonly SettingsPane[] = [
+  {
+    id: 'account',
+    title: TITLES.account,
+    summary: <AccountSummary />,
+    icon: <User />,
+    tone: 'primary',
+    group: 'account',
+    Content: lazyPart('elsewhere', async () => (await import('../account/account-settings.tsx')).AccountSettings),
+  },
+  {
+    id: 'privacy',
+    title: TITLES.privacy,
+    summary: <PrivacySummary />,
+    icon: <Shield />,
+    tone: 'success',
+    group: 'account',
+    Content: lazyPart('elsewhere', async () => (await import('../privacy/privacy-settings.tsx')).PrivacySettings),
+  },
+  {
+    id: 'appearance',
+    title: TITLES.appearance,
+    summary: (
+      <AppMessage id="settingsPage.appearance.summary" defaultMessage="Theme, language, text size and effects" />
+    ),
+    icon: <Palette />,
+    tone: 'accent2',
+    group: 'use',
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../appearance/appearance-settings.tsx')).AppearanceSettings,
+    ),
+  },
+  {
+    id: 'chat',
+    title: TITLES.chat,
+    summary: <AppMessage id="settingsPage.chat.summary" defaultMessage="Sending, typing and reactions" />,
+    icon: <MessageCircle />,
+    tone: 'primary',
+    group: 'use',
+    Content: lazyPart('elsewhere', async () => (await import('../chat/chat-settings.tsx')).ChatSettings),
+  },
+  {
+    id: 'dms',
+    title: TITLES.dms,
+    summary: <AppMessage id="settingsPage.dms.summary" defaultMessage="Requests and previews" />,
+    icon: <Mail />,
+    tone: 'accent2',
+    group: 'use',
+    needsPage: '/dm',
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../dms/direct-message-settings.tsx')).DirectMessageSettings,
+    ),
+  },
+  {
+    id: 'support',
+    title: TITLES.support,
+    summary: <AppMessage id="settingsPage.support.summary" defaultMessage="Safety guide and contact" />,
+    icon: <CircleQuestionMark />,
+    tone: 'success',
+    group: 'help',
+    Content: lazyPart('elsewhere', async () => (await import('../account/support-settings.tsx')).SupportSettings),
+  },
+  {
+    id: 'about',
+    title: TITLES.about,
+    summary: <VersionLabel />,
+    icon: <Info />,
+    tone: 'muted',
+    group: 'help',
+    Content: lazyPart('elsewhere', async () => (await import('../account/about-settings.tsx')).AboutSettings),
+  },
+  {
+    id: 'blocked',
+    title: TITLES.blocked,
+    icon: <UserRoundX />,
+    tone: 'destructive',
+    needsAccount: true,
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../privacy/muted-people-settings.tsx')).MutedPeopleSettings,
+    ),
+  },
+  {
+    id: 'muted-words',
+    title: TITLES.mutedWords,
+    icon: <MessageSquareOff />,
+    tone: 'warning',
+    needsAccount: true,
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../privacy/muted-words-settings.tsx')).MutedWordsSettings,
+    ),
+  },
+  {
+    id: 'storage',
+    title: TITLES.storage,
+    summary: <AppMessage id="settingsPage.storage.summary" defaultMessage="What's kept on this device" />,
+    icon: <Database />,
+    tone: 'warning',
+    group: 'data',
+    Content: lazyPart('elsewhere', async () => (await import('../storage/storage-settings.tsx')).StorageSettings),
+  },
+  {
+    id: 'desktop',
+    title: TITLES.desktop,
+    summary: <AppMessage id="settingsPage.desktop.summary" defaultMessage="Startup, the tray and memory" />,
+    icon: <Monitor />,
+    tone: 'primary',
+    group: 'data',
+    isOffered: isDesktopShell,
+    Content: lazyPart('elsewhere', async () => (await import('../desktop/desktop-settings.tsx')).DesktopSettings),
+  },
+];
+
+export interface SettingsCatalog {
+  readonly panes: ReadonlyMap<SettingsPaneId, SettingsPane>;
+  readonly groups: readonly (readonly SettingsPane[])[];
+}
+
+const SUMMARIES = messageDescriptorMap({
+  account: { id: 'settingsPage.account.summary', defaultMessage: 'Keys, sync and account standing' },
+  accountLoggedOut: { id: 'settingsPage.account.summaryLoggedOut', defaultMessage: 'Log in or create an account' },
+  privacy: { id: 'settingsPage.privacy.summary', defaultMessage: 'Blocking, muted words and media' },
+  privacyLoggedOut: { id: 'settingsPage.privacy.summaryLoggedOut', defaultMessage: 'Media, links and Discover' },
+});
+
+function AccountSummary() {
+  const { formatMessage } = useAppIntl();
+  return formatMessage(useCurrentUser().user ? SUMMARIES.account : SUMMARIES.accountLoggedOut);
+}
+
+function PrivacySummary() {
+  const { formatMessage } = useAppIntl();
+  return formatMessage(useCurrentUser().user ? SUMMARIES.privacy : SUMMARIES.privacyLoggedOut);
+}
+
+/** The panes that there are for this person on this device. */
+export function useSettingsCatalog(): SettingsCatalog {
+  const isSignedIn = useCurrentUser().user !== undefined;
+  const hasPage = useContext(HasPageContext);
+  const panes = CATALOG.filter(
+    ({ needsAccount = false, needsPage = '', isOffered }) =>
+      (isSignedIn || !needsAccount) && hasPage(needsPage) && (isOffered?.() ?? true),
+  );
+  const groups = GROUPS.map((group) => panes.filter((pane) => pane.group === group));
+  return {
+    panes: new Map(panes.map((pane) => [pane.id, pane])),
+    groups: groups.filter((group) => group.length > 0),
+  };
+}

@@ -1,0 +1,88 @@
+import { ArrowLeft, Search } from 'lucide-react';
+import { useRef } from 'react';
+import { flushSync } from 'react-dom';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { SearchField } from '#src/shell/ui/search-field.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  searchLabel: { id: 'settingsPage.searchLabel', defaultMessage: 'Search settings' },
+  searchPlaceholder: { id: 'settingsPage.searchPlaceholder', defaultMessage: 'Search settings…' },
+});
+
+export interface SettingsHeaderProps {
+  readonly title: string;
+  readonly onBack: () => void;
+  readonly canSearch: boolean;
+  /** Undefined: the search is closed. */
+  readonly query: string | undefined;
+  readonly onQueryChange: (query: string | undefined) => void;
+  /** Somebody is about to search. */
+  readonly onNearSearch: () => void;
+  /** While searching, there is only room for the field. */
+  readonly isNarrow: boolean;
+}
+
+export function SettingsHeader({
+  title,
+  onBack,
+  canSearch,
+  query,
+  onQueryChange,
+  onNearSearch,
+  isNarrow,
+}: SettingsHeaderProps) {
+  const { formatMessage } = useAppIntl();
+  const searchButton = useRef<HTMLButtonElement>(null);
+  const closeSearch = () => {
+    flushSync(() => onQueryChange(undefined));
+    searchButton.current?.focus();
+  };
+  return (
+    <header className="flex h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-chrome-divider px-2 pt-[env(safe-area-inset-top)] touch:h-[calc(3.25rem+env(safe-area-inset-top))]">
+      <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={onBack}>
+        <ArrowLeft />
+      </IconButton>
+      <h1 className={isNarrow && query !== undefined ? 'sr-only' : 'truncate text-base font-semibold'}>{title}</h1>
+      {canSearch && (
+        <div className="flex min-w-0 flex-1 items-center justify-end gap-1">
+          {query === undefined ? (
+            <IconButton
+              ref={searchButton}
+              label={formatMessage(MESSAGES.searchLabel)}
+              onPointerEnter={onNearSearch}
+              onFocus={onNearSearch}
+              onClick={() => onQueryChange('')}
+            >
+              <Search />
+            </IconButton>
+          ) : (
+            <>
+              <SearchField
+                // Somebody has just asked for it.
+                // oxlint-disable-next-line jsx-a11y/no-autofocus
+                autoFocus
+                value={query}
+                onChange={onQueryChange}
+                placeholder={formatMessage(MESSAGES.searchPlaceholder)}
+                className="max-w-96 touch:h-10 touch:min-h-10"
+                onKeyDown={(event) => {
+                  if (event.key !== 'Escape' || query) return;
+                  event.preventDefault();
+                  event.stopPropagation();
+                  closeSearch();
+                }}
+              />
+              <Button variant="ghost" className="px-2.5 font-medium" onClick={closeSearch}>
+                {formatMessage(COMMON_MESSAGES.close)}
+              </Button>
+            </>
+          )}
+        </div>
+      )}
+    </header>
+  );
+}

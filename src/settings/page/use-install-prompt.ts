@@ -1,0 +1,45 @@
+import { useSyncExternalStore } from 'react';
+import { isIosDevice, isStandalone } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+
+interface InstallOffer extends Event {
+  prompt(): Promise<unknown>;
+  readonly userChoice: Promise<{ readonly outcome: 'accepted' | 'dismissed' }>;
+}
+
+/** The boot script `public/boot/standalone.js` keeps the browser's offer here, before it shows one itself. */
+const page = globalThis as { installOffer?: InstallOffer | undefined };
+const listeners = new Set<() => void>();
+
+/** Whether the program can be installed from here: by the browser, or by hand. */
+export function useInstallPrompt() {
+  const offer = useSyncExternalStore(subscribe, () => page.installOffer);
+  return {
+    canInstall: offer !== undefined,
+    needsManualInstall: isIosDevice() && !isStandalone(),
+    /** An offer can be used once; undefined when there is none. */
+    install: async () => {
+      if (!offer) return undefined;
+      await offer.prompt();
+      const { outcome } = await offer.userChoice;
+      if (page.installOffer === offer) forgetOffer();
+      return outcome;
+    },
+  };
+}
+
+function subscribe(listener: () => void): Release {
+  listeners.add(listener);
+  window.addEventListener('beforeinstallprompt', listener);
+  window.addEventListener('appinstalled', forgetOffer);
+  return () => {
+    listeners.delete(listener);
+    window.removeEventListener('beforeinstallprompt', listener);
+    window.removeEventListener('appinstalled', forgetOffer);
+  };
+}
+
+function forgetOffer(): void {
+  page.installOffer = undefined;
+  for (const listener of listeners) listener();
+}

@@ -1,0 +1,19 @@
+import { useEffect, useRef, type RefObject } from 'react';
+import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
+
+/**
+ * Where list and pane take turns, the pressed button goes with its page. The keyboard then goes on in the pane, or on
+ * the way back at the entry that led there.
+ */
+export function useKeptFocus(screen: RefObject<HTMLElement | null>, pane: SettingsPaneId | undefined): void {
+  const last = useRef(pane);
+  useEffect(() => {
+    const before = last.current;
+    last.current = pane;
+    const { activeElement } = document;
+    const isLost = activeElement === document.body || activeElement?.checkVisibility() === false;
+    if (before === pane || !isLost) return;
+    const next = pane ? '[data-settings-column]' : `[data-pane="${before}"]`;
+    screen.current?.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
+  }, [pane, screen]);
+}

@@ -1,0 +1,22 @@
+import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { isAnythingOpenAbove } from '#src/shell/ui/open-above.ts';
+
+const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+/** Escape leads one pane back before it closes the settings. */
+export function usePopOnEscape(screen: RefObject<HTMLElement | null>, canPop: boolean, pop: () => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    if (event.target instanceof Element && event.target.closest(TEXT_FIELD)) return;
+    if (isAnythingOpenAbove(screen.current?.closest('[role="dialog"]'))) return;
+    event.preventDefault();
+    pop();
+  });
+  useEffect(() => {
+    if (!canPop) return undefined;
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    // Before the frame around the settings hears of it.
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, [canPop]);
+}

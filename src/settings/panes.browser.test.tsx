@@ -1,0 +1,103 @@
+// Panes alone, with the settings of an account in memory.
+import '#src/styles/styles.css';
+import type { ReactNode } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import type { DesktopLaunchSettings, DesktopLowMemoryMode, DesktopShellBridge } from '#src/core/desktop/types.ts';
+import { DEFAULT_MEDIA_PROXY } from '#src/core/media/media-proxies.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { ChatSettings } from './chat/chat-settings.tsx';
+import { DesktopSettings } from './desktop/desktop-settings.tsx';
+import { MediaPrivacySettings } from './privacy/media-privacy-settings.tsx';
+import { MutedWordsSettings } from './privacy/muted-words-settings.tsx';
+
+vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+afterEach(() => {
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const show = (settings: AppContextValue, pane: ReactNode) => render(<AppContext value={settings}>{pane}</AppContext>);
+const toggle = (name: string) => page.getByRole('switch', { name });
+
+async function add(field: string, text: string) {
+  await page.getByRole('textbox', { name: field }).fill(text);
+  await userEvent.keyboard('{Enter}');
+}
+
+test('a muted word is kept once, in ordinary letters', async () => {
+  const settings = settingsOf({ mutedWords: ['Crane'] });
+  await show(settings, <MutedWordsSettings />);
+  await add('Add muted word', '  ｃａｔ   food ');
+  await add('Add muted word', 'CAT food');
+  expect(settings.getConfig().mutedWords).toEqual(['Crane', 'cat food']);
+  await page.getByRole('button', { name: 'Unmute Crane' }).click();
+  expect(settings.getConfig().mutedWords).toEqual(['cat food']);
+});
+
+test('trusted sites are hosts, and wait while a proxy stands before them', async () => {
+  const settings = settingsOf();
+  await show(settings, <MediaPrivacySettings />);
+  await add('Add site', 'HTTPS://Cat.Example/pictures');
+  await add('Add site', 'localhost');
+  expect(settings.getConfig().trustedMediaHosts).toEqual(['cat.example']);
+  expect(toast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Invalid site' }));
+  await expect.element(page.getByRole('textbox', { name: 'Add site' })).toHaveValue('localhost');
+
+  await toggle('Load images through a proxy').click();
+  await expect.element(page.getByRole('textbox', { name: 'Add site' })).not.toBeInTheDocument();
+  await add('Add proxy', 'https://proxy.example/?url=');
+  await add('Add proxy', 'https://proxy.example/?url={href}');
+  await add('Add proxy', 'ftp://proxy.example/');
+  expect(settings.getConfig().mediaProxies).toEqual([DEFAULT_MEDIA_PROXY, 'https://proxy.example/?url={href}']);
+  expect(
+    vi
+      .mocked(toast)
+      .mock.calls.slice(1)
+      .map(([{ title }]) => title),
+  ).toEqual(['Already in the list', 'Invalid proxy address']);
+  await toggle('Load images through a proxy').click();
+  expect(settings.getConfig()).toMatchObject({ mediaProxies: [], trustedMediaHosts: ['cat.example'] });
+});
+
+test('a phone keeps its own answer for Enter', async () => {
+  const settings = settingsOf({ sendOnEnter: { touch: true } });
+  await show(settings, <ChatSettings />);
+  await page.getByText('Send with Enter').click();
+  expect(settings.getConfig().sendOnEnter).toEqual({ touch: true, desktop: false });
+  await toggle('Fold similar messages').click();
+  await expect.element(page.getByRole('combobox', { name: 'Sensitivity' })).not.toBeInTheDocument();
+});
+
+test('the desktop shell keeps what its rows say', async () => {
+  let launch: DesktopLaunchSettings = { supported: true, openAtLogin: true, openAsHidden: true };
+  let memory: DesktopLowMemoryMode = { configured: false, active: false, restartRequired: false };
+  const shell: DesktopShellBridge = {
+    isDesktop: true,
+    getLaunchSettings: async () => launch,
+    setLaunchSettings: async (wish) => (launch = { supported: true, ...wish }),
+    getWebUpdateChannel: async () => ({ channel: 'latest', pending: true }),
+    setWebUpdateChannel: async (channel) => ({ channel, pending: channel !== 'off' }),
+    getLowMemoryMode: async () => memory,
+    setLowMemoryMode: async (configured) => (memory = { configured, active: false, restartRequired: configured }),
+  };
+  vi.stubGlobal('sarvikDesktop', shell);
+  await show(settingsOf(), <DesktopSettings />);
+  await toggle('Launch on startup').click();
+  await expect.poll(() => launch).toMatchObject({ openAtLogin: false, openAsHidden: false });
+  await toggle('Launch on startup').click();
+  await expect.element(toggle('Start minimized')).not.toBeChecked();
+
+  await toggle('Low memory mode').click();
+  await expect.element(page.getByRole('button', { name: 'Restart', exact: true })).toBeVisible();
+  await toggle('Low memory mode').click();
+  await expect.element(page.getByRole('button', { name: 'Restart', exact: true })).not.toBeInTheDocument();
+
+  await expect.element(page.getByRole('button', { name: 'Restart to update' })).toBeVisible();
+  await page.getByRole('combobox', { name: 'App updates' }).click();
+  await page.getByRole('option', { name: 'Off' }).click();
+  await expect.element(page.getByRole('button', { name: 'Restart to update' })).not.toBeInTheDocument();
+});

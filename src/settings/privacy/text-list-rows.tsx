@@ -1,0 +1,90 @@
+import { X } from 'lucide-react';
+import { useRef, useState, type FormEvent, type ReactNode } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Input } from '#src/shell/ui/input.tsx';
+import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+
+export interface TextListRowsProps {
+  readonly entries: readonly string[];
+  readonly drawEntry?: (entry: string) => ReactNode;
+  readonly removeLabel: (entry: string) => string;
+  readonly onRemove: (entry: string) => void;
+  /** Returns false for a text that can't be added; it then stays in the field. */
+  readonly onAdd: (text: string) => boolean;
+  /** The name of the field for readers. */
+  readonly addLabel: string;
+  readonly placeholder: string;
+  /** For addresses. */
+  readonly isCode?: boolean;
+  /** Below the field. */
+  readonly children?: ReactNode;
+}
+
+/** A list of words or addresses: one row each, and a field for the next. */
+export function TextListRows({
+  entries,
+  drawEntry,
+  removeLabel,
+  onRemove,
+  onAdd,
+  addLabel,
+  placeholder,
+  isCode,
+  children,
+}: TextListRowsProps) {
+  const { formatMessage } = useAppIntl();
+  const [text, setText] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim() && onAdd(text)) setText('');
+  };
+  return (
+    <>
+      {[...new Set(entries)].map((entry) => (
+        <SettingsRow key={entry}>
+          <div className="flex min-w-0 flex-1 items-center gap-3">
+            {drawEntry?.(entry) ?? <span className="truncate">{entry}</span>}
+          </div>
+          <IconButton
+            label={removeLabel(entry)}
+            className="-me-1.5"
+            onClick={(event) => {
+              onRemove(entry);
+              // By keyboard: the button is gone, and the field is the nearest thing that stays.
+              if (event.detail === 0) field.current?.focus();
+            }}
+          >
+            <X />
+          </IconButton>
+        </SettingsRow>
+      ))}
+      <SettingsRow>
+        <div className="grid flex-1 gap-2">
+          <form className="flex gap-2" onSubmit={add}>
+            <Input
+              ref={field}
+              value={text}
+              onChange={(event) => setText(event.currentTarget.value)}
+              placeholder={placeholder}
+              aria-label={addLabel}
+              autoComplete="off"
+              autoCapitalize="none"
+              autoCorrect="off"
+              spellCheck={false}
+              className={cn('min-w-0 flex-1 touch:h-11', isCode && 'font-mono md:text-sm')}
+            />
+            <Button type="submit" className="h-10" disabled={!text.trim()}>
+              {formatMessage(COMMON_MESSAGES.add)}
+            </Button>
+          </form>
+          {children}
+        </div>
+      </SettingsRow>
+    </>
+  );
+}

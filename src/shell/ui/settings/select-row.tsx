@@ -1,0 +1,50 @@
+import { useId, type ReactNode } from 'react';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../select.tsx';
+import { SettingsRow, type SettingsRowProps } from './settings-row.tsx';
+
+export interface SelectOption<Value extends string> {
+  readonly value: Value;
+  readonly label: string;
+  /** Of the label, where it is another language than the program's. */
+  readonly lang?: string;
+}
+
+export interface SelectRowProps<Value extends string> extends Pick<
+  SettingsRowProps,
+  'description' | 'info' | 'icon' | 'tone' | 'stack' | 'className'
+> {
+  readonly label: string;
+  readonly value: Value;
+  readonly options: readonly SelectOption<Value>[];
+  readonly onValueChange: (value: Value) => void;
+  /** Stands before the choice. */
+  readonly children?: ReactNode;
+}
+
+/** A row with a choice of several. */
+export function SelectRow<Value extends string>({
+  value,
+  options,
+  onValueChange,
+  children,
+  ...row
+}: SelectRowProps<Value>) {
+  const id = useId();
+  return (
+    <SettingsRow {...row} controlId={id}>
+      {children}
+      <Select value={value} onValueChange={(next) => onValueChange(next as Value)}>
+        <SelectTrigger id={id} aria-describedby={`${id}-hint`} className="w-44">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent align="end">
+          {options.map((option) => (
+            <SelectItem key={option.value} value={option.value} lang={option.lang}>
+              {option.label}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+    </SettingsRow>
+  );
+}

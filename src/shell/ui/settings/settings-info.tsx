@@ -1,0 +1,42 @@
+import { Info } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '../cn.ts';
+import { PopoverButton } from '../popover-on-demand.tsx';
+
+const MORE_INFO = messageDescriptor({ id: 'settingsSection.moreInfo', defaultMessage: 'More info' });
+
+export interface SettingsInfoProps {
+  /** Its name for readers: what it is about. */
+  readonly label?: string | undefined;
+  readonly children: ReactNode;
+  readonly className?: string;
+}
+
+/** An explanation that would be too long to stand there all the time. */
+export function SettingsInfo({ label, children, className }: SettingsInfoProps) {
+  const { formatMessage } = useAppIntl();
+  const name = label ?? formatMessage(MORE_INFO);
+  return (
+    <>
+      <PopoverButton
+        aria-label={name}
+        className={cn(
+          'icon-btn size-6 touch:size-6 touch:after:absolute touch:after:-inset-2.5 [&>.lucide]:size-4',
+          className,
+        )}
+        card={{
+          'aria-label': name,
+          className: 'w-72 p-3 text-sm',
+          collisionPadding: 12,
+          children,
+        }}
+      >
+        <Info aria-hidden />
+      </PopoverButton>
+      {/* So that the search finds its words. */}
+      <span hidden>{children}</span>
+    </>
+  );
+}

@@ -1,0 +1,130 @@
+import { ChevronRight } from 'lucide-react';
+import { useContext, type ReactNode } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { HasPageContext } from '../../routes/built-pages.ts';
+import { Link } from '../../routes/router.tsx';
+import { cn } from '../cn.ts';
+import { SettingsIcon, type SettingsTone } from './settings-icon.tsx';
+import { SettingsInfo } from './settings-info.tsx';
+
+const ABOUT = messageDescriptor({ id: 'settingsSection.aboutRow', defaultMessage: 'About {label}' });
+
+export interface SettingsRowProps {
+  /** Without one the row holds only its children. */
+  readonly label?: ReactNode;
+  readonly description?: ReactNode;
+  /** A longer explanation behind a small button. Rows that can be pressed have none. */
+  readonly info?: ReactNode;
+  readonly icon?: ReactNode;
+  readonly tone?: SettingsTone;
+  /** What is set now, in muted text. */
+  readonly value?: ReactNode;
+  /** The control at the end of the row. */
+  readonly children?: ReactNode;
+  /** The id of that control: the text of the row works as its label. Its description has the same id and "-hint". */
+  readonly controlId?: string;
+  readonly onClick?: () => void;
+  /** For a row that shows and hides others. */
+  readonly expanded?: boolean;
+  /** An address of the program. */
+  readonly to?: string;
+  /** Another address, such as a web page or "mailto:". */
+  readonly href?: string;
+  readonly chevron?: boolean;
+  readonly destructive?: boolean;
+  /** On narrow screens the control stands below the text and has the whole width. */
+  readonly stack?: boolean;
+  readonly className?: string;
+}
+
+const isWebAddress = (href: string): boolean => /^https?:/i.test(href);
+
+export function SettingsRow({ label, children, className, onClick, expanded, to, href, ...row }: SettingsRowProps) {
+  const hasPage = useContext(HasPageContext);
+  const look = cn('settings-row', row.stack && 'settings-row-stack', className);
+  if (!label) return <div className={look}>{children}</div>;
+  if (to !== undefined && !hasPage(to)) return null;
+  const canPress = Boolean(onClick ?? to ?? href);
+  const content = (
+    <RowContent {...row} label={label} chevron={row.chevron ?? to !== undefined} canPress={canPress}>
+      {children}
+    </RowContent>
+  );
+  if (to !== undefined) {
+    return (
+      <Link to={to} className={look} onClick={onClick}>
+        {content}
+      </Link>
+    );
+  }
+  if (href !== undefined) {
+    return (
+      <a
+        href={href}
+        className={look}
+        {...(isWebAddress(href) && { target: '_blank', rel: 'noopener noreferrer' })}
+        onClick={onClick}
+      >
+        {content}
+      </a>
+    );
+  }
+  if (onClick) {
+    return (
+      <button type="button" aria-expanded={expanded} className={look} onClick={onClick}>
+        {content}
+      </button>
+    );
+  }
+  return <div className={look}>{content}</div>;
+}
+
+interface RowContentProps extends Omit<SettingsRowProps, 'className' | 'onClick' | 'expanded' | 'to' | 'href'> {
+  readonly canPress: boolean;
+}
+
+function RowContent({
+  label,
+  description,
+  info,
+  icon,
+  tone,
+  value,
+  children,
+  controlId,
+  chevron,
+  destructive,
+  canPress,
+}: RowContentProps) {
+  const { formatMessage } = useAppIntl();
+  const about = typeof label === 'string' ? formatMessage(ABOUT, { label }) : undefined;
+  return (
+    <>
+      {icon && <SettingsIcon icon={icon} tone={tone} className="settings-row-icon" />}
+      <span className="settings-row-text">
+        <span className={cn('flex items-center gap-1 font-medium', destructive && 'text-destructive')}>
+          {controlId ? (
+            // The whole row is its label, for fingers too.
+            <label htmlFor={controlId} className="after:absolute after:inset-0">
+              {label}
+            </label>
+          ) : (
+            <span>{label}</span>
+          )}
+          {info && !canPress && <SettingsInfo label={about}>{info}</SettingsInfo>}
+        </span>
+        {description && (
+          <span id={controlId && `${controlId}-hint`} className="mt-px block text-sm text-muted-foreground">
+            {description}
+          </span>
+        )}
+      </span>
+      {value !== undefined && (
+        <span className="ms-auto max-w-[45%] truncate text-end text-muted-foreground">{value}</span>
+      )}
+      {children && <span className="settings-row-control">{children}</span>}
+      {chevron && <ChevronRight aria-hidden className="ms-auto size-3.5 stroke-2 text-muted-foreground" />}
+    </>
+  );
+}
