@@ -9,6 +9,10 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(characters);
 }
 
+/** The whole file as an address, for places that keep texts only. */
+export const asDataUrl = async (file: Blob): Promise<string> =>
+  `data:${file.type};base64,${bytesToBase64(new Uint8Array(await file.arrayBuffer()))}`;
+
 /** Throws when the text is no Base64. */
 export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
   const characters = atob(text);

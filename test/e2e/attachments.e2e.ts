@@ -1,15 +1,24 @@
 // Files on their way from one member to another, past media servers that may not know them.
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, inject, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import { decryptAttachment } from '#src/core/media/attachment-crypto.ts';
+import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { makeFilm } from './make-film.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
+import { storedEvents } from './stored-events.ts';
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const microphone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: [...CHROMIUM_ARGS, ...microphone] });
 });
 afterAll(() => browser.close());
+/** Pages of former tests would keep the machine busy. */
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
+});
 
 async function arrive(name: string): Promise<Page> {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
@@ -18,31 +27,65 @@ async function arrive(name: string): Promise<Page> {
 }
 
 const composerOf = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
+const send = (page: Page) => page.getByRole('button', { name: 'Send message' }).click();
+const trayOf = (page: Page) => page.getByRole('list', { name: 'Attachments' }).getByRole('listitem');
+/** Nothing is on its way any more. */
+const uploaded = (page: Page, count: number) =>
+  expect.poll(() => trayOf(page).and(page.locator(':not([aria-busy])')).count()).toBe(count);
 
 const PLACE = '52.5200N 13.4050E';
 
 /** A photo as a camera writes it: with a note of where it was taken. */
-async function takePhoto(page: Page, color: string): Promise<Buffer> {
-  const url = await page.evaluate((fill) => {
-    const canvas = document.createElement('canvas');
-    [canvas.width, canvas.height] = [640, 480];
-    const context = canvas.getContext('2d')!;
-    context.fillStyle = fill;
-    context.fillRect(0, 0, 640, 480);
-    return canvas.toDataURL('image/jpeg');
-  }, color);
+async function takePhoto(page: Page, color: string, width = 640, height = 480): Promise<Buffer> {
+  const url = await page.evaluate(
+    ([fill, ...size]) => {
+      const canvas = document.createElement('canvas');
+      [canvas.width, canvas.height] = size;
+      const context = canvas.getContext('2d')!;
+      context.fillStyle = fill;
+      context.fillRect(0, 0, ...size);
+      return canvas.toDataURL('image/jpeg');
+    },
+    [color, width, height] as const,
+  );
   const bytes = Buffer.from(url.slice(url.indexOf(',') + 1), 'base64');
   const note = Buffer.from(`Exif\0\0${PLACE}`);
   const segment = Buffer.concat([Buffer.from([0xff, 0xe1, 0, note.length + 2]), note]);
   return Buffer.concat([bytes.subarray(0, 2), segment, bytes.subarray(2)]);
 }
 
-async function attach(page: Page, photos: readonly Buffer[]): Promise<void> {
+interface Picked {
+  readonly name: string;
+  readonly mimeType: string;
+  readonly buffer: Buffer;
+}
+
+const photo = (buffer: Buffer, at = 0): Picked => ({ name: `roof-${at}.jpg`, mimeType: 'image/jpeg', buffer });
+
+async function attach(page: Page, files: readonly Picked[]): Promise<void> {
   const [chooser] = await Promise.all([
     page.waitForEvent('filechooser'),
     page.getByRole('button', { name: 'Attach', exact: true }).click(),
   ]);
-  await chooser.setFiles(photos.map((buffer, at) => ({ name: `roof-${at}.jpg`, mimeType: 'image/jpeg', buffer })));
+  await chooser.setFiles([...files]);
+}
+
+/** As a person does who drags a file onto the text box or pastes it there. */
+async function bring(page: Page, way: 'drop' | 'paste', { name, mimeType, buffer }: Picked): Promise<void> {
+  await composerOf(page).evaluate(
+    (box, file) => {
+      const data = new DataTransfer();
+      const content = Uint8Array.from(atob(file.content), (character) => character.charCodeAt(0));
+      data.items.add(new File([content], file.name, { type: file.type }));
+      const how = { bubbles: true, cancelable: true };
+      box.dispatchEvent(
+        file.way === 'drop'
+          ? new DragEvent('drop', { ...how, dataTransfer: data })
+          : new ClipboardEvent('paste', { ...how, clipboardData: data }),
+      );
+    },
+    { way, name, type: mimeType, content: buffer.toString('base64') },
+  );
 }
 
 /** All that an account has at the media server. */
@@ -52,16 +95,37 @@ async function storedFiles(pubkey: string): Promise<Buffer[]> {
   return Promise.all(list.map(async ({ url }) => Buffer.from(await (await fetch(url)).arrayBuffer())));
 }
 
+interface ReceivedFile extends ImetaInfo {
+  readonly content: Buffer;
+  readonly tag: readonly string[];
+}
+
+/** What somebody else's device has got with a message, opened with the keys that came along. */
+async function receivedFiles(page: Page, isWanted: (content: string, tags: string[][]) => boolean) {
+  const find = async () => (await storedEvents(page)).find(({ content, tags }) => isWanted(content, tags));
+  await expect.poll(find).toBeDefined();
+  const { tags = [] } = (await find()) ?? {};
+  return Promise.all(
+    [...parseImetaTags(tags).values()].map(async (file): Promise<ReceivedFile> => {
+      const { key = '', nonce = '' } = file.encryption ?? {};
+      const content = await decryptAttachment(await (await fetch(file.url)).arrayBuffer(), key, nonce);
+      const tag = tags.find((entries) => entries.includes(`url ${file.url}`)) ?? [];
+      return { ...file, tag, content: Buffer.from(content) };
+    }),
+  );
+}
+
 test('pictures reach another member with their text, and the media server sees none of it', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const photos = [await takePhoto(alice, 'teal'), await takePhoto(alice, 'maroon')];
   const before = await storedFiles(member('alice').pubkey);
-  await attach(alice, photos);
-  await alice.getByRole('button', { name: 'Edit roof-1.jpg' }).click();
+  await attach(alice, photos.map(photo));
+  await alice.getByRole('button', { name: 'Preview roof-1.jpg' }).hover();
+  await trayOf(alice).last().getByRole('button', { name: 'Edit attachment' }).click();
   await alice.getByLabel('Description (alt text)').fill('The second half of the roof');
   await alice.getByRole('button', { name: 'Save' }).click();
   await composerOf(alice).fill('The roof is tight again.');
-  await alice.getByRole('button', { name: 'Send message' }).click();
+  await send(alice);
 
   const received = bob.getByRole('article').filter({ hasText: 'The roof is tight again.' });
   await received.getByRole('img', { name: 'The second half of the roof' }).waitFor();
@@ -80,22 +144,51 @@ test('pictures reach another member with their text, and the media server sees n
   }
 });
 
-test('a picture that no media server takes costs neither the text nor the next try', async () => {
+/** Two frames of one pixel, with a comment. */
+const GIF = Buffer.from(
+  'R0lGODlhAQABAIAAAAAAAP///yH/C05FVFNDQVBFMi4wAwEAAAAh+QQACgAAACwAAAAAAQABAAACAkQBACH5BAAKAAAALAAAAAABAAEAAAICTAEAOw==',
+  'base64',
+);
+
+test('files of every kind reach another member, by button, drag and paste', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  const film = await makeFilm(browser, { width: 1920, height: 1080, seconds: 1 });
+  const paper = { name: 'plan of the roof.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4 plan') };
+  const other = { name: 'antenna.settings', mimeType: '', buffer: Buffer.from('gain=11') };
+  await attach(alice, [{ name: 'walk.mp4', mimeType: 'video/mp4', buffer: film }, other]);
+  await bring(alice, 'drop', paper);
+  await bring(alice, 'paste', { name: 'wave.gif', mimeType: 'image/gif', buffer: GIF });
+  await uploaded(alice, 4);
+  await alice.getByRole('button', { name: 'Mark as spoiler: walk.mp4' }).click();
+  await composerOf(alice).fill('All that I have of the roof');
+  await send(alice);
+
+  const files = await receivedFiles(bob, (content) => content.startsWith('All that I have of the roof'));
+  const [walk, settings, plan, wave] = files;
+  expect(walk).toMatchObject({ mime: 'video/mp4', name: 'walk.mp4', dim: '1280x720', spoiler: true });
+  expect(walk?.tag).toContain('duration 1');
+  expect(walk?.blurhash).toBeTruthy();
+  expect(walk?.content.subarray(4, 8).toString()).toBe('ftyp');
+  expect(settings).toMatchObject({ name: other.name, size: '7', content: other.buffer });
+  expect(plan).toMatchObject({ mime: 'application/pdf', name: paper.name, content: paper.buffer });
+  expect(wave).toMatchObject({ mime: 'image/gif', dim: '1x1', content: GIF });
+});
+
+test('a file that no media server takes costs neither the text nor a second search for it', async () => {
   const network = await startOwnRelays();
   const device = await network.openDevice(browser);
   try {
     const alice = await device.newPage();
     await signIn(alice, member('alice').nsec);
-    const photo = await takePhoto(alice, 'olive');
     await composerOf(alice).fill('Look at this');
     network.media.refuseUploads({ status: 413, reason: 'Only stamps fit in here' });
-    await attach(alice, [photo]);
+    await attach(alice, [photo(await takePhoto(alice, 'olive'))]);
     await alice.getByText('Only stamps fit in here').waitFor();
-    expect(await alice.getByRole('button', { name: /roof-0/ }).count()).toBe(0);
+    expect(await trayOf(alice).count()).toBe(0);
     network.media.refuseUploads();
-    await attach(alice, [photo]);
-    await alice.getByRole('button', { name: 'Edit roof-0.jpg' }).waitFor();
-    await alice.getByRole('button', { name: 'Send message' }).click();
+    await alice.getByRole('button', { name: 'Try again' }).click();
+    await uploaded(alice, 1);
+    await send(alice);
     await alice
       .getByRole('article')
       .filter({ hasText: 'Look at this' })
@@ -105,4 +198,57 @@ test('a picture that no media server takes costs neither the text nor the next t
     await device.close();
     await network.close();
   }
+});
+
+test('one writes on while a file is on its way; leaving the channel ends it and keeps the text', async () => {
+  const network = await startOwnRelays();
+  const device = await network.openDevice(browser);
+  try {
+    const alice = await device.newPage();
+    await signIn(alice, member('alice').nsec);
+    network.media.misbehave('answers no upload');
+    const picture = photo(await takePhoto(alice, 'navy'));
+    await attach(alice, [picture]);
+    await alice.getByRole('status', { name: 'roof-0.jpg: Uploading' }).waitFor();
+    await composerOf(alice).pressSequentially('Not yet');
+    await alice.keyboard.press('Enter');
+    expect(await alice.getByRole('button', { name: 'Uploading attachment' }).isDisabled()).toBe(true);
+    await alice.getByRole('button', { name: 'Cancel roof-0.jpg' }).click();
+    expect(await trayOf(alice).count()).toBe(0);
+
+    await attach(alice, [picture]);
+    await alice.getByRole('status', { name: 'roof-0.jpg: Uploading' }).waitFor();
+    const ended = alice.waitForEvent('requestfailed', (request) => request.url().endsWith('/upload'));
+    await alice.getByRole('link', { name: 'antennas' }).click();
+    await ended;
+    await alice.getByRole('link', { name: 'Chat', exact: true }).click();
+    await expect.poll(() => composerOf(alice).inputValue()).toBe('Not yet');
+    expect(await trayOf(alice).count()).toBe(0);
+    expect(await alice.getByRole('article').filter({ hasText: 'Not yet' }).count()).toBe(0);
+  } finally {
+    await device.close();
+    await network.close();
+  }
+});
+
+test('a voice message reaches another member, and a full one waits to be sent', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  await alice.getByRole('button', { name: 'Voice message' }).click();
+  const bar = alice.getByRole('group', { name: 'Voice message' });
+  await bar.getByText('0:01').waitFor();
+  // A minute passes.
+  await alice.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  await bar.getByText(/^1:0\d$/).waitFor();
+  await bar.getByRole('button', { name: 'Send' }).click();
+  await alice.getByRole('button', { name: 'Voice message' }).waitFor();
+
+  const [voice] = await receivedFiles(bob, (_, tags) =>
+    tags.some((tag) => tag.some((each) => each.startsWith('waveform '))),
+  );
+  expect(voice?.mime).toMatch(/^audio\//);
+  expect(voice?.tag.find((entry) => entry.startsWith('duration '))).toMatch(/ 6\d$/);
+  expect(voice?.content.length).toBeGreaterThan(500);
 });

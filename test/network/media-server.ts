@@ -13,8 +13,20 @@ export interface MediaServer {
   put(bytes: Uint8Array, type: string, owner: string): string;
   /** Refuses every upload with this answer, until called without one. */
   refuseUploads(refusal?: { readonly status: number; readonly reason: string }): void;
+  /** Until called without one. */
+  misbehave(fault?: MediaFault): void;
   close(): Promise<void>;
 }
+
+export type MediaFault =
+  /** Cuts the line in the middle of an upload. */
+  | 'cuts uploads'
+  /** Takes uploads and never says so. */
+  | 'answers no upload'
+  /** Keeps something else than it was sent, as servers that make pictures smaller. */
+  | 'stores another file'
+  /** Sends other bytes than those that were asked for. */
+  | 'serves another file';
 
 interface Blob {
   readonly hash: string;
@@ -35,6 +47,7 @@ class Refusal extends Error {
 
 const AUTHORIZATION_KIND = 24_242;
 const MIRROR_TIMEOUT_MS = 30_000;
+const OTHER_BYTES = Buffer.from('something else');
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': '.png',
   'image/jpeg': '.jpg',
@@ -50,6 +63,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 export async function startMediaServer({ port = 0 }: { readonly port?: number } = {}): Promise<MediaServer> {
   const blobs = new Map<string, Blob>();
   let uploadRefusal: Refusal | undefined;
+  let fault: MediaFault | undefined;
   const server = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
       const status = error instanceof Refusal ? error.status : 500;
@@ -75,9 +89,15 @@ export async function startMediaServer({ port = 0 }: { readonly port?: number } 
         response.end();
         return;
       case 'PUT upload': {
+        if (fault === 'cuts uploads') {
+          request.once('data', () => request.destroy());
+          return;
+        }
         const bytes = await buffer(request);
+        if (fault === 'answers no upload') return;
         const type = request.headers['content-type'] ?? 'application/octet-stream';
-        sendJson(response, describe(upload(request, bytes, type)));
+        const blob = upload(request, bytes, type);
+        sendJson(response, describe(fault === 'stores another file' ? store(OTHER_BYTES, type, 'nobody') : blob));
         return;
       }
       case 'PUT mirror': {
@@ -94,9 +114,11 @@ export async function startMediaServer({ port = 0 }: { readonly port?: number } 
         return;
       }
       case 'GET hash':
-      case 'HEAD hash':
-        sendBlob(request, response, findBlob(hash));
+      case 'HEAD hash': {
+        const blob = findBlob(hash);
+        sendBlob(request, response, fault === 'serves another file' ? { ...blob, bytes: OTHER_BYTES } : blob);
         return;
+      }
       case 'DELETE hash': {
         const blob = findBlob(hash);
         const owner = authorize(request, 'delete', blob.hash);
@@ -162,6 +184,9 @@ export async function startMediaServer({ port = 0 }: { readonly port?: number } 
     put: (bytes, type, owner) => urlOf(store(bytes, type, owner)),
     refuseUploads: (refusal) => {
       uploadRefusal = refusal && new Refusal(refusal.status, refusal.reason);
+    },
+    misbehave: (next) => {
+      fault = next;
     },
     close: async () => {
       server.closeAllConnections();

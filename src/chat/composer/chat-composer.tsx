@@ -42,6 +42,7 @@ import { useWriter } from './use-writer.ts';
 const WritingTools = lazyPart('page', async () => (await import('./writing-tools.tsx')).WritingTools);
 const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
 const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
+const VoiceMessages = lazyPart('page', async () => (await import('./voice/voice-messages.tsx')).VoiceMessages);
 const EmojiPanel = lazyPart('page', async () => (await import('./emoji-panel.tsx')).EmojiPanel);
 
 const MESSAGES = messageDescriptorMap({
@@ -87,6 +88,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const anchor = useComposerAnchor();
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
+  const finish = () => {
+    setPicking(false);
+    onCancelReply?.();
+    focusNextFrame();
+  };
   const writer = useWriter(props, {
     textareaRef,
     draft,
@@ -97,12 +103,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     onDone: () => {
       draft.clear();
       setChoices(NO_CHOICES);
-      setPicking(false);
-      onCancelReply?.();
-      focusNextFrame();
+      finish();
     },
   });
   const { quotes, replaceAll, rich, submit } = writer;
+  const isEmpty = !draft.text && attached === NOTHING_ATTACHED;
   const handlers = fieldHandlers(rich);
   const insert = rich.handle.insertAtSelection;
   useTextBoxHeight(textareaRef, rich.display, 'bar');
@@ -144,15 +149,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     } else if (event.key === 'Escape' && replyTo && onCancelReply && !event.defaultPrevented) {
       event.preventDefault();
       onCancelReply();
-    } else if (
-      event.key === 'ArrowUp' &&
-      !draft.text &&
-      attached === NOTHING_ATTACHED &&
-      !replyTo &&
-      !event.shiftKey &&
-      !event.altKey &&
-      !hasCommandKey
-    ) {
+    } else if (event.key === 'ArrowUp' && isEmpty && !replyTo && !event.shiftKey && !event.altKey && !hasCommandKey) {
       if (onEditLast?.()) event.preventDefault();
     }
   };
@@ -177,13 +174,15 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         </SeldomPart>
       )}
       <div ref={setTray} />
-      <div className="flex items-end gap-0.5">
+      <div className="flex items-end gap-0.5 in-[.composer-box:has([data-recording])]:hidden">
         {props.attachments && (
           <LaterPart>
             <Attaching
               {...props.attachments}
               area={anchor}
               tray={tray}
+              draft={draft}
+              composerKey={composerKey}
               onChange={setAttached}
               onPicked={focusNextFrame}
             />
@@ -230,13 +229,18 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         >
           <Smile className="size-5" />
         </IconButton>
+        {props.attachments && (
+          <LaterPart>
+            <VoiceMessages chat={props} isOffered={isEmpty} place={tray} onSent={finish} />
+          </LaterPart>
+        )}
         <IconButton
           label={formatMessage(attached.isPending ? MESSAGES.uploading : MESSAGES.send)}
           disabled={attached.isPending || !(draft.text.trim() || attached.urls.length > 0)}
           // The text box keeps the focus, and a phone its keyboard.
           onMouseDown={(press) => press.preventDefault()}
           onClick={submit}
-          className="size-9 rounded-md touch:size-11"
+          className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"
         >
           <SendHorizontal className="size-5" />
         </IconButton>

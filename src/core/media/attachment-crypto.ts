@@ -1,5 +1,6 @@
 // Attachments of encrypted messages: AES-GCM with a key for each file, which travels in the message.
 import { bytesToHex, hexToBytes, randomBytes } from '@noble/hashes/utils.js';
+import type { AttachmentEncryption } from '../contracts/media.ts';
 import { sha256Hex } from './media-hash.ts';
 
 const KEY_BYTES = 32;
@@ -27,6 +28,16 @@ export async function verifyOxHash(bytes: BufferSource, ox: string | undefined):
   if (ox && (await sha256Hex(bytes)) !== ox.toLowerCase()) {
     throw new Error('decrypted attachment does not match its `ox` hash');
   }
+}
+
+/** The plain file, once it has proved to be the one that was sent. */
+export async function openAttachment(
+  bytes: BufferSource,
+  { key, nonce, ox }: Pick<AttachmentEncryption, 'key' | 'nonce' | 'ox'>,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const plain = await decryptAttachment(bytes, key, nonce);
+  await verifyOxHash(plain, ox);
+  return plain;
 }
 
 export const encryptAttachmentFile = (file: File): Promise<EncryptedAttachment> =>

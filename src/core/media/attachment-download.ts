@@ -14,14 +14,25 @@ export interface AttachmentFetchOptions {
 }
 
 /** The stored bytes, from the device or from the first source that has them. */
-export async function fetchAttachmentBytes(
+export const fetchAttachmentBytes = (
   sources: string | readonly string[],
+  options?: AttachmentFetchOptions,
+): Promise<Uint8Array<ArrayBuffer>> =>
+  fetchAttachment(typeof sources === 'string' ? [sources] : sources, async (bytes) => bytes, options);
+
+/**
+ * What `read` makes of the stored bytes. A source whose bytes it refuses is like one that has none: the next one is
+ * asked.
+ */
+export async function fetchAttachment<Result>(
+  urls: readonly string[],
+  read: (bytes: Uint8Array<ArrayBuffer>, url: string) => Promise<Result>,
   { maxBytes = MAX_ATTACHMENT_BYTES, signal, onProgress }: AttachmentFetchOptions = {},
-): Promise<Uint8Array<ArrayBuffer>> {
-  const urls = typeof sources === 'string' ? [sources] : sources;
-  const hash = urls[0] === undefined ? undefined : mediaHashOfUrl(urls[0]);
+): Promise<Result> {
+  const [first = ''] = urls;
+  const hash = mediaHashOfUrl(first);
   const cached = hash && (await readMediaCache(hash));
-  if (cached && cached.size <= maxBytes) return new Uint8Array(await cached.arrayBuffer());
+  if (cached && cached.size <= maxBytes) return read(new Uint8Array(await cached.arrayBuffer()), first);
 
   let failure: unknown = new Error('attachment fetch failed: no source');
   for (const url of urls) {
@@ -31,7 +42,7 @@ export async function fetchAttachmentBytes(
       const bytes = await readResponseCapped(response, maxBytes, onProgress);
       // Without waiting: the cache takes the bytes only when they have the hash.
       if (hash) void putMediaCache(hash, bytes, response.headers.get('content-type'));
-      return bytes;
+      return await read(bytes, url);
     } catch (error) {
       if (signal?.aborted || error instanceof FileTooLargeError) throw error;
       failure = error;

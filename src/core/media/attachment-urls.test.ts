@@ -66,6 +66,15 @@ test('a file that is not the one the sender named is refused, and the next attem
   expect(await textAt(await open(encryption.ox.toUpperCase()))).toBe('hello');
 });
 
+test('a server that sends another file is passed over for the next', async () => {
+  const encryption = await upload('https://b.example/x', 'hello');
+  server.set('https://a.example/x', () => new Response('something else'));
+  const url = await openEncryptedAttachment('https://a.example/x', encryption, '', {
+    alternates: ['https://b.example/x'],
+  });
+  expect(await textAt(url)).toBe('hello');
+});
+
 test('one who gives up leaves the download to the others; the last one ends it', async () => {
   const encryption = await upload('https://a.example/x', 'hello');
   const file = server.get('https://a.example/x');

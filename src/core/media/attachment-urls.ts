@@ -2,8 +2,8 @@
 import type { AttachmentEncryption } from '../contracts/media.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
-import { decryptAttachment, verifyOxHash } from './attachment-crypto.ts';
-import { fetchAttachmentBytes, type AttachmentFetchOptions } from './attachment-download.ts';
+import { openAttachment } from './attachment-crypto.ts';
+import { fetchAttachment, type AttachmentFetchOptions } from './attachment-download.ts';
 import { REVOKE_DELAY_MS } from './media-cache.ts';
 import { safeBlobType } from './safe-blob-type.ts';
 
@@ -88,20 +88,18 @@ function touch(key: string): Opening | Opened | undefined {
 function startOpening(
   key: string,
   url: string,
-  { key: fileKey, nonce, ox }: Encryption,
+  encryption: Encryption,
   mimeType: string | undefined,
   { alternates = [], maxBytes }: OpenOptions,
 ): Opening {
   const abort = new AbortController();
   const onProgress = new Set<(fraction: number) => void>();
   const open = async () => {
-    const bytes = await fetchAttachmentBytes([url, ...alternates], {
+    const plain = await fetchAttachment([url, ...alternates], (bytes) => openAttachment(bytes, encryption), {
       maxBytes,
       signal: abort.signal,
       onProgress: (fraction) => onProgress.forEach((report) => report(fraction)),
     });
-    const plain = await decryptAttachment(bytes, fileKey, nonce);
-    await verifyOxHash(plain, ox);
     // Dropped meanwhile: whoever waits learns that the file is gone.
     abort.signal.throwIfAborted();
     return keep(key, new Blob([plain], { type: safeBlobType(mimeType) }));

@@ -1,4 +1,5 @@
 // Copying and pasting. Every failure is an error for the caller to show; nothing is tried twice.
+import { asDataUrl } from '../base64.ts';
 import { isNativePlatform } from '../config/platform.ts';
 import { nativePlugin } from '../native/native-plugin.ts';
 import { canCopyImage, pageClipboard } from './can-copy-image.ts';
@@ -27,7 +28,7 @@ export async function copyImage(url: string): Promise<void> {
     const place = isNativePlatform() ? ' on this platform' : '';
     throw new Error(`Copying an image isn't available${place}.`);
   }
-  if (isNativePlatform()) return phoneClipboard.write({ image: await readAsDataUrl(await fetchImage(url)) });
+  if (isNativePlatform()) return phoneClipboard.write({ image: await asDataUrl(await fetchImage(url)) });
   // Browsers allow the write only within the click, so it begins before the image is there.
   const png = fetchImage(url).then(toPng);
   try {
@@ -42,16 +43,6 @@ async function fetchImage(url: string): Promise<Blob> {
   const response = await fetch(url);
   if (!response.ok) throw new Error(`Failed to fetch image: ${response.status}`);
   return response.blob();
-}
-
-function readAsDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    const fail = () => reject(reader.error ?? new Error('Could not read the image.'));
-    reader.onerror = fail;
-    reader.onload = () => (typeof reader.result === 'string' ? resolve(reader.result) : fail());
-    reader.readAsDataURL(blob);
-  });
 }
 
 async function toPng(image: Blob): Promise<Blob> {

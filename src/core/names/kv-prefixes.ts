@@ -130,3 +130,5 @@ export const DM_INDEX_PREFIX = 'dm-conversations-merged:';
 
 /** What was written but not sent, by composer. */
 export const DRAFT_PREFIX = 'draft:';
+/** What relays say about themselves, by their address. */
+export const RELAY_INFO_PREFIX = 'relay-info:';

@@ -125,3 +125,5 @@ export const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
 
 /** How much the program keeps on this device. */
 export const STORAGE_USAGE_KEY = ['storage-usage'] as const;
+/** The `RelayInfo` of a relay. */
+export const relayInfoKey = (relayUrl: string) => ['relay-info', relayUrl] as const;

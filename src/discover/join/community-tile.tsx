@@ -1,26 +1,34 @@
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { communityGradient, communityHue } from './community-hue.ts';
 
 export interface CommunityTileProps {
   readonly name: string;
   readonly communityId: string;
+  readonly icon?: EncryptedImageRef | undefined;
   readonly className?: string;
 }
 
-/** A community as a square: its first letter on its own colour. */
-export function CommunityTile({ className, communityId, name }: CommunityTileProps) {
+/** A community as a square: its icon, or its first letter on its own colour. */
+export function CommunityTile({ className, communityId, icon, name }: CommunityTileProps) {
+  const picture = useDecryptedImage(icon);
   const [initial = '·'] = Array.from(name.trim().toUpperCase());
   return (
     <span
       aria-hidden
       className={cn('grid flex-none place-items-center overflow-hidden bg-chrome font-semibold', className)}
     >
-      <span
-        className="grid size-full place-items-center"
-        style={{ backgroundImage: communityGradient(communityHue(communityId)) }}
-      >
-        {initial}
-      </span>
+      {picture ? (
+        <img src={picture} alt="" className="size-full object-cover" />
+      ) : (
+        <span
+          className="grid size-full place-items-center"
+          style={{ backgroundImage: communityGradient(communityHue(communityId)) }}
+        >
+          {initial}
+        </span>
+      )}
     </span>
   );
 }

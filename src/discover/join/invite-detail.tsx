@@ -70,7 +70,12 @@ export function InviteDetail(props: InviteDetailProps) {
           className="absolute inset-x-0 top-24 bottom-0 -z-10 bg-background"
           style={{ maskImage: CALM }}
         />
-        <CommunityTile name={name} communityId={communityId} className="relative size-24 rounded-lg text-3xl" />
+        <CommunityTile
+          name={name}
+          communityId={communityId}
+          icon={bundle.icon}
+          className="relative size-24 rounded-lg text-3xl"
+        />
         <h1 className="mt-4 text-xl font-semibold break-words">{name}</h1>
         <ul className="mt-1 flex flex-wrap gap-x-2 text-sm text-muted-foreground [&>li+li]:before:me-2 [&>li+li]:before:content-['·']">
           {bundle.relays.length > 0 && (

@@ -10,27 +10,36 @@ const askWorker = createTimedWorker<ImageQuestion, ImageAnswer>(
   () => new Worker(new URL('./image.worker.ts', import.meta.url), { type: 'module', name: 'images' }),
   LIMIT_MS,
   { failure: 'The picture takes too long.' },
+  { endsIdle: true },
 );
 
 export interface PreparedImageFile {
   readonly file: File;
   readonly dim: string;
   readonly blurhash?: string | undefined;
+  /** Only if it was asked for and is worth it. */
+  readonly poster?: File | undefined;
 }
 
 /** The picture as it may leave: without place, time and camera, upright, and at most 1920 pixels long. Fails otherwise. */
-export async function prepareImageForUpload(file: File): Promise<PreparedImageFile> {
+export async function prepareImageForUpload(file: File, needsThumbnail = false): Promise<PreparedImageFile> {
   // Drawings can name their author and the folder that they lay in, so others get a picture of them.
   const drawn = file.type === 'image/svg+xml' ? await drawSvg(file) : undefined;
-  const answer = await askWorker({ file, drawn });
+  const answer = await askWorker({ file, drawn, needsThumbnail });
   if (!answer) throw new Error('The worker for pictures can not be loaded.');
   if ('failure' in answer) throw new Error(answer.failure);
-  const { content, dim, blurhash } = answer;
+  const { content, dim, blurhash, thumbnail } = answer;
   const name = content.type === file.type ? file.name : replaceExtension(file.name, EXTENSIONS[content.type] ?? '.png');
-  return { file: new File([content], name, { type: content.type }), dim, blurhash };
+  const asFile = (blob: Blob, called: string) => new File([blob], called, { type: blob.type });
+  const poster = thumbnail && asFile(thumbnail, replaceExtension(name, `.thumb${EXTENSIONS[thumbnail.type]}`));
+  return { file: asFile(content, name), dim, blurhash, poster };
 }
 
-const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': '.jpg', 'image/png': '.png' };
+const EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/webp': '.webp',
+};
 
 async function drawSvg(file: File): Promise<ImageBitmap> {
   const url = URL.createObjectURL(file);

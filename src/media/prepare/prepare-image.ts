@@ -1,41 +1,43 @@
 // What a picture becomes before it leaves: no larger than anybody looks at it, and with nothing but what it shows.
-import { encode } from 'blurhash';
 import { isCanvasReadbackReliable } from '#src/shell/ui/people/canvas-readback.ts';
 import { readCharacterCard, stripPngMetadataKeepCard } from '../cards/character-card.ts';
 import { hasImageMetadata, stripChunkMetadata } from '../metadata/pictures/image-metadata.ts';
 import { isPngSignature } from '../metadata/pictures/png-chunks.ts';
 import { stripJpegMetadata } from '../metadata/pictures/jpeg-metadata.ts';
+import { hasTransparency } from '../pictures/has-transparency.ts';
 import { ANIMATION_SNIFF_BYTES, isAnimatedImage } from '../pictures/is-animated-image.ts';
+import { blurhashOf, drawOffscreen } from './blurhash-of.ts';
 
 const MAX_SIDE_PX = 1920;
 const JPEG_QUALITY = 0.85;
-const BLURHASH_WIDTH_PX = 64;
+const THUMBNAIL_SIDE_PX = 768;
+const THUMBNAIL_QUALITY = 0.75;
 
 export interface PreparedImage {
   readonly content: Blob;
   /** Width, "x" and height. */
   readonly dim: string;
   readonly blurhash?: string | undefined;
+  readonly thumbnail?: Blob | undefined;
 }
 
 export interface ImageQuestion {
   readonly file: Blob;
+  readonly needsThumbnail: boolean;
   /** The picture, where only the page can draw it. */
   readonly drawn?: ImageBitmap | undefined;
 }
 export type ImageAnswer = PreparedImage | { readonly failure: string };
 
-export async function prepareImage({ file, drawn }: ImageQuestion): Promise<PreparedImage> {
+export async function prepareImage({ file, drawn, needsThumbnail }: ImageQuestion): Promise<PreparedImage> {
   const bitmap = drawn ?? (await createImageBitmap(file));
   try {
     const bytes = new Uint8Array(await file.arrayBuffer());
     const clean = drawn ? undefined : cleanWithoutDrawing(file, bytes, bitmap);
-    const redrawn = clean ? undefined : await redraw(bitmap);
-    return {
-      content: clean ?? redrawn!.content,
-      dim: redrawn?.dim ?? `${bitmap.width}x${bitmap.height}`,
-      blurhash: blurhashOf(bitmap),
-    };
+    const { content, dim } = clean ? { content: clean, dim: `${bitmap.width}x${bitmap.height}` } : await redraw(bitmap);
+    const isStill = !isAnimatedImage(content.type, bytes.subarray(0, ANIMATION_SNIFF_BYTES));
+    const thumbnail = needsThumbnail && isStill && isCanvasReadbackReliable() && (await thumbnailOf(bitmap, content));
+    return { content, dim, blurhash: blurhashOf(bitmap), thumbnail: thumbnail || undefined };
   } finally {
     bitmap.close();
   }
@@ -62,7 +64,11 @@ function cleanWithoutDrawing(file: Blob, bytes: Uint8Array<ArrayBuffer>, bitmap:
 
 async function redraw(bitmap: ImageBitmap): Promise<{ readonly content: Blob; readonly dim: string }> {
   const scale = Math.min(1, MAX_SIDE_PX / Math.max(bitmap.width, bitmap.height));
-  const { canvas, context } = draw(bitmap, Math.round(bitmap.width * scale), Math.round(bitmap.height * scale));
+  const { canvas, context } = drawOffscreen(
+    bitmap,
+    Math.round(bitmap.width * scale),
+    Math.round(bitmap.height * scale),
+  );
   const dim = `${canvas.width}x${canvas.height}`;
   const png = canvas.convertToBlob({ type: 'image/png' });
   // What is clear would become black.
@@ -72,29 +78,11 @@ async function redraw(bitmap: ImageBitmap): Promise<{ readonly content: Blob; re
   return { content: jpeg.size <= lossless.size ? jpeg : lossless, dim };
 }
 
-function draw(bitmap: ImageBitmap, width: number, height: number) {
-  const canvas = new OffscreenCanvas(Math.max(1, width), Math.max(1, height));
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('Canvas 2D context unavailable');
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  return { canvas, context };
-}
-
-function hasTransparency(context: OffscreenCanvasRenderingContext2D, { width, height }: OffscreenCanvas): boolean {
-  const { data } = context.getImageData(0, 0, width, height);
-  for (let at = 3; at < data.length; at += 4) if (data[at] !== 255) return true;
-  return false;
-}
-
-/** A few colours that stand there until the picture has come. */
-function blurhashOf(bitmap: ImageBitmap): string | undefined {
-  try {
-    const height = Math.max(1, Math.round((bitmap.height * BLURHASH_WIDTH_PX) / bitmap.width));
-    const { canvas, context } = draw(bitmap, BLURHASH_WIDTH_PX, height);
-    const { data } = context.getImageData(0, 0, canvas.width, canvas.height);
-    return encode(data, canvas.width, canvas.height, 4, 3);
-  } catch {
-    return undefined; // Nobody misses it for long.
-  }
+/** For readers who only pass by. Nothing when it would save less than half. */
+async function thumbnailOf(bitmap: ImageBitmap, content: Blob): Promise<Blob | undefined> {
+  const scale = Math.min(1, THUMBNAIL_SIDE_PX / Math.max(bitmap.width, bitmap.height));
+  const { canvas } = drawOffscreen(bitmap, Math.round(bitmap.width * scale), Math.round(bitmap.height * scale));
+  const type = content.type === 'image/jpeg' ? 'image/jpeg' : 'image/webp';
+  const thumbnail = await canvas.convertToBlob({ type, quality: THUMBNAIL_QUALITY });
+  return thumbnail.type === type && thumbnail.size <= content.size / 2 ? thumbnail : undefined;
 }

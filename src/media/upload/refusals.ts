@@ -1,5 +1,5 @@
 // Why media servers don't take a file: asked before a long upload, and told after a failed one.
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -13,6 +13,10 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Your media servers require payment for this upload.',
   },
   refused: { id: 'blossomPreflight.refused', defaultMessage: 'Your media servers refused this file.' },
+});
+const ENCRYPTED_REFUSED = messageDescriptor({
+  id: 'blossomPreflight.encryptedRefused',
+  defaultMessage: "Your media servers don't accept encrypted files. Add one that does in Relays › Media.",
 });
 
 const TIMEOUT_MS = 5_000;
@@ -90,3 +94,7 @@ export function blossomErrorReason(error: unknown): string | undefined {
   }
   return undefined;
 }
+
+/** Such servers want to see what they keep. Nothing when the upload failed for another reason. */
+export const encryptedUploadRefusedText = (error: unknown): string | undefined =>
+  blossomErrorReason(error) && translate(ENCRYPTED_REFUSED);

@@ -1,10 +1,17 @@
 import { generateSecretKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { startMediaServer, type MediaServer } from '../../../test/network/media-server.ts';
+import { startMediaServer, type MediaFault, type MediaServer } from '../../../test/network/media-server.ts';
 import { finishBlobUrl, readBlossomUploadReply } from './blossom-reply.ts';
+import { copyToMediaServers } from './copy-to-media-servers.ts';
 import { blossomErrorReason, preflightMediaServers, preflightRefusalText } from './refusals.ts';
 import { uploadToBlossom, uploadTimeoutMs } from './upload-to-blossom.ts';
+
+// The servers of this test stand on this machine, where nothing else may be read.
+vi.mock(import('#src/core/urls/private-host.ts'), async (original) => ({
+  ...(await original()),
+  isPrivateHost: (url) => Boolean(url?.includes('//192.168.')),
+}));
 
 const signer = new SecretKeySigner(generateSecretKey());
 const file = new File(['hello'], 'Note.TXT', { type: 'text/plain' });
@@ -40,6 +47,17 @@ test('a server that refuses is no reason to fail; when all do, the person reads 
   const refusal = await preflightMediaServers(urls(), { size: 5 });
   expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
 });
+
+test.each<MediaFault>(['cuts uploads', 'stores another file'])(
+  'the next server takes over from one that %s',
+  async (fault) => {
+    servers[0].misbehave(fault);
+    const [preferred = ''] = urls();
+    const tags = await uploadToBlossom(file, urls(), signer, { preferred, mustStayAsItIs: true });
+    expect(tags.filter(([key]) => key === 'url' || key === 'fallback')).toHaveLength(1);
+    expect(await (await fetch(tags[0]![1])).text()).toBe('hello');
+  },
+);
 
 test('an upload that was given up ends, and no server is asked again', async () => {
   const ending = new AbortController();
@@ -84,4 +102,15 @@ test.each([
 
 test('a second more for each 50 KiB', () => {
   expect([0, 51_200].map(uploadTimeoutMs)).toEqual([30_000, 31_000]);
+});
+
+test('a picture of another server is copied to the own ones, with its help or without', async () => {
+  const [elsewhere, own] = servers;
+  const options = { servers: [`${own.url}/`], signer, policy: { proxy: '' } };
+  const url = elsewhere.put(new TextEncoder().encode('stars'), 'image/png', 'somebody');
+  const copy = await copyToMediaServers(url, options);
+  expect(copy.startsWith(own.url)).toBe(true);
+  expect(await (await fetch(copy)).text()).toBe('stars');
+  expect(await copyToMediaServers(copy, options)).toBe(copy);
+  await expect(copyToMediaServers('http://192.168.1.5/1.png', options)).rejects.toThrow("can't be copied");
 });

@@ -2,8 +2,14 @@
 import { nowMs, sleep } from '#src/core/clock.ts';
 import { bytesToBase64 } from '#src/core/base64.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { sha256Hex } from '#src/core/media/media-hash.ts';
-import { BlossomRequestError, finishBlobUrl, readBlossomUploadReply, type BlossomUploadTags } from './blossom-reply.ts';
+import { sha256OfBlob } from '#src/core/media/blob-hash.ts';
+import {
+  BlossomRequestError,
+  finishBlobUrl,
+  fixDoubledScheme,
+  readBlossomUploadReply,
+  type BlossomUploadTags,
+} from './blossom-reply.ts';
 
 const AUTHORIZATION_KIND = 24_242;
 const BASE_TIMEOUT_MS = 30_000;
@@ -19,6 +25,10 @@ export interface BlossomUploadOptions {
   readonly signal?: AbortSignal | undefined;
   /** Unix seconds until which the servers are asked to keep the file. */
   readonly expiration?: number | undefined;
+  /** Of the file, where it is known already. */
+  readonly hash?: string | undefined;
+  /** A server that shrinks or cleans this file has ruined it, as any encrypted one. */
+  readonly mustStayAsItIs?: boolean | undefined;
 }
 
 export const uploadTimeoutMs = (bytes: number): number =>
@@ -29,9 +39,9 @@ export async function uploadToBlossom(
   file: File,
   servers: readonly string[],
   signer: Signer,
-  { preferred, signal, expiration }: BlossomUploadOptions = {},
+  { preferred, signal, expiration, mustStayAsItIs, ...known }: BlossomUploadOptions = {},
 ): Promise<BlossomUploadTags> {
-  const hash = await sha256Hex(await file.arrayBuffer());
+  const hash = known.hash ?? (await sha256OfBlob(file));
   const timeoutMs = uploadTimeoutMs(file.size);
   const authorization = await authorize(signer, 'upload', `Upload ${file.name}`, hash, 2 * timeoutMs + 60_000);
   signal?.throwIfAborted();
@@ -47,7 +57,11 @@ export async function uploadToBlossom(
       },
       expiration,
     );
-    return finishBlobUrl(await readBlossomUploadReply(response, hash), file.name);
+    const reply = await readBlossomUploadReply(response, hash);
+    const stored = reply.find(([key]) => key === 'x')?.[1];
+    if (mustStayAsItIs && stored && stored.toLowerCase() !== hash)
+      throw new Error('The server has stored another file');
+    return finishBlobUrl(reply, file.name);
   };
   const taken = new Map<string, BlossomUploadTags>();
   const attempts = servers.map(async (server) => {
@@ -102,22 +116,34 @@ async function tryTwice<Result>(attempt: () => Promise<Result>, signal: AbortSig
 const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
 
 /** Asks servers to fetch a copy of the file by themselves. What fails is not told: the file has its address already. */
-export async function mirrorToServers(
+async function mirrorToServers(
   url: string,
   hash: string,
   servers: readonly string[],
   signer: Signer,
   expiration?: number,
 ): Promise<void> {
+  await Promise.allSettled(await askForMirrors(url, hash, servers, signer, expiration));
+}
+
+/** The address of the copy at each server, in their order. */
+export async function askForMirrors(
+  url: string,
+  hash: string,
+  servers: readonly string[],
+  signer: Signer,
+  expiration?: number,
+): Promise<Promise<string>[]> {
   const authorization = await authorize(signer, 'upload', 'Mirror a file', hash, 2 * MIRROR_TIMEOUT_MS);
   const headers = { authorization, 'content-type': 'application/json' };
-  const mirror = (server: string) =>
-    fetchWithExpirationHeader(
+  return servers.map(async (server) => {
+    const response = await fetchWithExpirationHeader(
       new URL('/mirror', server),
       { method: 'PUT', body: JSON.stringify({ url }), headers, signal: AbortSignal.timeout(MIRROR_TIMEOUT_MS) },
       expiration,
     );
-  await Promise.allSettled(servers.map(mirror));
+    return fixDoubledScheme((await readBlossomUploadReply(response, hash))[0]?.[1] ?? '');
+  });
 }
 
 async function authorize(

@@ -1,10 +1,16 @@
+import { useMutation } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { resolveBlossomServers } from '#src/core/media/media-servers.ts';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { buildImetaTag } from '#src/core/profiles/imeta.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { prepareImageForUpload } from '../prepare/prepare-image-for-upload.ts';
 import type { BlossomUploadTags } from './blossom-reply.ts';
+import { copyToMediaServers } from './copy-to-media-servers.ts';
 import { preflightMediaServers, type UploadDescriptor, type UploadRefusal } from './refusals.ts';
 import { uploadToBlossom, type BlossomUploadOptions } from './upload-to-blossom.ts';
 
@@ -21,13 +27,47 @@ export interface MediaUploads {
 
 /** The way to the account's media servers. */
 export function useMediaUploads(): MediaUploads {
-  const { user } = useContext(CurrentUserContext);
-  const { servers, preferred } = resolveBlossomServers(useSetting('blossomServerMetadata'));
+  const { requireSigner, servers, preferred } = useOwnServers();
   return {
-    upload: async (file, options) => {
-      if (!user) throw new Error(translate(NOT_LOGGED_IN));
-      return uploadToBlossom(file, servers, user.signer, { ...options, preferred });
-    },
+    upload: async (file, options) => uploadToBlossom(file, servers, requireSigner(), { ...options, preferred }),
     preflight: (descriptor, signal) => preflightMediaServers(servers, descriptor, signal),
+  };
+}
+
+/** Keeps a file of the web with the account's own, and says where it lies there. */
+export function useCopyToMediaServers(): (url: string) => Promise<string> {
+  const { requireSigner, ...servers } = useOwnServers();
+  const policy = useMediaPolicy();
+  return async (url) => copyToMediaServers(url, { ...servers, policy, signer: requireSigner() });
+}
+
+export interface ProfileImage {
+  readonly url: string;
+  /** For the tags of the profile. */
+  readonly imeta: string[];
+}
+
+/** A picture or banner of a profile, which everybody sees: without the place and the camera of the photo. */
+export function useUploadProfileImage() {
+  const { upload } = useMediaUploads();
+  const { isPending, mutateAsync } = useMutation({
+    mutationFn: async (picked: File): Promise<ProfileImage> => {
+      const { file, dim, blurhash } = await prepareImageForUpload(picked);
+      const tags = await upload(file);
+      const facts = Object.entries({ dim, blurhash }).filter(([name]) => !tags.some(([key]) => key === name));
+      return { url: tags[0]?.[1] ?? '', imeta: buildImetaTag([...tags, ...facts]) };
+    },
+  });
+  return { isPending, upload: mutateAsync };
+}
+
+function useOwnServers() {
+  const { user } = useContext(CurrentUserContext);
+  return {
+    ...resolveBlossomServers(useSetting('blossomServerMetadata')),
+    requireSigner: (): Signer => {
+      if (!user) throw new Error(translate(NOT_LOGGED_IN));
+      return user.signer;
+    },
   };
 }

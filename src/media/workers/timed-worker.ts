@@ -8,6 +8,12 @@ export type AskWorker<Question, Answer> = (question: Question) => Promise<Answer
 
 /** How long the code of a worker may take to load. */
 const LOAD_LIMIT_MS = 30_000;
+const IDLE_END_MS = 15_000;
+
+export interface TimedWorkerOptions {
+  /** Its questions are large: what they have taken is given back when none comes for a while. */
+  readonly endsIdle?: boolean;
+}
 
 /**
  * Questions are answered one after the other; the worker starts with the first. One that takes longer than the limit
@@ -17,11 +23,18 @@ export function createTimedWorker<Question, Answer>(
   start: () => Worker,
   limitMs: number,
   tooSlow: Answer,
+  { endsIdle = false }: TimedWorkerOptions = {},
 ): AskWorker<Question, Answer> {
   let worker: Worker | undefined;
+  let ending: ReturnType<typeof setTimeout> | undefined;
+  const end = () => {
+    worker?.terminate();
+    worker = undefined;
+  };
   let lastAnswer: Promise<unknown> = Promise.resolve();
 
   const askNext = async (question: Question): Promise<Answer | undefined> => {
+    clearTimeout(ending);
     try {
       worker ??= await load(start);
     } catch {
@@ -32,9 +45,10 @@ export function createTimedWorker<Question, Answer>(
       const report = await nextReport<Answer>(worker, limitMs);
       return report === 'ready' ? tooSlow : report.answer;
     } catch {
-      worker.terminate();
-      worker = undefined;
+      end();
       return tooSlow;
+    } finally {
+      if (endsIdle) ending = setTimeout(end, IDLE_END_MS);
     }
   };
   return (question) => {

@@ -49,6 +49,10 @@ const HistoryWalk = lazyPart(
   'page',
   async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk,
 );
+const WorkspaceMedia = lazyPart(
+  'page',
+  async () => (await import('#src/media/sources/workspace-media-service.tsx')).WorkspaceMedia,
+);
 const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
 
 /** With relays, read positions and the mute list. */
@@ -128,6 +132,7 @@ function SyncedSettings() {
       <LaterPart>
         <SettingsServices />
         <FrequentReactions />
+        <WorkspaceMedia />
       </LaterPart>
     </>
   );

@@ -1,12 +1,14 @@
-// Pictures for a message: picked, dropped on the composer, or pasted. Those that are there stand above the text.
+// Files for a message: picked, dropped on the composer, or pasted. Those that are there stand above the text.
 import { Plus, Upload } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
+import { useRef, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import type { ComposerDraft } from '../draft/use-composer-draft.ts';
 import { AttachmentTray } from './attachment-tray.tsx';
-import { useAttachments, type AttachmentsOptions } from './use-attachments.ts';
+import { useAttachments, type AttachmentsOptions } from './use-attachments.tsx';
+import { useFileIntake } from './use-file-intake.ts';
 
 const MESSAGES = messageDescriptorMap({
   attach: { id: 'chatComposer.attach', defaultMessage: 'Attach' },
@@ -18,15 +20,23 @@ export interface AttachingProps extends AttachmentsOptions {
   readonly area: RefObject<HTMLElement | null>;
   /** Where the files stand. */
   readonly tray: HTMLElement | null;
+  readonly draft: ComposerDraft;
   /** The person goes on writing. */
   readonly onPicked: () => void;
 }
 
-export function Attaching({ area, tray, onPicked, ...options }: AttachingProps) {
+export function Attaching({ area, tray, draft, onPicked, ...options }: AttachingProps) {
   const { formatMessage } = useAppIntl();
-  const { add, cancel, change, items, remove } = useAttachments(options);
+  const { cancel, change, editor, enqueue, items, remove } = useAttachments(options);
   const input = useRef<HTMLInputElement>(null);
-  const isDragged = useFileIntake(area, add);
+  const isDragged = useFileIntake(area, enqueue, onPicked);
+  const removeWithLine = (url: string) => {
+    remove(url);
+    const lines = draft.text.split('\n');
+    if (lines.some((line) => line.trim() === url)) {
+      draft.setText(lines.filter((line) => line.trim() !== url).join('\n'));
+    }
+  };
   return (
     <>
       <IconButton
@@ -40,19 +50,19 @@ export function Attaching({ area, tray, onPicked, ...options }: AttachingProps) 
         ref={input}
         type="file"
         multiple
-        accept="image/*"
         hidden
         aria-label={formatMessage(MESSAGES.attach)}
         onChange={({ currentTarget }) => {
-          add([...(currentTarget.files ?? [])]);
+          enqueue([...(currentTarget.files ?? [])]);
           currentTarget.value = ''; // The same file can be picked again.
           onPicked();
         }}
       />
+      {editor}
       {tray &&
         createPortal(
           <>
-            <AttachmentTray items={items} onCancel={cancel} onRemove={remove} onChange={change} />
+            <AttachmentTray items={items} onCancel={cancel} onRemove={removeWithLine} onChange={change} />
             {isDragged && (
               <div className="absolute inset-0 z-10 flex items-center justify-center gap-2 rounded-lg bg-popover/90 font-medium">
                 <Upload aria-hidden className="size-5" />
@@ -65,62 +75,3 @@ export function Attaching({ area, tray, onPicked, ...options }: AttachingProps) 
     </>
   );
 }
-
-/** Files that are dropped on the composer, or pasted while nothing else takes them. */
-function useFileIntake(area: RefObject<HTMLElement | null>, add: (files: readonly File[]) => void): boolean {
-  const [isDragged, setDragged] = useState(false);
-  const take = useEffectEvent((event: DragEvent | ClipboardEvent, data: DataTransfer | null) => {
-    const files = [...(data?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-    if (files.length === 0 || event.defaultPrevented) return;
-    event.preventDefault();
-    add(files);
-  });
-  useEffect(() => {
-    const element = area.current;
-    if (!element) return undefined;
-    const stop = new AbortController();
-    const { signal } = stop;
-    const hasFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true;
-    const onDrag = (event: DragEvent) => {
-      if (!hasFiles(event)) return;
-      event.preventDefault();
-      setDragged(true);
-    };
-    element.addEventListener('dragenter', onDrag, { signal });
-    element.addEventListener('dragover', onDrag, { signal });
-    element.addEventListener(
-      'dragleave',
-      ({ relatedTarget }) => {
-        if (!element.contains(relatedTarget as Node | null)) setDragged(false);
-      },
-      { signal },
-    );
-    element.addEventListener(
-      'drop',
-      (event) => {
-        setDragged(false);
-        take(event, event.dataTransfer);
-      },
-      { signal },
-    );
-    // The composer that was used last takes what is pasted beside every text box.
-    const claim = () => (active = element);
-    if (!active?.isConnected) claim();
-    element.addEventListener('focusin', claim, { signal });
-    element.addEventListener('pointerdown', claim, { signal });
-    document.addEventListener(
-      'paste',
-      (event) => {
-        const target = event.target instanceof Element ? event.target : undefined;
-        const isHere = target && element.contains(target);
-        const isElsewhere = target?.closest('input, textarea, select, [contenteditable]:not([contenteditable=false])');
-        if (isHere || (!isElsewhere && active === element)) take(event, event.clipboardData);
-      },
-      { signal },
-    );
-    return () => stop.abort();
-  }, [area]);
-  return isDragged;
-}
-
-let active: Element | undefined;

@@ -7,10 +7,11 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { Switch } from '#src/shell/ui/switch.tsx';
 import { ALT_TEXT_MAX_CHARS, entryOf, type AttachmentChange } from './attachment-entries.ts';
-import { AttachmentThumbnail } from './attachment-tray.tsx';
+import { AttachmentThumbnail } from './attachment-thumbnail.tsx';
 import type { Attachment } from './types.ts';
 
 const MESSAGES = messageDescriptorMap({
+  preview: { id: 'attachmentTray.previewNamed', defaultMessage: 'Preview {name}' },
   description: {
     id: 'attachmentTray.editDescription',
     defaultMessage: "Describe it for people who can't see it, or hide it behind a spoiler.",
@@ -23,13 +24,14 @@ const MESSAGES = messageDescriptorMap({
 
 export interface AttachmentEditDialogProps {
   readonly item: Attachment;
+  readonly onPreview: () => void;
   readonly onClose: () => void;
   readonly onRemove: () => void;
   readonly onChange: (change: AttachmentChange) => void;
 }
 
 /** What readers are told of a file. Nothing changes before it is saved. */
-export function AttachmentEditDialog({ item, onClose, onRemove, onChange }: AttachmentEditDialogProps) {
+export function AttachmentEditDialog({ item, onPreview, onClose, onRemove, onChange }: AttachmentEditDialogProps) {
   const { formatMessage } = useAppIntl();
   const { entries, label } = item;
   const [alt, setAlt] = useState(entryOf(entries, 'alt') ?? '');
@@ -42,9 +44,14 @@ export function AttachmentEditDialog({ item, onClose, onRemove, onChange }: Atta
         <ChromeDialogHeader icon={<Image />} title={label} description={formatMessage(MESSAGES.description)} />
         <div className="grid gap-4">
           {canBeHidden && (
-            <div className="mx-auto size-40 overflow-hidden rounded-lg bg-wash-2">
+            <button
+              type="button"
+              aria-label={formatMessage(MESSAGES.preview, { name: label })}
+              onClick={onPreview}
+              className="mx-auto size-40 cursor-zoom-in overflow-hidden rounded-lg bg-wash-2"
+            >
               <AttachmentThumbnail item={item} />
-            </div>
+            </button>
           )}
           <label className="grid gap-1.5 text-sm font-medium">
             {formatMessage(MESSAGES.altLabel)}

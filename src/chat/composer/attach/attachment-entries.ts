@@ -1,3 +1,4 @@
+import { mimeExtension } from '#src/core/media/file-types.ts';
 import type { Attachment, AttachmentEntries } from './types.ts';
 
 export const ALT_TEXT_MAX_CHARS = 1_000;
@@ -55,4 +56,21 @@ export function imetaTagOf({ entries, encryption }: Attachment): string[] {
     `decryption-nonce ${nonce}`,
     ...(ox ? [`ox ${ox}`] : []),
   ];
+}
+
+/** The name in an address, or the kind of the file where a media server has named it by its hash. */
+export function attachmentLabelFromUrl(url: string, mime: string): string {
+  const name =
+    url
+      .replace(/[?#].*$/s, '')
+      .split('/')
+      .at(-1) ?? '';
+  if (name && !/^[0-9a-f]{64}(?:\.|$)/i.test(name)) {
+    try {
+      return decodeURIComponent(name);
+    } catch {
+      return name;
+    }
+  }
+  return (/^(?:image|video|audio)(?=\/)/.exec(mime)?.[0] ?? 'file') + mimeExtension(mime);
 }

@@ -1,13 +1,16 @@
-import { Eye, EyeOff, FileText, ImageOff, Music, Pencil, Play, X } from 'lucide-react';
+import { Eye, EyeOff, Pencil, Trash2, X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
+import type { LightboxItem } from '#src/media/lightbox/types.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { entryOf, type AttachmentChange } from './attachment-entries.ts';
+import { AttachmentThumbnail } from './attachment-thumbnail.tsx';
 import type { Attachment, PendingUpload, TrayItem } from './types.ts';
 
 const AttachmentEditDialog = lazyPart(
@@ -15,7 +18,17 @@ const AttachmentEditDialog = lazyPart(
   async () => (await import('./attachment-edit-dialog.tsx')).AttachmentEditDialog,
 );
 
+const Lightbox = lazyPart('page', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
+
 const MESSAGES = messageDescriptorMap({
+  label: { id: 'attachmentTray.label', defaultMessage: 'Attachments' },
+  preview: { id: 'attachmentTray.previewNamed', defaultMessage: 'Preview {name}' },
+  editAttachment: { id: 'attachmentTray.editAttachment', defaultMessage: 'Edit attachment' },
+  removeAttachment: { id: 'attachmentTray.removeAttachment', defaultMessage: 'Remove attachment' },
+  pendingProgress: {
+    id: 'attachmentTray.pendingProgress',
+    defaultMessage: '{name}: {phase, select, uploading {Uploading} other {Preparing}} {percent}%',
+  },
   edit: { id: 'attachmentTray.editNamed', defaultMessage: 'Edit {name}' },
   remove: { id: 'attachmentTray.removeNamed', defaultMessage: 'Remove {name}' },
   cancel: { id: 'attachmentTray.cancelNamed', defaultMessage: 'Cancel {name}' },
@@ -28,7 +41,6 @@ const MESSAGES = messageDescriptorMap({
   markSpoiler: { id: 'attachmentTray.markSpoiler', defaultMessage: 'Mark as spoiler' },
   removeSpoiler: { id: 'attachmentTray.removeSpoiler', defaultMessage: 'Remove spoiler' },
   spoilerToggle: { id: 'attachmentTray.spoilerToggleLabel', defaultMessage: '{action}: {name}' },
-  attachment: { id: 'attachmentTray.attachmentLower', defaultMessage: 'attachment' },
 });
 
 export interface AttachmentTrayProps {
@@ -40,12 +52,18 @@ export interface AttachmentTrayProps {
 
 /** The files of the message that is being written. */
 export function AttachmentTray({ items, onCancel, onRemove, onChange }: AttachmentTrayProps) {
+  const { formatMessage } = useAppIntl();
   const [editedUrl, setEditedUrl] = useState<string>();
-  const edited = items.find((item) => item.kind === 'attachment' && item.url === editedUrl);
+  const [seenUrl, setSeenUrl] = useState<string>();
   if (items.length === 0) return null;
+  const attachments = items.filter((item) => item.kind === 'attachment');
+  const edited = attachments.find(({ url }) => url === editedUrl);
+  const seen = attachments.filter(canBeSeen);
+  const at = seen.findIndex(({ url }) => url === seenUrl);
+  const show = (index: number) => setSeenUrl(seen[index]?.url);
   return (
     <>
-      <ul className="flex gap-2.5 overflow-x-auto px-1 pt-2.5 pb-2">
+      <ul aria-label={formatMessage(MESSAGES.label)} className="flex gap-2.5 overflow-x-auto px-1 pt-2.5 pb-2">
         {items.map((item) =>
           item.kind === 'pending' ? (
             <PendingTile key={`pending ${item.id}`} item={item} onCancel={() => onCancel(item.id)} />
@@ -53,6 +71,7 @@ export function AttachmentTray({ items, onCancel, onRemove, onChange }: Attachme
             <AttachmentTile
               key={item.url}
               item={item}
+              onPreview={() => setSeenUrl(item.url)}
               onEdit={() => setEditedUrl(item.url)}
               onRemove={() => onRemove(item.url)}
               onChange={(change) => onChange(item.url, change)}
@@ -60,14 +79,29 @@ export function AttachmentTray({ items, onCancel, onRemove, onChange }: Attachme
           ),
         )}
       </ul>
-      {edited?.kind === 'attachment' && (
+      {edited && (
         <AskedPart onFailure={() => setEditedUrl(undefined)}>
           <AttachmentEditDialog
             key={edited.url}
             item={edited}
+            onPreview={() => {
+              setEditedUrl(undefined);
+              setSeenUrl(edited.url);
+            }}
             onClose={() => setEditedUrl(undefined)}
             onRemove={() => onRemove(edited.url)}
             onChange={(change) => onChange(edited.url, change)}
+          />
+        </AskedPart>
+      )}
+      {at >= 0 && (
+        <AskedPart onFailure={() => setSeenUrl(undefined)}>
+          <Lightbox
+            media={seen.map(asLightboxItem)}
+            currentIndex={at}
+            onClose={() => setSeenUrl(undefined)}
+            onNext={() => show(at + 1)}
+            onPrev={() => show(at - 1)}
           />
         </AskedPart>
       )}
@@ -75,30 +109,43 @@ export function AttachmentTray({ items, onCancel, onRemove, onChange }: Attachme
   );
 }
 
-const TILE = 'relative size-20 flex-none';
+const canBeSeen = ({ entries }: Attachment): boolean => /^(?:image|video)\//.test(entryOf(entries, 'm') ?? '');
+
+const asLightboxItem = ({ url, encryption, entries }: Attachment): LightboxItem => ({
+  url,
+  encryption,
+  mime: entryOf(entries, 'm'),
+  dim: entryOf(entries, 'dim'),
+  blurhash: entryOf(entries, 'blurhash'),
+  alt: entryOf(entries, 'alt'),
+});
+
+const TILE = 'relative size-24 flex-none md:size-28';
 const FACE = 'size-full overflow-hidden rounded-md bg-wash-2';
 
 interface AttachmentTileProps {
   readonly item: Attachment;
+  readonly onPreview: () => void;
   readonly onEdit: () => void;
   readonly onRemove: () => void;
   readonly onChange: (change: AttachmentChange) => void;
 }
 
-function AttachmentTile({ item, onEdit, onRemove, onChange }: AttachmentTileProps) {
+function AttachmentTile({ item, onPreview, onEdit, onRemove, onChange }: AttachmentTileProps) {
   const { formatMessage } = useAppIntl();
+  const isTouch = useIsCoarsePointer();
   const { entries, label: name } = item;
   const isSpoiler = entryOf(entries, 'content-warning') !== undefined;
-  const mime = entryOf(entries, 'm') ?? '';
   const action = formatMessage(isSpoiler ? MESSAGES.removeSpoiler : MESSAGES.markSpoiler);
+  const opens = !isTouch && canBeSeen(item);
   return (
     <li className={cn(TILE, 'group/tile')}>
       <button
         type="button"
         data-tip={name}
-        aria-label={formatMessage(MESSAGES.edit, { name })}
-        onClick={onEdit}
-        className={cn(FACE, 'relative block')}
+        aria-label={formatMessage(opens ? MESSAGES.preview : MESSAGES.edit, { name })}
+        onClick={opens ? onPreview : onEdit}
+        className={cn(FACE, 'relative block', opens && 'cursor-zoom-in')}
       >
         <AttachmentThumbnail item={item} />
         {isSpoiler && (
@@ -107,49 +154,93 @@ function AttachmentTile({ item, onEdit, onRemove, onChange }: AttachmentTileProp
           </span>
         )}
         {entryOf(entries, 'alt') && <Badge className="top-1 left-1">{formatMessage(MESSAGES.altBadge)}</Badge>}
-        <Badge className="bottom-1 left-1">
-          <Pencil aria-hidden className="size-3" />
-        </Badge>
+        {isTouch && (
+          <Badge className="bottom-1 left-1 py-1">
+            <Pencil aria-hidden className="size-3" />
+          </Badge>
+        )}
       </button>
-      {/^(?:image|video)\//.test(mime) && (
+      {canBeSeen(item) && (
         <button
           type="button"
           aria-pressed={isSpoiler}
           aria-label={formatMessage(MESSAGES.spoilerToggle, { action, name })}
           data-tip={action}
           onClick={() => onChange({ spoiler: !isSpoiler })}
-          className={cn(
-            'absolute right-0.5 bottom-0.5 grid size-7 place-items-center rounded-full touch:size-9',
-            isSpoiler ? 'bg-primary text-primary-foreground' : 'bg-black/60 text-white',
-          )}
+          className="absolute right-0 bottom-0 grid size-8 place-items-end p-1 touch:size-11"
         >
-          {isSpoiler ? <EyeOff aria-hidden className="size-4" /> : <Eye aria-hidden className="size-4" />}
+          <span
+            className={cn(
+              'grid size-7 place-items-center rounded-full',
+              isSpoiler ? 'bg-primary text-primary-foreground' : 'bg-black/60 text-white',
+            )}
+          >
+            {isSpoiler ? <EyeOff aria-hidden className="size-4" /> : <Eye aria-hidden className="size-4" />}
+          </span>
         </button>
       )}
-      <CornerButton label={formatMessage(MESSAGES.remove, { name })} onClick={onRemove} />
+      {isTouch ? (
+        <CornerButton label={formatMessage(MESSAGES.remove, { name })} onClick={onRemove} />
+      ) : (
+        <div className="absolute top-1 right-1 flex rounded-md bg-popover opacity-0 ring-1 ring-line group-focus-within/tile:opacity-100 group-hover/tile:opacity-100">
+          <IconButton label={formatMessage(MESSAGES.editAttachment)} onClick={onEdit} className="size-7">
+            <Pencil className="size-4" />
+          </IconButton>
+          <IconButton
+            label={formatMessage(MESSAGES.removeAttachment)}
+            onClick={onRemove}
+            className="size-7 hover:text-destructive"
+          >
+            <Trash2 className="size-4" />
+          </IconButton>
+        </div>
+      )}
     </li>
   );
 }
 
 function PendingTile({ item, onCancel }: { readonly item: PendingUpload; readonly onCancel: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { label: name, phase, previewUrl } = item;
+  const { label: name, phase, previewUrl, progress } = item;
+  const percent =
+    phase === 'processing' && progress !== undefined ? Math.round(Math.min(1, Math.max(0, progress)) * 100) : undefined;
+  const state =
+    percent === undefined
+      ? formatMessage(MESSAGES.pending, { name, phase })
+      : formatMessage(MESSAGES.pendingProgress, { name, phase, percent });
   return (
     <li aria-busy data-tip={name} className={TILE}>
       <div className={FACE}>
-        {previewUrl && <img src={previewUrl} alt="" className="size-full object-cover opacity-60" />}
+        {previewUrl && <img src={previewUrl} alt="" decoding="async" className="size-full object-cover opacity-60" />}
       </div>
-      <div
-        role="status"
-        aria-label={formatMessage(MESSAGES.pending, { name, phase })}
-        className="absolute inset-0 grid place-items-center"
-      >
-        <Spinner className="size-6" />
+      <div role="status" aria-label={state} className="absolute inset-0 grid place-items-center">
+        {percent === undefined ? <Spinner className="size-6" /> : <ProgressRing percent={percent} />}
       </div>
       <CornerButton label={formatMessage(MESSAGES.cancel, { name })} onClick={onCancel} />
     </li>
   );
 }
+
+const RING_RADIUS = 19;
+const RING_LENGTH = 2 * Math.PI * RING_RADIUS;
+
+const ProgressRing = ({ percent }: { readonly percent: number }) => (
+  <span className="relative grid size-11 place-items-center rounded-full bg-black/60 text-white">
+    <svg aria-hidden viewBox="0 0 44 44" className="absolute inset-0 -rotate-90 fill-none stroke-3">
+      <circle cx="22" cy="22" r={RING_RADIUS} className="stroke-white/25" />
+      <circle
+        cx="22"
+        cy="22"
+        r={RING_RADIUS}
+        strokeLinecap="round"
+        strokeDasharray={RING_LENGTH}
+        strokeDashoffset={RING_LENGTH * (1 - percent / 100)}
+        className="stroke-current transition-[stroke-dashoffset] duration-200"
+      />
+    </svg>
+    <span className="num text-2xs font-semibold">{percent}%</span>
+  </span>
+);
 
 const Badge = ({ className, children }: { readonly className: string; readonly children: ReactNode }) => (
   <span className={cn('absolute rounded-xs bg-black/60 px-1 text-2xs font-semibold text-white', className)}>
@@ -170,38 +261,3 @@ const CornerButton = ({ label, onClick }: { readonly label: string; readonly onC
     </span>
   </button>
 );
-
-/** What is in a file, as far as a small square can show it. */
-export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
-  const mime = entryOf(item.entries, 'm') ?? '';
-  if (mime.startsWith('image/')) return <AttachmentImage item={item} />;
-  const Icon = mime.startsWith('video/') ? Play : mime.startsWith('audio/') ? Music : FileText;
-  return (
-    <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5">
-      <Icon aria-hidden className="size-5 flex-none" />
-      <span className="line-clamp-2 text-2xs wrap-anywhere">{item.label}</span>
-    </span>
-  );
-}
-
-function AttachmentImage({ item }: { readonly item: Attachment }) {
-  const { formatMessage } = useAppIntl();
-  const { failed, onError, resolved } = useMediaWithFallback({
-    url: item.url,
-    encryption: item.encryption,
-    mime: entryOf(item.entries, 'm'),
-  });
-  if (failed || resolved.status !== 'ready') {
-    return (
-      <span className="grid size-full place-items-center">
-        {failed || resolved.status === 'error' ? (
-          <ImageOff aria-hidden className="size-5" />
-        ) : (
-          <Spinner className="size-5" />
-        )}
-      </span>
-    );
-  }
-  const alt = entryOf(item.entries, 'alt') ?? formatMessage(MESSAGES.attachment);
-  return <img src={resolved.src} alt={alt} onError={onError} className="size-full object-cover" />;
-}

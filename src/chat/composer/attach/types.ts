@@ -3,12 +3,30 @@ import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 /** What a message says about a file: the entries of its `imeta` tag, the address first. */
 export type AttachmentEntries = readonly (readonly [name: string, value: string])[];
 
+/** A file, or one that is read only when its turn has come. */
+export type UploadSource = File | LaterFile;
+
+export interface LaterFile {
+  readonly name: string;
+  /** As far as it is known: "image/*" will do. */
+  readonly type: string;
+  readonly size?: number | undefined;
+  readonly load: () => Promise<File>;
+}
+
+export interface SourceOptions {
+  /** Pictures and videos are covered until somebody taps them. */
+  readonly spoiler?: boolean | undefined;
+}
+
 export interface Attachment {
   readonly url: string;
   readonly entries: AttachmentEntries;
   readonly encryption?: AttachmentEncryption | undefined;
   /** As it was called on this device. */
   readonly label: string;
+  /** The address of a picture of a video, for the writer alone. */
+  readonly icon?: string | undefined;
 }
 
 export interface PendingUpload {
@@ -16,6 +34,8 @@ export interface PendingUpload {
   readonly label: string;
   readonly previewUrl?: string | undefined;
   readonly phase: 'processing' | 'uploading';
+  /** From 0 to 1, where the preparation takes long enough to tell. */
+  readonly progress?: number | undefined;
 }
 
 /** In the order in which they were added. */

@@ -1,7 +1,9 @@
 // The way of a file from this device into a message: cleaned, made smaller, encrypted where the chat is, and uploaded.
-import { encryptAttachmentFile } from '#src/core/media/attachment-crypto.ts';
+import { asDataUrl } from '#src/core/base64.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
-import { mimeFromExtension, modelMimeForExtension } from '#src/core/media/file-types.ts';
+import { isWebxdcMime, mimeFromExtension, modelMimeForExtension } from '#src/core/media/file-types.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {
@@ -9,12 +11,15 @@ import {
   sniffCameraImageMime,
   stripUndecodableImage,
 } from '#src/media/metadata/pictures/undecodable-images.ts';
-import { stripVideoMetadata } from '#src/media/metadata/videos/strip-video-metadata.ts';
 import { prepareImageForUpload } from '#src/media/prepare/prepare-image-for-upload.ts';
+import { prepareVideo } from '#src/media/prepare/video/prepare-video.ts';
 import { preflightRefusalText } from '#src/media/upload/refusals.ts';
+import { sealFile } from '#src/media/upload/seal-file.ts';
 import type { MediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { ENCRYPTED_FILE_LIMIT, encryptedUploadLimit, withEntry } from './attachment-entries.ts';
-import type { Attachment, AttachmentEntries } from './types.ts';
+import type { Attachment, AttachmentEntries, SourceOptions, UploadSource } from './types.ts';
+
+const loadMiniApps = lazyModule('elsewhere', () => import('#src/media/prepare/describe-mini-app.ts'));
 
 const MESSAGES = messageDescriptorMap({
   fileTooLarge: { id: 'chatComposer.fileTooLarge', defaultMessage: 'File too large' },
@@ -22,6 +27,10 @@ const MESSAGES = messageDescriptorMap({
     id: 'chatComposer.encryptedLimit',
     defaultMessage:
       'Encrypted attachments are limited to {size} MB on this device, since they are sealed and opened in memory.',
+  },
+  notCompressed: {
+    id: 'chatComposer.videoNotCompressed',
+    defaultMessage: "This video couldn't be compressed under it.",
   },
   cantUpload: { id: 'chatComposer.cantUpload', defaultMessage: "Can't upload this file" },
   metadataNotRemovable: {
@@ -39,67 +48,101 @@ const MIB = 2 ** 20;
 const MAX_KEPT_BYTES = 64 * MIB;
 /** AES-GCM adds this to a file. */
 const TAG_BYTES = 16;
+const OPAQUE = 'application/octet-stream';
 
 /** The file stays here, and the person reads why. */
 export class AttachmentRefusal extends Error {
   readonly title: string;
-  constructor(title: keyof typeof MESSAGES, description: string) {
+  /** Asking again could give another answer. */
+  readonly mayPass: boolean;
+  constructor(title: 'fileTooLarge' | 'cantUpload', description: string, mayPass = false) {
     super(description);
     this.title = translate(MESSAGES[title]);
+    this.mayPass = mayPass;
   }
 }
 
-export interface AttachmentUpload {
+export interface AttachmentUpload extends SourceOptions {
   readonly uploads: MediaUploads;
   readonly isEncrypted: boolean;
   readonly signal: AbortSignal;
   /** Unix seconds until which the file is needed. */
   readonly expiration?: number | undefined;
-  readonly onUploading: () => void;
+  /** From 0 to 1, while a video is made smaller. */
+  readonly onProgress?: (fraction: number) => void;
+  readonly onUploading?: () => void;
+}
+
+/** Refuses what is too large by its own account, before anything is read. */
+export function requireSourceFits({ name, size = 0, type }: UploadSource, isEncrypted: boolean): void {
+  const mime = type || mimeFromExtension(extensionOf(name));
+  requireWithinLimit(size, encryptedUploadLimit(mime, isEncrypted));
 }
 
 export async function uploadAttachment(picked: File, options: AttachmentUpload): Promise<Attachment> {
   const { isEncrypted, signal, uploads } = options;
   const file = await withDetectedType(picked);
-  requireWithinLimit(file.size, encryptedUploadLimit(file.type, isEncrypted));
-  const added = isEncrypted ? TAG_BYTES : 0;
+  requireSourceFits(file, isEncrypted);
+  const isVideo = file.type.startsWith('video/');
   const askServers = async ({ size, type }: File) => {
-    const refusal = await uploads.preflight({ size: size + added, type: isEncrypted ? OPAQUE : type }, signal);
-    if (refusal) throw new AttachmentRefusal('cantUpload', preflightRefusalText(refusal));
+    const descriptor = isEncrypted ? { size: size + TAG_BYTES, type: OPAQUE } : { size, type };
+    const refusal = await uploads.preflight(descriptor, signal);
+    if (refusal) throw new AttachmentRefusal('cantUpload', preflightRefusalText(refusal), true);
   };
-  const isPicture = file.type.startsWith('image/');
-  if (!isPicture && !file.type.startsWith('video/')) await askServers(file);
-
-  const prepared = await prepare(file);
+  // Pictures and videos become smaller first.
+  const shrinks = isVideo || file.type.startsWith('image/');
+  if (!shrinks) await askServers(file);
   signal.throwIfAborted();
-  if (isEncrypted) requireWithinLimit(prepared.file.size, ENCRYPTED_FILE_LIMIT);
-  if (isPicture || file.type.startsWith('video/')) await askServers(prepared.file);
 
-  const sealed = isEncrypted ? await encryptAttachmentFile(prepared.file) : undefined;
+  const prepared = await prepare(file, options);
   signal.throwIfAborted();
-  options.onUploading();
-  // Its servers learn neither what an encrypted file is nor what it is called.
-  const sent = sealed ? new File([sealed.file], 'file', { type: OPAQUE }) : prepared.file;
-  const tags = await uploads.upload(sent, { signal, expiration: options.expiration });
+  if (isEncrypted) requireWithinLimit(prepared.file.size, ENCRYPTED_FILE_LIMIT, isVideo);
+  if (shrinks) await askServers(prepared.file);
+
+  const { url, encryption, entries } = await uploadSealed(prepared.file, options);
+  // An encrypted one would need a key of its own, which no reader knows; the colours of a BlurHash stand in for it.
+  const poster = prepared.poster && !isEncrypted ? await uploadPoster(prepared.poster, options) : undefined;
+  return {
+    url,
+    encryption,
+    label: picked.name,
+    icon: isVideo && prepared.poster ? await asDataUrl(prepared.poster) : undefined,
+    entries: describe(entries, { ...prepared, poster }, picked, options),
+  };
+}
+
+/** Brings a file as it is to the account's media servers, encrypted where the chat is. */
+export async function uploadSealed(
+  file: File,
+  { expiration, isEncrypted, onUploading, signal, uploads }: AttachmentUpload,
+): Promise<Omit<Attachment, 'label'>> {
+  const { file: sent, hash, encryption } = await sealFile(file, isEncrypted);
+  signal.throwIfAborted();
+  onUploading?.();
+  const tags = await uploads.upload(sent, { signal, expiration, hash, mustStayAsItIs: isEncrypted });
   signal.throwIfAborted();
   const url = tags[0]?.[1];
   if (!url) throw new Error('The media server has named no address');
-
-  const encryption = sealed && {
-    algorithm: 'aes-gcm',
-    key: sealed.key,
-    nonce: sealed.nonce,
-    ox: sealed.originalHash,
-  };
-  if (prepared.file.size <= MAX_KEPT_BYTES) rememberAttachmentBlob(url, encryption, prepared.file);
-  return { url, encryption, label: picked.name, entries: describe(tags, prepared, picked) };
+  if (file.size <= MAX_KEPT_BYTES) rememberAttachmentBlob(url, encryption, file);
+  // The servers' `ox` of an encrypted file is that of what they got; readers check what they have opened.
+  return { url, encryption, entries: encryption ? withEntry(tags, 'ox', undefined) : tags };
 }
 
-const OPAQUE = 'application/octet-stream';
+/** Its address; a file is worth sending without one. */
+async function uploadPoster(poster: File, options: AttachmentUpload): Promise<string | undefined> {
+  try {
+    return (await options.uploads.upload(poster, options))[0]?.[1];
+  } catch {
+    options.signal.throwIfAborted();
+    return undefined;
+  }
+}
+
+const extensionOf = (name: string): string => /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
 
 /** Many systems name no type, or a wrong one. */
 async function withDetectedType(file: File): Promise<File> {
-  const extension = /\.([^.]+)$/.exec(file.name)?.[1]?.toLowerCase() ?? '';
+  const extension = extensionOf(file.name);
   const named = modelMimeForExtension(extension) ?? (file.type || mimeFromExtension(extension));
   const isKnown = /^(?:image|video|audio|model)\//.test(named);
   const sniffed = isKnown ? undefined : sniffCameraImageMime(new Uint8Array(await file.slice(0, 64).arrayBuffer()));
@@ -107,36 +150,67 @@ async function withDetectedType(file: File): Promise<File> {
   return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
 }
 
-function requireWithinLimit(size: number, limit: number): void {
+function requireWithinLimit(size: number, limit: number, wasCompressed = false): void {
   if (size <= limit) return;
   const text = translate(MESSAGES.encryptedLimit, { size: Math.round(limit / MIB) });
-  throw new AttachmentRefusal('fileTooLarge', text);
+  throw new AttachmentRefusal('fileTooLarge', wasCompressed ? `${text} ${translate(MESSAGES.notCompressed)}` : text);
 }
 
 interface Prepared {
   readonly file: File;
   readonly dim?: string | undefined;
   readonly blurhash?: string | undefined;
+  /** In seconds. */
+  readonly duration?: number | undefined;
+  readonly poster?: File | undefined;
+  /** Further entries. */
+  readonly facts?: Readonly<Record<string, string>> | undefined;
 }
 
-async function prepare(file: File): Promise<Prepared> {
+async function prepare(file: File, { isEncrypted, onProgress, signal }: AttachmentUpload): Promise<Prepared> {
   if (file.type.startsWith('video/')) {
-    const clean = await stripVideoMetadata(file);
+    const { file: clean, ...seen } = await prepareVideo(file, { signal, onProgress });
     if (!clean) throw new AttachmentRefusal('cantUpload', translate(MESSAGES.videoMetadataNotRemovable));
-    return { file: clean };
+    return { file: clean, ...seen };
+  }
+  if (isWebxdcMime(file.type) || /\.xdc$/i.test(file.name)) {
+    const { describeMiniApp } = await loadMiniApps();
+    return { file, facts: await describeMiniApp(file, getActivePubkey() ?? '') };
   }
   if (!file.type.startsWith('image/')) return { file };
-  if (await canDecodeImage(file, file.type)) return prepareImageForUpload(file);
+  if (await canDecodeImage(file, file.type)) return prepareImageForUpload(file, !isEncrypted);
   const clean = await stripUndecodableImage(file);
   if (!clean) throw new AttachmentRefusal('cantUpload', translate(MESSAGES.metadataNotRemovable));
   return { file: clean };
 }
 
-function describe(tags: AttachmentEntries, { file, dim, blurhash }: Prepared, picked: File): AttachmentEntries {
-  const isSeen = /^(?:image|video|audio)\//.test(file.type);
-  let entries = withEntry(tags, 'm', file.type);
-  if (dim) entries = withEntry(entries, 'dim', dim);
-  if (blurhash) entries = withEntry(entries, 'blurhash', blurhash);
-  if (!isSeen || file.type.startsWith('video/')) entries = withEntry(entries, 'name', picked.name);
-  return isSeen ? entries : withEntry(entries, 'size', String(picked.size));
+interface Description extends Omit<Prepared, 'poster'> {
+  readonly poster?: string | undefined;
+}
+
+function describe(
+  tags: AttachmentEntries,
+  { file, dim, blurhash, duration, poster, facts: others }: Description,
+  picked: File,
+  { spoiler }: SourceOptions,
+): AttachmentEntries {
+  const [kind = ''] = file.type.split('/', 1);
+  const isSeen = kind === 'image' || kind === 'video';
+  const isFile = !isSeen && kind !== 'audio';
+  const facts: Readonly<Record<string, string | undefined>> = {
+    m: file.type,
+    dim,
+    blurhash,
+    duration: duration === undefined ? undefined : String(duration),
+    image: kind === 'video' ? poster : undefined,
+    thumb: poster,
+    name: kind === 'image' ? undefined : picked.name,
+    size: isFile ? String(picked.size) : undefined,
+    'content-warning': spoiler && isSeen ? 'spoiler' : undefined,
+    ...others,
+  };
+  return Object.entries(facts).reduce(
+    (entries, [name, value]) => (value ? withEntry(entries, name, value) : entries),
+    tags,
+  );
 }

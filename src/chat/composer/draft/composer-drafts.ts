@@ -37,10 +37,12 @@ export function readComposerDraft(key: string): ComposerDraft {
   };
 }
 
-export function saveComposerDraft(key: string, content: string, attachments: readonly Attachment[] = []): void {
+/** The text box and the files beside it each keep their part. */
+export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): void {
   const author = getActivePubkey();
-  if (content.trim() || attachments.length > 0) {
-    composerDrafts.set(key, { content, attachments, ...(author && { author }) });
+  const draft = { ...readComposerDraft(key), ...change };
+  if (draft.content.trim() || draft.attachments.length > 0) {
+    composerDrafts.set(key, { ...draft, ...(author && { author }) });
   } else {
     composerDrafts.delete(key);
   }
@@ -61,5 +63,5 @@ export function listenForReturns(key: string, onReturn: (text: string) => void):
 export function returnText(key: string, text: string): void {
   const composer = composers.get(key);
   if (composer) composer(text);
-  else if (!readComposerDraft(key).content) saveComposerDraft(key, text);
+  else if (!readComposerDraft(key).content) saveComposerDraft(key, { content: text });
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -26,7 +28,7 @@ export function useComposerDraft(key: string) {
   const save = useEffectEvent(() => {
     if (!isUnsaved.current) return;
     isUnsaved.current = false;
-    if (getActivePubkey() === writer) saveComposerDraft(key, text);
+    if (getActivePubkey() === writer) saveComposerDraft(key, { content: text });
   });
   useEffect(() => {
     let isGone = false;
@@ -59,14 +61,14 @@ export function useComposerDraft(key: string) {
     setText,
     /** For sending. `forget` or `giveBack` follows. */
     clear() {
-      if (readComposerDraft(key).content !== text) saveComposerDraft(key, text);
+      if (readComposerDraft(key).content !== text) saveComposerDraft(key, { content: text });
       textOnItsWay.current = text;
       setText('');
     },
     /** The message is stored. */
     forget(sent: string) {
       if (textOnItsWay.current === sent) textOnItsWay.current = '';
-      if (readComposerDraft(key).content === sent) composerDrafts.delete(key);
+      if (readComposerDraft(key).content === sent) saveComposerDraft(key, { content: '' });
     },
     /** What was sent and refused. It comes back unless something else has been written since. */
     giveBack(sent: string) {

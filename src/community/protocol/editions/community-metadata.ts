@@ -1,19 +1,13 @@
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { isAtMostBytes, isRecord } from '../roster/content-values.ts';
 import type { CommunityMetadata } from '../types.ts';
 import { firstDistinct } from './first-distinct.ts';
 
+export type { EncryptedImageRef };
+
 export const MAX_NAME_BYTES = 64;
 export const MAX_DESCRIPTION_BYTES = 10_000;
-
-/** A picture that media servers hold without being able to see it. */
-export interface EncryptedImageRef {
-  readonly url: string;
-  /** Hex, like the nonce and the hash of the plain picture. */
-  readonly key: string;
-  readonly nonce: string;
-  readonly hash: string;
-}
 
 export const isEncryptedImageRef = (value: unknown): value is EncryptedImageRef =>
   isRecord(value) && ['url', 'key', 'nonce', 'hash'].every((name) => typeof value[name] === 'string');

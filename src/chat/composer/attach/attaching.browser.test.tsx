@@ -1,0 +1,59 @@
+import '#src/styles/fonts.ts';
+import '#src/styles/styles.css';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { renderMessages } from '../../timeline/message/message.fixture.tsx';
+import { ChatComposer, type ChatComposerProps } from '../chat-composer.tsx';
+
+vi.mock(import('#src/media/upload/use-upload-file.ts'), async (original) => ({
+  ...(await original()),
+  useMediaUploads: () => ({
+    preflight: () => Promise.resolve(undefined),
+    upload: ({ name }) => Promise.resolve([['url', `https://media.example/${name}`]]),
+  }),
+}));
+
+const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
+const composer = (groupId: string) => (
+  <div className="pt-100">
+    <ChatComposer
+      relayUrl="wss://relay.example"
+      groupId={groupId}
+      sendOverride={send}
+      attachments={{ isEncrypted: false, lifetimeSecs: 0 }}
+    />
+  </div>
+);
+const box = page.getByRole('textbox', { name: 'Message this channel…' });
+const files = page.getByRole('list', { name: 'Attachments' }).getByRole('listitem');
+
+test('files that lie open on the servers come back with the draft, once each, and leave with their line', async () => {
+  await page.viewport(900, 700);
+  const { update } = await renderMessages(composer('one'));
+  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
+  const pick = (...names: string[]) =>
+    userEvent.upload(
+      page.getByLabelText('Attach').last(),
+      names.map((name) => new File(['sky'], name, { type: 'text/plain' })),
+    );
+  await pick('notes.txt', 'map.txt', 'notes.txt');
+  await expect.element(page.getByRole('button', { name: 'Edit notes.txt' })).toBeVisible();
+  await expect.poll(() => files.elements().length).toBe(2);
+  await box.fill('Look:\nhttps://media.example/notes.txt\nand tell');
+
+  update(composer('two'));
+  await expect.element(box).toHaveValue('');
+  expect(files.elements()).toEqual([]);
+  update(composer('one'));
+  await expect.poll(() => files.elements().length).toBe(2);
+
+  await files.first().hover();
+  await files.first().getByRole('button', { name: 'Remove attachment' }).click();
+  await expect.element(box).toHaveValue('Look:\nand tell');
+  await page.getByRole('button', { name: 'Send message' }).click();
+  const [content, tags] = send.mock.lastCall ?? [];
+  expect(content).toBe('Look:\nand tell\nhttps://media.example/map.txt');
+  const entries = ['url https://media.example/map.txt', 'm text/plain', 'name map.txt', 'size 3'];
+  expect(tags?.find(([name]) => name === 'imeta')).toEqual(['imeta', ...entries]);
+  expect(files.elements()).toEqual([]);
+});

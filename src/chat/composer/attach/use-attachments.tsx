@@ -1,0 +1,199 @@
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { mimeFromExtension } from '#src/core/media/file-types.ts';
+import { blossomExpiration } from '#src/core/media/media-servers.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { previewOf } from '#src/media/prepare/preview-of.ts';
+import { blossomErrorReason } from '#src/media/upload/refusals.ts';
+import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
+import { ToastAction } from '#src/shell/ui/toast-action.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import {
+  attachmentLabelFromUrl,
+  changeEntries,
+  imetaTagOf,
+  mergeAttachmentEntries,
+  type AttachmentChange,
+} from './attachment-entries.ts';
+import {
+  NOTHING_ATTACHED,
+  type Attached,
+  type Attachment,
+  type PendingUpload,
+  type SourceOptions,
+  type TrayItem,
+  type UploadSource,
+} from './types.ts';
+import { AttachmentRefusal, requireSourceFits, uploadAttachment } from './upload-attachment.ts';
+import { inUploadSlot } from './upload-slots.ts';
+import { useDraftAttachments } from './use-draft-attachments.ts';
+import { usePhotoEdits } from './use-photo-edits.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  failed: { id: 'chatComposer.uploadFailed', defaultMessage: 'Upload failed' },
+  failedDescription: { id: 'chatComposer.uploadFailedDescription', defaultMessage: 'Could not upload file.' },
+});
+
+export interface AttachmentsOptions {
+  readonly isEncrypted: boolean;
+  /** How long messages of this chat stay, in seconds; 0 for good. */
+  readonly lifetimeSecs: number;
+  /** Of the composer, whose draft keeps what lies on the servers unencrypted. */
+  readonly composerKey: string;
+  readonly onChange: (attached: Attached) => void;
+}
+
+/** The files of one message: what is there, and the ways to add more. */
+export interface Attachments {
+  readonly items: readonly TrayItem[];
+  readonly enqueue: (sources: Iterable<UploadSource>, options?: SourceOptions) => void;
+  /** A picture that lies on the web already, such as a sticker. `dim` is its width, "x" and height. */
+  readonly addRemoteImage: (url: string, mime: string, dim?: string) => void;
+  readonly cancel: (id: number) => void;
+  readonly remove: (url: string) => void;
+  readonly change: (url: string, change: AttachmentChange) => void;
+  /** To be drawn anywhere: the editor of a photo that waits for it. */
+  readonly editor: ReactNode;
+}
+
+let lastId = 0;
+
+/** From the first pick to the sending. Leaving the chat ends what is still on its way. */
+export function useAttachments(options: AttachmentsOptions): Attachments {
+  const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
+  const [items, setItems] = useState<readonly TrayItem[]>([]);
+  const endings = useRef(new Map<number, AbortController>());
+  const isHere = useRef(false);
+  const uploads = useMediaUploads();
+  const tell = useEffectEvent(() => onChange(attachedOf(items, setItems)));
+  useEffect(() => tell(), [items]);
+  useDraftAttachments(composerKey, items, setItems);
+  useEffect(() => {
+    const running = endings.current;
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+      running.forEach((ending) => ending.abort());
+    };
+  }, []);
+
+  const upload = async (source: UploadSource, sourceOptions: SourceOptions) => {
+    if (!isHere.current) return;
+    const id = ++lastId;
+    const ending = new AbortController();
+    const { signal } = ending;
+    endings.current.set(id, ending);
+    const report = (news: Partial<PendingUpload>) =>
+      setItems((current) => current.map((each) => (isPending(each, id) ? { ...each, ...news } : each)));
+    let previewUrl = '';
+    const showPreview = async (file: File) => {
+      const preview = await previewOf(file);
+      if (preview && endings.current.has(id)) report({ previewUrl: (previewUrl = URL.createObjectURL(preview)) });
+    };
+    const label = source.name || 'file';
+    setItems((current) => [...current, { kind: 'pending', id, label, phase: 'processing' }]);
+    try {
+      requireSourceFits(source, isEncrypted);
+      if (source instanceof File) void showPreview(source);
+      const attachment = await inUploadSlot(async () => {
+        signal.throwIfAborted();
+        const file = source instanceof File ? source : await source.load();
+        signal.throwIfAborted();
+        if (file !== source) void showPreview(file);
+        return uploadAttachment(file, {
+          ...sourceOptions,
+          uploads,
+          isEncrypted,
+          signal,
+          expiration: blossomExpiration(lifetimeSecs, nowMs()),
+          onProgress: (progress) => report({ progress }),
+          onUploading: () => report({ phase: 'uploading' }),
+        });
+      });
+      if (!signal.aborted) setItems((current) => withAttachment(current, attachment, id));
+    } catch (error) {
+      if (signal.aborted) return;
+      setItems((current) => current.filter((each) => !isPending(each, id)));
+      tellFailure(error, () => void upload(source, sourceOptions));
+    } finally {
+      endings.current.delete(id);
+      URL.revokeObjectURL(previewUrl);
+    }
+  };
+  const { editor, enqueue } = usePhotoEdits((source, sourceOptions) => void upload(source, sourceOptions));
+  return {
+    items,
+    editor,
+    enqueue,
+    addRemoteImage(url, mime, dim) {
+      const named = mimeFromExtension(/\.([^./]+)$/.exec(url.replace(/[?#].*$/s, ''))?.[1]?.toLowerCase() ?? '');
+      const type = named === 'application/octet-stream' ? mime : named;
+      const entries = [['url', url] as const, ['m', type] as const, ...(dim ? [['dim', dim] as const] : [])];
+      setItems((current) => withAttachment(current, { url, entries, label: attachmentLabelFromUrl(url, type) }));
+    },
+    cancel(id) {
+      endings.current.get(id)?.abort();
+      setItems((current) => current.filter((each) => !isPending(each, id)));
+    },
+    remove: (url) => setItems((current) => current.filter((each) => !isAttachment(each, url))),
+    change: (url, change) =>
+      setItems((current) =>
+        current.map((each) =>
+          isAttachment(each, url) ? { ...each, entries: changeEntries(each.entries, change) } : each,
+        ),
+      ),
+  };
+}
+
+type AttachedItem = TrayItem & { readonly kind: 'attachment' };
+
+const isPending = (item: TrayItem, id: number | undefined) => item.kind === 'pending' && item.id === id;
+const isAttachment = (item: TrayItem, url: string): item is AttachedItem =>
+  item.kind === 'attachment' && item.url === url;
+
+/** In the place of its upload. The same file twice is one attachment, which keeps its first place. */
+function withAttachment(items: readonly TrayItem[], attachment: Attachment, uploadId?: number): readonly TrayItem[] {
+  const former = items.find((each): each is AttachedItem => isAttachment(each, attachment.url));
+  const entries = mergeAttachmentEntries(former?.entries, attachment.entries);
+  const item: TrayItem = { ...attachment, kind: 'attachment', entries };
+  if (former) return items.filter((each) => !isPending(each, uploadId)).map((each) => (each === former ? item : each));
+  if (uploadId === undefined) return [...items, item];
+  return items.map((each) => (isPending(each, uploadId) ? item : each));
+}
+
+/** What may go well the next time needs no second search for the file. */
+function tellFailure(error: unknown, retry: () => void): void {
+  const refusal = error instanceof AttachmentRefusal ? error : undefined;
+  const again = translate(COMMON_MESSAGES.tryAgain);
+  toast({
+    title: refusal?.title ?? translate(MESSAGES.failed),
+    description: refusal?.message ?? blossomErrorReason(error) ?? translate(MESSAGES.failedDescription),
+    variant: 'destructive',
+    ...((!refusal || refusal.mayPass) && {
+      action: (
+        <ToastAction altText={again} onClick={retry}>
+          {again}
+        </ToastAction>
+      ),
+    }),
+  });
+}
+
+function attachedOf(
+  items: readonly TrayItem[],
+  setItems: (change: (current: readonly TrayItem[]) => readonly TrayItem[]) => void,
+): Attached {
+  if (items.length === 0) return NOTHING_ATTACHED;
+  const attachments = items.filter((item) => item.kind === 'attachment');
+  return {
+    urls: attachments.map(({ url }) => url),
+    tags: attachments.map(imetaTagOf),
+    isPending: attachments.length < items.length,
+    handOver: () => {
+      setItems((current) => current.filter((item) => !items.includes(item)));
+      return () => setItems((current) => [...items, ...current]);
+    },
+  };
+}

@@ -1,0 +1,90 @@
+import { every, steadyMs } from '#src/core/clock.ts';
+import {
+  downsamplePeaks,
+  MAX_VOICE_SECONDS,
+  preferredVoiceMime,
+  VOICE_WAVEFORM_BARS,
+  voiceBitrateFor,
+  type VoiceRecording,
+} from './voice-recording.ts';
+
+const CHUNK_MS = 250;
+const SAMPLE_MS = 100;
+const FFT_SIZE = 256;
+/** Speech close to a microphone fills the scale. */
+const LEVEL_FACTOR = 333;
+
+export interface VoiceRecorderOptions {
+  /** Lets go of the microphone at any moment; nothing is kept. */
+  readonly signal: AbortSignal;
+  /** Called ten times a second. */
+  readonly onLevel: (seconds: number, levels: readonly number[]) => void;
+}
+
+export interface VoiceRecorder {
+  readonly stop: () => void;
+  /** Resolves when it was stopped, is full or has lost its microphone; never when it was let go. */
+  readonly recording: Promise<VoiceRecording>;
+}
+
+export const canRecordVoice = (): boolean =>
+  typeof MediaRecorder !== 'undefined' && navigator.mediaDevices?.getUserMedia !== undefined;
+
+/** Fails when there is no microphone or it may not be used. */
+export async function recordVoice({ signal, onLevel }: VoiceRecorderOptions): Promise<VoiceRecorder> {
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const closeMicrophone = () => microphone.getTracks().forEach((track) => track.stop());
+  if (signal.aborted) {
+    closeMicrophone();
+    throw signal.reason;
+  }
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: FFT_SIZE });
+  context.createMediaStreamSource(microphone).connect(analyser);
+  const samples = new Uint8Array(analyser.fftSize);
+
+  const mimeType = preferredVoiceMime((mime) => MediaRecorder.isTypeSupported(mime));
+  const recorder = new MediaRecorder(microphone, { mimeType, audioBitsPerSecond: voiceBitrateFor(mimeType) });
+  const chunks: Blob[] = [];
+  let levels: readonly number[] = [];
+  const startedMs = steadyMs();
+  const seconds = () => (steadyMs() - startedMs) / 1000;
+  const stop = () => {
+    if (recorder.state === 'recording') recorder.stop();
+  };
+  const stopSampling = every(SAMPLE_MS, () => {
+    analyser.getByteTimeDomainData(samples);
+    levels = [...levels, levelOf(samples)];
+    onLevel(seconds(), levels);
+    if (seconds() >= MAX_VOICE_SECONDS) stop();
+  });
+  const release = () => {
+    stopSampling();
+    closeMicrophone();
+    void context.close();
+  };
+  recorder.ondataavailable = ({ data }) => {
+    if (data.size > 0) chunks.push(data);
+  };
+  const recording = new Promise<VoiceRecording>((resolve) => {
+    recorder.onstop = () => {
+      signal.removeEventListener('abort', discard);
+      release();
+      const audio = new Blob(chunks, { type: mimeType });
+      resolve({ audio, seconds: seconds(), waveform: downsamplePeaks(levels, VOICE_WAVEFORM_BARS) });
+    };
+  });
+  const discard = () => {
+    recorder.onstop = release;
+    stop();
+  };
+  signal.addEventListener('abort', discard, { once: true });
+  recorder.start(CHUNK_MS);
+  return { stop, recording };
+}
+
+/** From 0 to 100: the root mean square around the middle of the bytes. */
+function levelOf(samples: Uint8Array): number {
+  const square = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
+  return Math.min(100, Math.round(Math.sqrt(square / samples.length) * LEVEL_FACTOR));
+}

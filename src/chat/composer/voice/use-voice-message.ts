@@ -1,0 +1,156 @@
+import { useContext, useEffect, useRef, useState } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { blossomExpiration } from '#src/core/media/media-servers.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { blossomErrorReason } from '#src/media/upload/refusals.ts';
+import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { imetaTagOf } from '../attach/attachment-entries.ts';
+import { uploadSealed } from '../attach/upload-attachment.ts';
+import { buildMessageTags } from '../message-tags.ts';
+import type { ChatWriting } from '../types.ts';
+import { recordVoice, type VoiceRecorder } from './record-voice.ts';
+import { voiceFileExtension, type VoiceRecording } from './voice-recording.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
+  failed: { id: 'chatComposer.voiceFailed', defaultMessage: 'Failed to send voice message.' },
+  micDenied: { id: 'chatComposer.micDenied', defaultMessage: 'Microphone access denied' },
+  micDeniedDescription: {
+    id: 'chatComposer.micDeniedDescription',
+    defaultMessage: 'Please allow microphone access to record voice messages.',
+  },
+});
+
+export type VoiceState =
+  | { readonly status: 'idle' }
+  | { readonly status: 'recording'; readonly seconds: number; readonly levels: readonly number[] }
+  /** It was full, or could not be sent: the person decides. */
+  | { readonly status: 'recorded'; readonly recording: VoiceRecording }
+  | { readonly status: 'sending'; readonly recording: VoiceRecording };
+
+const IDLE: VoiceState = { status: 'idle' };
+
+interface Running {
+  readonly ending: AbortController;
+  /** Once the microphone is open. */
+  recorder?: VoiceRecorder;
+}
+
+export interface VoiceMessage {
+  readonly state: VoiceState;
+  readonly start: () => Promise<void>;
+  readonly discard: () => void;
+  /** Stops the recording if need be. */
+  readonly send: () => Promise<void>;
+}
+
+/** A voice message from the first word until it is sent. Leaving the chat before that lets go of the microphone. */
+export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMessage {
+  const { formatMessage } = useAppIntl();
+  const { user } = useContext(CurrentUserContext);
+  const uploads = useMediaUploads();
+  const [state, setState] = useState(IDLE);
+  const running = useRef<Running>(undefined);
+  const isHere = useRef(false);
+  useEffect(() => {
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+      running.current?.ending.abort();
+    };
+  }, []);
+
+  const upload = async (recording: VoiceRecording) => {
+    const { isEncrypted = false, lifetimeSecs = 0 } = chat.attachments ?? {};
+    const { audio, seconds, waveform } = recording;
+    const name = `voice-message-${nowMs()}${voiceFileExtension(audio.type)}`;
+    const { url, encryption } = await uploadSealed(new File([audio], name, { type: audio.type }), {
+      uploads,
+      isEncrypted,
+      signal: new AbortController().signal, // Once sent, it is sent, wherever the person goes.
+      expiration: blossomExpiration(lifetimeSecs, nowMs()),
+    });
+    const entries = [
+      ['url', url],
+      ['m', audio.type],
+      ['waveform', waveform.join(' ')],
+      ['duration', String(Math.round(seconds))],
+    ] as const;
+    return { url, tag: imetaTagOf({ url, encryption, entries, label: name }) };
+  };
+  const sendRecording = async (recording: VoiceRecording) => {
+    if (!user) return;
+    setState({ status: 'sending', recording });
+    try {
+      const { url, tag } = await upload(recording);
+      const tags = buildMessageTags(url, {
+        groupId: chat.groupId,
+        relayUrl: chat.relayUrl,
+        sealed: chat.sealed ?? false,
+        me: user.pubkey,
+        replyTo: chat.replyTo,
+        quotes: [],
+        emojis: [],
+        attachmentTags: [tag],
+        roles: [],
+        pickedRoleIds: new Set(),
+      });
+      await chat.sendOverride(url, tags);
+      setState(IDLE);
+      // Whoever has gone on to another chat may be answering somebody there.
+      if (!isHere.current) return;
+      onSent();
+      chat.onSent?.();
+    } catch (error) {
+      setState({ status: 'recorded', recording });
+      const description = [formatMessage(MESSAGES.failed), blossomErrorReason(error)].filter(Boolean).join(' ');
+      toast({ title: formatMessage(COMMON_MESSAGES.error), description, variant: 'destructive' });
+    }
+  };
+  return {
+    state,
+    async start() {
+      if (running.current) return;
+      const own: Running = { ending: new AbortController() };
+      running.current = own;
+      try {
+        const { signal } = own.ending;
+        const onLevel = (seconds: number, levels: readonly number[]) =>
+          setState({ status: 'recording', seconds, levels });
+        own.recorder = await recordVoice({ signal, onLevel });
+        onLevel(0, []);
+        const recording = await own.recorder.recording;
+        if (running.current !== own) return;
+        running.current = undefined;
+        setState({ status: 'recorded', recording });
+      } catch {
+        if (own.ending.signal.aborted) return;
+        running.current = undefined;
+        const [title, description] = [formatMessage(MESSAGES.micDenied), formatMessage(MESSAGES.micDeniedDescription)];
+        toast({ title, description, variant: 'destructive' });
+      }
+    },
+    discard() {
+      running.current?.ending.abort();
+      running.current = undefined;
+      setState(IDLE);
+    },
+    async send() {
+      const refusal = chat.canSend?.();
+      if (refusal) {
+        toast({ title: formatMessage(MESSAGES.notSent), description: refusal, variant: 'destructive' });
+      } else if (state.status === 'recorded') {
+        await sendRecording(state.recording);
+      } else if (running.current?.recorder) {
+        const { recorder } = running.current;
+        running.current = undefined;
+        recorder.stop();
+        await sendRecording(await recorder.recording);
+      }
+    },
+  };
+}

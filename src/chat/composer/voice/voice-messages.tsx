@@ -1,0 +1,109 @@
+// The microphone beside an empty text box, and the bar that takes the box's place while somebody speaks.
+import { Mic, SendHorizontal, Trash2 } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { formatDuration } from '#src/core/time-format.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import type { ChatWriting } from '../types.ts';
+import { canRecordVoice } from './record-voice.ts';
+import { useVoiceMessage, type VoiceMessage, type VoiceState } from './use-voice-message.ts';
+
+const MESSAGES = messageDescriptorMap({
+  voiceMessage: { id: 'chatComposer.voiceMessage', defaultMessage: 'Voice message' },
+  sending: { id: 'chatComposer.sending', defaultMessage: 'Sending...' },
+});
+
+const MIN_SECONDS = 0.5;
+const SHOWN_LEVELS = 60;
+
+export interface VoiceMessagesProps {
+  readonly chat: ChatWriting;
+  /** Nothing is written or attached. */
+  readonly isOffered: boolean;
+  /** Where the bar stands. */
+  readonly place: HTMLElement | null;
+  readonly onSent: () => void;
+}
+
+export function VoiceMessages({ chat, isOffered, onSent, place }: VoiceMessagesProps) {
+  const { formatMessage } = useAppIntl();
+  const message = useVoiceMessage(chat, onSent);
+  const isIdle = message.state.status === 'idle';
+  return (
+    <>
+      {isOffered && isIdle && canRecordVoice() && (
+        <IconButton
+          data-microphone
+          label={formatMessage(MESSAGES.voiceMessage)}
+          onClick={() => void message.start()}
+          className="size-9 rounded-md touch:size-11"
+        >
+          <Mic className="size-5" />
+        </IconButton>
+      )}
+      {!isIdle && place && createPortal(<RecordingBar {...message} />, place)}
+    </>
+  );
+}
+
+function RecordingBar({ state, discard, send }: VoiceMessage) {
+  const { formatMessage } = useAppIntl();
+  const bar = useRef<HTMLDivElement>(null);
+  // The microphone is gone, and the next key must not press something else.
+  useEffect(() => bar.current?.focus({ preventScroll: true }), []);
+  const { levels, seconds } = soundOf(state);
+  const isSending = state.status === 'sending';
+  return (
+    <div
+      ref={bar}
+      data-recording
+      role="group"
+      tabIndex={-1}
+      aria-label={formatMessage(MESSAGES.voiceMessage)}
+      className="flex min-h-9 items-center gap-2 pl-2 outline-none touch:min-h-11"
+    >
+      <span
+        aria-hidden
+        className={cn('size-2.5 flex-none rounded-full bg-current', state.status === 'recording' && 'animate-pulse')}
+      />
+      <span className="num text-sm">{formatDuration(Math.floor(seconds))}</span>
+      <span aria-hidden className="flex h-6 min-w-0 flex-1 items-center justify-end gap-0.5 overflow-hidden">
+        {levels.slice(-SHOWN_LEVELS).map((level, index) => (
+          <span
+            key={index}
+            className="w-0.75 flex-none rounded-full bg-muted-foreground"
+            style={{ height: 3 + (level / 100) * 21 }}
+          />
+        ))}
+      </span>
+      <IconButton
+        label={formatMessage(COMMON_MESSAGES.cancel)}
+        disabled={isSending}
+        onClick={discard}
+        className="size-9 rounded-md touch:size-11"
+      >
+        <Trash2 className="size-5" />
+      </IconButton>
+      <Button
+        variant="primary"
+        icon={<SendHorizontal />}
+        busy={isSending}
+        disabled={seconds < MIN_SECONDS}
+        onClick={() => void send()}
+      >
+        {formatMessage(isSending ? MESSAGES.sending : COMMON_MESSAGES.send)}
+      </Button>
+    </div>
+  );
+}
+
+function soundOf(state: VoiceState): { readonly seconds: number; readonly levels: readonly number[] } {
+  if (state.status === 'idle') return { seconds: 0, levels: [] };
+  if (state.status === 'recording') return state;
+  return { seconds: state.recording.seconds, levels: state.recording.waveform };
+}

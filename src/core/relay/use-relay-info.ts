@@ -1,0 +1,39 @@
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { relayInfoKey } from '../names/query-keys.ts';
+import { fetchRelayInfo, parseRelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
+
+const HOUR_MS = 3_600_000;
+const FRESH_MS = 12 * HOUR_MS;
+const KEPT_MS = 24 * HOUR_MS;
+
+const storedInfo = (relayUrl: string) => {
+  const stored = relayInfos.get(relayUrl);
+  return stored && parseRelayInfo(stored);
+};
+
+export const relayInfoQuery = (relayUrl = '') =>
+  queryOptions({
+    queryKey: relayInfoKey(relayUrl),
+    queryFn: ({ signal }) => fetchRelayInfo(relayUrl, signal),
+    enabled: relayInfoHttpUrl(relayUrl) !== undefined,
+    initialData: () => storedInfo(relayUrl),
+    initialDataUpdatedAt: 0, // It is asked again all the same.
+    staleTime: FRESH_MS,
+    gcTime: KEPT_MS,
+    retry: 1,
+  });
+
+export function useRelayInfo(relayUrl: string | undefined) {
+  const client = useQueryClient();
+  const query = relayInfoQuery(relayUrl);
+  useEffect(() => {
+    if (!relayUrl) return;
+    void relayInfos.ready().then(() => {
+      const info = storedInfo(relayUrl);
+      const key = relayInfoKey(relayUrl);
+      if (info && client.getQueryData(key) === undefined) client.setQueryData(key, info, { updatedAt: 0 });
+    });
+  }, [client, relayUrl]);
+  return useQuery(query);
+}

@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { encryptedImageThumbnail, makeImageThumbnail } from './image-thumbnail.ts';
+import { openEncryptedImage, uploadEncryptedImage } from './encrypted-image.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function paint(width: number, height: number, isNoisy: boolean, type = 'image/png'): Promise<File> {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d')!;
+  const pixels = context.createImageData(width, height);
+  for (let at = 0; at < pixels.data.length; at++) {
+    pixels.data[at] = at % 4 === 3 ? 255 : isNoisy ? (at * 7919) % 251 : 90;
+  }
+  context.putImageData(pixels, 0, 0);
+  return new File([await canvas.convertToBlob({ type })], 'icon.png', { type });
+}
+
+test('servers keep an icon without seeing it, and members open it past one that sends something else', async () => {
+  const stored = new Map<string, Blob>();
+  const upload = async (file: File) => {
+    stored.set('https://b.example/icon', file);
+    return [['url', 'https://b.example/icon']] as [string, string][];
+  };
+  const image = await uploadEncryptedImage(await paint(40, 30, false), { upload, preflight: async () => undefined });
+  const kept = new Uint8Array(await stored.get(image.url)!.arrayBuffer());
+  expect(String.fromCharCode(...kept.subarray(1, 4))).not.toBe('PNG');
+
+  vi.stubGlobal('fetch', async (url: string) => new Response(stored.get(url) ?? 'something else'));
+  expect(await openEncryptedImage(image)).toMatchObject({ mime: 'image/png' });
+  await expect(openEncryptedImage({ ...image, url: 'https://a.example/icon' })).rejects.toThrow();
+  await expect(openEncryptedImage({ ...image, hash: 'ab'.repeat(32) })).rejects.toThrow('does not match');
+  expect(await encryptedImageThumbnail(image)).toMatch(/^data:image\/png;base64,/);
+});
+
+test.each<[string, () => Promise<Blob>, string | undefined]>([
+  ['a plain picture', () => paint(600, 300, false), 'data:image/png'],
+  ['one of many colours', () => paint(2_000, 1_000, true), 'data:image/jpeg'],
+  ['a drawing', async () => new Blob(['<svg/>'], { type: 'image/svg+xml' }), undefined],
+  ['no picture', async () => new Blob(['text'], { type: 'image/png' }), undefined],
+])('a thumbnail of %s', async (_, picture, type) => {
+  const thumbnail = await makeImageThumbnail(await picture());
+  expect(thumbnail?.split(';')[0]).toBe(type);
+  expect(thumbnail?.length ?? 0).toBeLessThanOrEqual(49_152);
+});

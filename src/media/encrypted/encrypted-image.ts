@@ -1,0 +1,46 @@
+// Pictures of encrypted communities, such as their icon: media servers hold them without being able to see them, and the
+// key travels in what only members read.
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { openAttachment } from '#src/core/media/attachment-crypto.ts';
+import { fetchAttachment } from '#src/core/media/attachment-download.ts';
+import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { mediaSourcesFor, type MediaPolicy } from '#src/core/media/media-policy.ts';
+import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
+import { mediaUrlCandidates } from '#src/core/media/media-urls.ts';
+import { prepareImageForUpload } from '../prepare/prepare-image-for-upload.ts';
+import { sealFile } from '../upload/seal-file.ts';
+import type { MediaUploads } from '../upload/use-upload-file.ts';
+
+const MAX_BYTES = 16 * 2 ** 20;
+
+export interface OpenedImage {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  /** "application/octet-stream" for what is no picture. */
+  readonly mime: string;
+}
+
+export interface OpenImageOptions {
+  readonly signal?: AbortSignal;
+  readonly servers?: readonly string[];
+  readonly policy?: MediaPolicy;
+}
+
+/** Fails when no server has the file, or none the one that was meant. */
+export async function openEncryptedImage(
+  { url, key, nonce, hash }: EncryptedImageRef,
+  { signal, servers = DEFAULT_BLOSSOM_SERVERS, policy = { proxy: '' } }: OpenImageOptions = {},
+): Promise<OpenedImage> {
+  const { sources } = mediaSourcesFor(mediaUrlCandidates(url, undefined, servers), policy);
+  const open = (stored: BufferSource) => openAttachment(stored, { key, nonce, ox: hash });
+  const bytes = await fetchAttachment(sources, open, { maxBytes: MAX_BYTES, ...(signal && { signal }) });
+  return { bytes, mime: sniffImageMime(bytes) ?? 'application/octet-stream' };
+}
+
+/** Pictures lose place and camera first; other files go as they are. */
+export async function uploadEncryptedImage(picked: File, { upload }: MediaUploads): Promise<EncryptedImageRef> {
+  const plain = picked.type.startsWith('image/') ? (await prepareImageForUpload(picked)).file : picked;
+  const { file, hash, encryption } = await sealFile(plain, true);
+  const [first] = await upload(new File([file], 'image.enc', { type: file.type }), { hash, mustStayAsItIs: true });
+  const { key = '', nonce = '', ox = '' } = encryption ?? {};
+  return { url: first?.[1] ?? '', key, nonce, hash: ox };
+}

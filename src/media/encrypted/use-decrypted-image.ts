@@ -1,0 +1,12 @@
+'use no memo';
+
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
+
+/** What an image element can show; null until it is there. All who show it share one download. */
+export function useDecryptedImage(image: EncryptedImageRef | undefined): string | null {
+  const { url = '', key = '', nonce = '', hash } = image ?? {};
+  const encryption = { algorithm: 'aes-gcm', key, nonce, ...(hash && { ox: hash }) };
+  const { resolved } = useMediaWithFallback({ url, encryption });
+  return image && resolved.status === 'ready' ? resolved.src : null;
+}
