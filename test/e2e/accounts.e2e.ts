@@ -4,10 +4,6 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
-import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
-import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
-import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../network/remote-signer.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
@@ -15,6 +11,7 @@ import { fixedBytes, memberNamed, type MemberName } from '../network/seed-member
 import { everythingStored } from './everything-stored.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { installExtension, installSignerApp } from './page-signers.ts';
+import { publishSettings, SETTINGS_ROOT } from './published-settings.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
 let browser: Browser;
@@ -185,22 +182,8 @@ test('accounts come and go in two tabs, and both act for the same one', async ()
   expect([first.url(), second.url()]).toEqual([mainChat(), mainChat()]);
 });
 
-const SETTINGS_ROOT = bytesToHex(fixedBytes('settings root'));
-
-/** As a device of the account has published them that nobody here sees. */
-async function publishSettings(name: MemberName, settings: Parameters<typeof signSettingsDoc>[1]): Promise<void> {
-  const { pubkey, secretKey } = memberNamed(name);
-  const signer = new SecretKeySigner(secretKey);
-  const content = await signer.nip44.encrypt(pubkey, writeSettingsRoot(SETTINGS_ROOT));
-  const createdAt = Math.floor(Date.now() / 1_000) - 60;
-  const root = { kind: APP_DATA_KIND, tags: settingsRootTags(), content, created_at: createdAt };
-  const { metadata } = deriveSettingsKeyring(SETTINGS_ROOT).settings;
-  const events = [await signer.signEvent(root), await signSettingsDoc(metadata, settings, createdAt, [])];
-  for (const relay of network.relays) relay.add(...events);
-}
-
 test('settings and read positions follow the account to its other devices', async () => {
-  await publishSettings('mateo', { theme: 'light' });
+  await publishSettings(network.relays, 'mateo', { theme: 'light' });
   const [desk, phone, sven] = await Promise.all(['mateo', 'mateo', 'sven'].map((name) => arrive(member(name).nsec)));
   const isDark = (page: Page) => page.evaluate(() => document.documentElement.classList.contains('dark'));
   for (const page of [desk!, phone!]) await expect.poll(() => isDark(page)).toBe(false);
@@ -216,7 +199,7 @@ test('settings and read positions follow the account to its other devices', asyn
 });
 
 test('no secret lies in the clear on the device or in its log, whatever was done there', async () => {
-  await publishSettings('greta', { theme: 'light' });
+  await publishSettings(network.relays, 'greta', { theme: 'light' });
   const device = await openDevice();
   await device.addInitScript(() => localStorage.setItem('debugSync', '1'));
   const said: string[] = [];

@@ -68,6 +68,10 @@ async function attach(page: Page, files: readonly Picked[]): Promise<void> {
     page.getByRole('button', { name: 'Attach', exact: true }).click(),
   ]);
   await chooser.setFiles([...files]);
+  // Photos can be cut first, one after the other.
+  for (const { mimeType } of files) {
+    if (mimeType === 'image/jpeg') await page.getByRole('button', { name: 'Original' }).click();
+  }
 }
 
 /** As a person does who drags a file onto the text box or pastes it there. */

@@ -13,11 +13,14 @@ export async function startOwnRelays() {
   const { inviteUrl } = await seedNetwork({ relays, media, site: app });
   const shared = await (await fetch(`${app}/env.js`)).text();
   const urls = relays.map(({ url }) => url);
+  const sharedSettings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
+    readonly GIFVERSE_ORIGIN: string;
+  };
   const settings = {
-    ...(JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as object),
+    ...sharedSettings,
     RELAYS: urls.join(),
     BLOSSOM_SERVERS: media.url,
-    LOCAL_HOSTS: [...urls, media.url].map((url) => new URL(url).host).join(),
+    LOCAL_HOSTS: [...urls, media.url, sharedSettings.GIFVERSE_ORIGIN].map((url) => new URL(url).host).join(),
     OSTREL_INVITE_URL: inviteUrl,
   };
   return {

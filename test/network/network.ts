@@ -1,8 +1,9 @@
-// The whole network on this machine, in one process: two relays, a media server, a community that lives on them, and
-// the web app with its settings.
+// The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a community that
+// lives on them, and the web app with its settings.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startAppServer, type AppKind } from './app-server.ts';
+import { startGifServer } from './gif-server.ts';
 import { startMediaServer } from './media-server.ts';
 import { startTestRelay } from './relay.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
@@ -26,7 +27,7 @@ export interface NetworkOptions {
   readonly app: AppKind;
 }
 
-const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4 };
+const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5 };
 
 /** Describes the network that started last. */
 const NEWEST = '.local/network.json';
@@ -39,12 +40,13 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     startTestRelay({ port: portBase + PORTS.guardedRelay, login: 'streams' }),
   ]);
   const media = await startMediaServer({ port: portBase + PORTS.media });
+  const gifs = await startGifServer({ port: portBase + PORTS.gifs });
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
   const seeded = await seedNetwork({ relays, media, site });
-  const hosts = [...relays.map(({ url }) => url), media.url].map((url) => new URL(url).host);
+  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url].map((url) => new URL(url).host);
   const server = await startAppServer({
     kind: app,
     port: portBase + PORTS.app,
@@ -54,6 +56,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
       RELAYS: relays.map(({ url }) => url).join(','),
       BLOSSOM_SERVERS: media.url,
       LOCAL_HOSTS: hosts.join(','),
+      GIFVERSE_ORIGIN: gifs.url,
       PUBLIC_WEB_ORIGIN: site,
       OSTREL_COMMUNITY_ID: seeded.communityId,
       MAIN_CHANNEL_ID: seeded.mainChannelId,
@@ -77,8 +80,9 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     info,
     relays,
     media,
+    gifs,
     async close() {
-      await Promise.allSettled([server.close(), media.close(), ...relays.map((relay) => relay.close())]);
+      await Promise.allSettled([server.close(), media.close(), gifs.close(), ...relays.map((relay) => relay.close())]);
       await rm(join(folder, 'network.json'), { force: true });
       await withdraw(site);
     },

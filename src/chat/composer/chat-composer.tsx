@@ -2,7 +2,7 @@
 
 // Where people write, in every kind of chat: a text box with its draft, and all that sends what is in it. What only helps
 // to write comes a moment later.
-import { SendHorizontal, Smile } from 'lucide-react';
+import { SendHorizontal } from 'lucide-react';
 import {
   useEffect,
   useEffectEvent,
@@ -16,21 +16,22 @@ import {
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
 import { NOTHING_ATTACHED } from './attach/types.ts';
+import type { Attachments } from './attach/use-attachments.tsx';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
+import { PickerButtons, type PickerTab } from './panels/picker-buttons.tsx';
 import { fieldHandlers } from './text/field-handlers.ts';
 import './text/rich-text.css';
 import { canAutoFocus, registerTypeToFocus } from './text/type-to-focus.ts';
@@ -43,13 +44,12 @@ const WritingTools = lazyPart('page', async () => (await import('./writing-tools
 const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
 const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
 const VoiceMessages = lazyPart('page', async () => (await import('./voice/voice-messages.tsx')).VoiceMessages);
-const EmojiPanel = lazyPart('page', async () => (await import('./emoji-panel.tsx')).EmojiPanel);
+const PickerPanel = lazyPart('page', async () => (await import('./panels/picker-panel.tsx')).PickerPanel);
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
   uploading: { id: 'chatComposer.uploading', defaultMessage: 'Uploading attachment' },
-  emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
 });
 
 const MAX_COMPOSER_CHARS = 5_000;
@@ -80,11 +80,12 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const isTouch = useIsCoarsePointer();
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
-  const [isPicking, setPicking] = useState(false);
+  const [picking, setPicking] = useState<PickerTab | false>(false);
   const [attached, setAttached] = useState(NOTHING_ATTACHED);
   const [tray, setTray] = useState<HTMLElement | null>(null);
   const textareaRef = useRef<HTMLTextAreaElement>(null);
-  const emojiButtonRef = useRef<HTMLButtonElement>(null);
+  const pickerButtonsRef = useRef<HTMLDivElement>(null);
+  const intakeRef = useRef<Pick<Attachments, 'addRemoteImage'>>(null);
   const anchor = useComposerAnchor();
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
@@ -143,7 +144,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       submit();
-    } else if (event.key === 'Escape' && isPicking && !event.defaultPrevented) {
+    } else if (event.key === 'Escape' && picking && !event.defaultPrevented) {
       event.preventDefault();
       setPicking(false);
     } else if (event.key === 'Escape' && replyTo && onCancelReply && !event.defaultPrevented) {
@@ -158,6 +159,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (shouldSignalTyping(event.currentTarget.value, inputType)) onTyping?.();
   };
 
+  // On a phone the text takes the place of a button.
+  const isCrowded = isTouch && !isEmpty;
   const label = props.placeholder ?? formatMessage(MESSAGES.placeholder);
   const left = MAX_COMPOSER_CHARS - draft.text.length;
   return (
@@ -183,6 +186,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               tray={tray}
               draft={draft}
               composerKey={composerKey}
+              intakeRef={intakeRef}
+              offers={props.offers}
               onChange={setAttached}
               onPicked={focusNextFrame}
             />
@@ -219,16 +224,13 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
             </LaterPart>
           </div>
         </div>
-        <IconButton
-          label={formatMessage(MESSAGES.emoji)}
-          {...wayTo(EmojiPicker)}
-          ref={emojiButtonRef}
-          aria-expanded={isPicking}
-          onClick={() => setPicking(!isPicking)}
-          className="size-9 rounded-md touch:size-11"
-        >
-          <Smile className="size-5" />
-        </IconButton>
+        <PickerButtons
+          tab={picking}
+          onChange={setPicking}
+          hasGifs={props.attachments !== undefined}
+          isCollapsed={isCrowded}
+          buttonsRef={pickerButtonsRef}
+        />
         {props.attachments && (
           <LaterPart>
             <VoiceMessages chat={props} isOffered={isEmpty} place={tray} onSent={finish} />
@@ -251,7 +253,18 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         </div>
       )}
       <LaterPart>
-        <EmojiPanel open={isPicking} opener={emojiButtonRef} onClose={() => setPicking(false)} onInsert={insert} />
+        <PickerPanel
+          tab={picking}
+          onChange={setPicking}
+          openers={pickerButtonsRef}
+          hasGifTab={isCrowded && props.attachments !== undefined}
+          onInsert={insert}
+          onPickGif={({ height, url, width }) => {
+            intakeRef.current?.addRemoteImage(url, 'image/gif', `${width}x${height}`);
+            setPicking(false);
+            focusNextFrame();
+          }}
+        />
       </LaterPart>
     </div>
   );

@@ -1,6 +1,7 @@
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands.ts';
 import type { MentionableRole } from './complete/mention-autocomplete.tsx';
+import type { AttachOffers } from './panels/attach-button.tsx';
 
 /** What a kind of chat gives to every composer in it, also to those of threads. */
 export interface ChatPlace {
@@ -10,6 +11,8 @@ export interface ChatPlace {
   readonly mentionPubkeys?: readonly string[] | undefined;
   /** Files may be added, and are encrypted where the messages are. Their servers may forget them with the messages. */
   readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
+  /** What the chat offers beside files, such as polls and apps. */
+  readonly offers?: AttachOffers | undefined;
   /** The person may act on others here, also by commands. */
   readonly canModerate?: boolean | undefined;
   /** Does what a command asks of the chat: without it such commands are plain text. */

@@ -28,11 +28,21 @@ export function useTextBoxHeight(
   }, [display, field, key, layout]);
 
   useEffect(() => {
-    const onResize = () => {
-      if (field.current) measure(field.current, layout);
-    };
+    const box = field.current;
+    if (!box) return undefined;
+    const onResize = () => measure(box, layout);
+    let width = box.clientWidth;
+    // Buttons beside it come and go. An empty box has one line at any width.
+    const observer = new ResizeObserver(() => {
+      if (box.clientWidth !== width && box.value) onResize();
+      width = box.clientWidth;
+    });
+    observer.observe(box);
     window.addEventListener('resize', onResize);
-    return () => window.removeEventListener('resize', onResize);
+    return () => {
+      observer.disconnect();
+      window.removeEventListener('resize', onResize);
+    };
   }, [field, layout]);
 }
 

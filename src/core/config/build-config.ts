@@ -32,6 +32,8 @@ export type BuildConfigKey =
   | 'NIP85_STATS_PUBKEY'
   | 'BLOSSOM_SERVERS'
   | 'KLIPY_API_KEY'
+  | 'KLIPY_ORIGIN'
+  | 'GIFVERSE_ORIGIN'
   | 'LOCAL_HOSTS';
 
 const RELEASE_APP = 'org.ostrel.app';
@@ -46,6 +48,8 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
   RELAYS: Object.values(deployment.CODED_RELAYS).join(','),
   TAVRINE_AV_SERVERS: deployment.VOICE_BROKER,
   RELEASE_APP_ID: RELEASE_APP,
+  KLIPY_ORIGIN: deployment.KLIPY_ORIGIN,
+  GIFVERSE_ORIGIN: deployment.GIFVERSE_ORIGIN,
 };
 
 /** The page's text for a setting, also when it is empty; else the built-in one, where there is one. */

@@ -57,6 +57,9 @@ export const VOICE_BROKER = 'https://voice.ostrel.example';
 export const MINI_APP_DOMAIN = 'apps-sandbox.example';
 export const LINK_PREVIEW_TEMPLATE = 'https://previews.ostrel.example/preview?url={url}';
 export const FAVICON_TEMPLATE = 'https://icons.ostrel.example/icon/{hostname}';
+/** Where people look for GIFs: the first one with a key of the deployment, else the second one. */
+export const KLIPY_ORIGIN = 'https://gif-search.example';
+export const GIFVERSE_ORIGIN = 'https://gifs-1.media-hosts.example';
 export const SITE_GATEWAY = 'sites.ostrel.example';
 export const FONT_SERVICE = 'https://fonts.ostrel.example';
 export const REPOSITORY_VIEWER = 'https://git-viewer.example';

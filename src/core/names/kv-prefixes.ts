@@ -132,3 +132,5 @@ export const DM_INDEX_PREFIX = 'dm-conversations-merged:';
 export const DRAFT_PREFIX = 'draft:';
 /** What relays say about themselves, by their address. */
 export const RELAY_INFO_PREFIX = 'relay-info:';
+/** What each account has marked and unmarked among GIFs. */
+export const FAVORITE_GIFS_PREFIX = 'favorite-gifs-merged:';

@@ -9,6 +9,8 @@ export const communityListLock = (pubkey: string) => `ostrel:community-list:${pu
 export const settingsRootLock = (pubkey: string) => `ostrel:settings-root:${pubkey}`;
 /** Held while a synced document is read, changed and sent. */
 export const settingsDocLock = (pubkey: string, name: string) => `ostrel:settings-doc:${pubkey}:${name}`;
+/** Held while the device's list of an account's favourite GIFs is read and written. */
+export const favoriteGifsLock = (pubkey: string) => `ostrel:favorite-gifs:${pubkey}`;
 /** Held while one of an account's lists, named by its event kind, is read and written. */
 export const accountListLock = (pubkey: string, kind: number) => `ostrel:account-list:${pubkey}:${kind}`;
 /** Held by the tab that logs out until it starts again: no other may sign anybody in while the device is wiped. */

@@ -15,6 +15,14 @@ export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status',
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;
 
+/** The photos and videos of this phone. Each change of what may be seen begins a new list. */
+export const deviceGalleryKey = (list: number) => ['device-gallery', list] as const;
+export const galleryThumbnailKey = (id: string, modified: number) => ['gallery-thumbnail', id, modified] as const;
+
+/** GIFs that a service has found; without a query those that many people send. */
+export const gifsKey = (service: string, query: string) =>
+  query ? ([service, 'search', query] as const) : ([service, 'trending'] as const);
+
 export const SETTINGS_ROOTS_KEY = ['settings-root'] as const;
 /** The `SettingsKeys` of an account. */
 export const settingsRootQueryKey = (pubkey: string) => [...SETTINGS_ROOTS_KEY, pubkey] as const;
@@ -26,6 +34,9 @@ export const CUSTOM_EMOJIS_KEY = ['custom-emojis'] as const;
 /** The invite links that an account has made. */
 export const INVITE_LISTS_KEY = ['tavrine', 'invite-list'] as const;
 export const GIF_FAVORITES_SYNC_KEY = ['favorite-gifs-sync'] as const;
+/** What the account's documents say, under these settings roots. */
+export const favoriteGifsSyncKey = (pubkey: string, roots: readonly string[]) =>
+  [...GIF_FAVORITES_SYNC_KEY, pubkey, roots.join()] as const;
 export const DM_CONVERSATIONS_SYNC_KEY = ['dm-conversations-sync'] as const;
 /** All that lies under the settings root. */
 export const SETTINGS_DEPENDENT_KEYS = [['settings-doc'], GIF_FAVORITES_SYNC_KEY, DM_CONVERSATIONS_SYNC_KEY] as const;

@@ -112,3 +112,7 @@ export const settingsEditionsKey = (name: string, pubkey: string) => `ostrel:set
 export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';
 /** Which reactions a person uses most. */
 export const frequentReactionsKey = (pubkey: string) => `ostrel:frequent-reactions:${pubkey}`;
+/** GIFs that were marked on this device while nobody was signed in, or by older builds. */
+export const DEVICE_GIFS_KEY = 'ostrel:favorite-gifs';
+/** By it one of the GIF services tells devices apart. */
+export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';

@@ -54,6 +54,10 @@ const WorkspaceMedia = lazyPart(
   async () => (await import('#src/media/sources/workspace-media-service.tsx')).WorkspaceMedia,
 );
 const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
+const FavoriteGifsSync = lazyPart(
+  'page',
+  async () => (await import('#src/personal/gifs/favorite-gifs-sync.tsx')).FavoriteGifsSync,
+);
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
@@ -133,6 +137,7 @@ function SyncedSettings() {
         <SettingsServices />
         <FrequentReactions />
         <WorkspaceMedia />
+        <FavoriteGifsSync />
       </LaterPart>
     </>
   );

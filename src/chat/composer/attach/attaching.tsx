@@ -1,17 +1,16 @@
 // Files for a message: picked, dropped on the composer, or pasted. Those that are there stand above the text.
-import { Plus, Upload } from 'lucide-react';
-import { useRef, type RefObject } from 'react';
+import { Upload } from 'lucide-react';
+import { useImperativeHandle, type Ref, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import type { ComposerDraft } from '../draft/use-composer-draft.ts';
+import { AttachButton, type AttachOffers } from '../panels/attach-button.tsx';
 import { AttachmentTray } from './attachment-tray.tsx';
-import { useAttachments, type AttachmentsOptions } from './use-attachments.tsx';
+import { useAttachments, type Attachments, type AttachmentsOptions } from './use-attachments.tsx';
 import { useFileIntake } from './use-file-intake.ts';
 
 const MESSAGES = messageDescriptorMap({
-  attach: { id: 'chatComposer.attach', defaultMessage: 'Attach' },
   dropFiles: { id: 'chatComposer.dropFiles', defaultMessage: 'Drop files to upload' },
 });
 
@@ -21,14 +20,18 @@ export interface AttachingProps extends AttachmentsOptions {
   /** Where the files stand. */
   readonly tray: HTMLElement | null;
   readonly draft: ComposerDraft;
+  /** For whatever else in the composer adds to the message. */
+  readonly intakeRef: Ref<Pick<Attachments, 'addRemoteImage'>>;
+  readonly offers?: AttachOffers | undefined;
   /** The person goes on writing. */
   readonly onPicked: () => void;
 }
 
-export function Attaching({ area, tray, draft, onPicked, ...options }: AttachingProps) {
+export function Attaching({ area, tray, draft, intakeRef, offers, onPicked, ...options }: AttachingProps) {
   const { formatMessage } = useAppIntl();
-  const { cancel, change, editor, enqueue, items, remove } = useAttachments(options);
-  const input = useRef<HTMLInputElement>(null);
+  const attachments = useAttachments(options);
+  const { cancel, change, editor, enqueue, items, remove, replace } = attachments;
+  useImperativeHandle(intakeRef, () => attachments);
   const isDragged = useFileIntake(area, enqueue, onPicked);
   const removeWithLine = (url: string) => {
     remove(url);
@@ -39,22 +42,10 @@ export function Attaching({ area, tray, draft, onPicked, ...options }: Attaching
   };
   return (
     <>
-      <IconButton
-        label={formatMessage(MESSAGES.attach)}
-        onClick={() => input.current?.click()}
-        className="size-9 rounded-md touch:size-11"
-      >
-        <Plus className="size-5" />
-      </IconButton>
-      <input
-        ref={input}
-        type="file"
-        multiple
-        hidden
-        aria-label={formatMessage(MESSAGES.attach)}
-        onChange={({ currentTarget }) => {
-          enqueue([...(currentTarget.files ?? [])]);
-          currentTarget.value = ''; // The same file can be picked again.
+      <AttachButton
+        offers={offers}
+        onPick={(sources, sourceOptions) => {
+          enqueue(sources, sourceOptions);
           onPicked();
         }}
       />
@@ -62,7 +53,13 @@ export function Attaching({ area, tray, draft, onPicked, ...options }: Attaching
       {tray &&
         createPortal(
           <>
-            <AttachmentTray items={items} onCancel={cancel} onRemove={removeWithLine} onChange={change} />
+            <AttachmentTray
+              items={items}
+              onCancel={cancel}
+              onRemove={removeWithLine}
+              onChange={change}
+              onReplace={replace}
+            />
             {isDragged && (
               <div className="absolute inset-0 z-10 flex items-center justify-center gap-2 rounded-lg bg-popover/90 font-medium">
                 <Upload aria-hidden className="size-5" />

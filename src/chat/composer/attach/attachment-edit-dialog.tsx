@@ -1,13 +1,15 @@
-import { Image, Trash2 } from 'lucide-react';
+import { Crop, Image, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { MessageImageEditor } from '#src/media/crop/message-image-editor.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { Switch } from '#src/shell/ui/switch.tsx';
 import { ALT_TEXT_MAX_CHARS, entryOf, type AttachmentChange } from './attachment-entries.ts';
 import { AttachmentThumbnail } from './attachment-thumbnail.tsx';
+import { canBeCropped, readAttachedPicture } from './attached-picture.ts';
 import type { Attachment } from './types.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -16,6 +18,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'attachmentTray.editDescription',
     defaultMessage: "Describe it for people who can't see it, or hide it behind a spoiler.",
   },
+  crop: { id: 'messageImageEditor.title', defaultMessage: 'Edit photo' },
   altLabel: { id: 'attachmentTray.altLabel', defaultMessage: 'Description (alt text)' },
   altPlaceholder: { id: 'attachmentTray.altPlaceholder', defaultMessage: "What's in this attachment?" },
   markSpoiler: { id: 'attachmentTray.markSpoiler', defaultMessage: 'Mark as spoiler' },
@@ -28,16 +31,32 @@ export interface AttachmentEditDialogProps {
   readonly onClose: () => void;
   readonly onRemove: () => void;
   readonly onChange: (change: AttachmentChange) => void;
+  readonly onReplace: (file: File) => void;
 }
 
 /** What readers are told of a file. Nothing changes before it is saved. */
-export function AttachmentEditDialog({ item, onPreview, onClose, onRemove, onChange }: AttachmentEditDialogProps) {
+export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
+  const { item, onPreview, onClose, onRemove, onChange, onReplace } = props;
   const { formatMessage } = useAppIntl();
   const { entries, label } = item;
   const [alt, setAlt] = useState(entryOf(entries, 'alt') ?? '');
   const [spoiler, setSpoiler] = useState(entryOf(entries, 'content-warning') !== undefined);
+  const [source, setSource] = useState<{ readonly load: () => Promise<File> }>();
   const id = useId();
   const canBeHidden = /^(?:image|video)\//.test(entryOf(entries, 'm') ?? '');
+  if (source) {
+    return (
+      <MessageImageEditor
+        source={source}
+        onCancel={() => setSource(undefined)}
+        onConfirm={(file) => {
+          onChange({ alt, spoiler });
+          onReplace(file);
+          onClose();
+        }}
+      />
+    );
+  }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <ChromeDialogContent title={label}>
@@ -52,6 +71,15 @@ export function AttachmentEditDialog({ item, onPreview, onClose, onRemove, onCha
             >
               <AttachmentThumbnail item={item} />
             </button>
+          )}
+          {canBeCropped(item) && (
+            <Button
+              icon={<Crop />}
+              className="mx-auto"
+              onClick={() => setSource({ load: () => readAttachedPicture(item) })}
+            >
+              {formatMessage(MESSAGES.crop)}
+            </Button>
           )}
           <label className="grid gap-1.5 text-sm font-medium">
             {formatMessage(MESSAGES.altLabel)}

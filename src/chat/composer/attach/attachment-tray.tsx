@@ -48,10 +48,11 @@ export interface AttachmentTrayProps {
   readonly onCancel: (id: number) => void;
   readonly onRemove: (url: string) => void;
   readonly onChange: (url: string, change: AttachmentChange) => void;
+  readonly onReplace: (url: string, file: File) => void;
 }
 
 /** The files of the message that is being written. */
-export function AttachmentTray({ items, onCancel, onRemove, onChange }: AttachmentTrayProps) {
+export function AttachmentTray({ items, onCancel, onRemove, onChange, onReplace }: AttachmentTrayProps) {
   const { formatMessage } = useAppIntl();
   const [editedUrl, setEditedUrl] = useState<string>();
   const [seenUrl, setSeenUrl] = useState<string>();
@@ -91,6 +92,7 @@ export function AttachmentTray({ items, onCancel, onRemove, onChange }: Attachme
             onClose={() => setEditedUrl(undefined)}
             onRemove={() => onRemove(edited.url)}
             onChange={(change) => onChange(edited.url, change)}
+            onReplace={(file) => onReplace(edited.url, file)}
           />
         </AskedPart>
       )}

@@ -54,6 +54,8 @@ export interface Attachments {
   readonly cancel: (id: number) => void;
   readonly remove: (url: string) => void;
   readonly change: (url: string, change: AttachmentChange) => void;
+  /** By a new version, which takes its place once it is there. */
+  readonly replace: (url: string, file: File) => void;
   /** To be drawn anywhere: the editor of a photo that waits for it. */
   readonly editor: ReactNode;
 }
@@ -79,7 +81,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
     };
   }, []);
 
-  const upload = async (source: UploadSource, sourceOptions: SourceOptions) => {
+  const upload = async (source: UploadSource, sourceOptions: SourceOptions, formerUrl?: string) => {
     if (!isHere.current) return;
     const id = ++lastId;
     const ending = new AbortController();
@@ -112,11 +114,13 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
           onUploading: () => report({ phase: 'uploading' }),
         });
       });
-      if (!signal.aborted) setItems((current) => withAttachment(current, attachment, id));
+      if (!signal.aborted) {
+        setItems((current) => inPlaceOf(formerUrl, attachment.url, withAttachment(current, attachment, id)));
+      }
     } catch (error) {
       if (signal.aborted) return;
       setItems((current) => current.filter((each) => !isPending(each, id)));
-      tellFailure(error, () => void upload(source, sourceOptions));
+      tellFailure(error, () => void upload(source, sourceOptions, formerUrl));
     } finally {
       endings.current.delete(id);
       URL.revokeObjectURL(previewUrl);
@@ -137,6 +141,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       endings.current.get(id)?.abort();
       setItems((current) => current.filter((each) => !isPending(each, id)));
     },
+    replace: (url, file) => void upload(file, {}, url),
     remove: (url) => setItems((current) => current.filter((each) => !isAttachment(each, url))),
     change: (url, change) =>
       setItems((current) =>
@@ -161,6 +166,15 @@ function withAttachment(items: readonly TrayItem[], attachment: Attachment, uplo
   if (former) return items.filter((each) => !isPending(each, uploadId)).map((each) => (each === former ? item : each));
   if (uploadId === undefined) return [...items, item];
   return items.map((each) => (isPending(each, uploadId) ? item : each));
+}
+
+/** What the person has said about the former version holds for the new one. */
+function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly TrayItem[]): readonly TrayItem[] {
+  const former = items.find((each): each is AttachedItem => each.kind === 'attachment' && each.url === formerUrl);
+  const next = items.find((each): each is AttachedItem => isAttachment(each, url));
+  if (!former || !next || former === next) return items;
+  const item = { ...next, entries: mergeAttachmentEntries(former.entries, next.entries) };
+  return items.filter((each) => each !== next).map((each) => (each === former ? item : each));
 }
 
 /** What may go well the next time needs no second search for the file. */

@@ -1,5 +1,6 @@
 // Photos wait here, one after the other, for whoever wants to crop or turn them before they leave.
 import { useState, type ComponentType, type ReactNode } from 'react';
+import { MessageImageEditor } from '#src/media/crop/message-image-editor.tsx';
 import type { SourceOptions, UploadSource } from './types.ts';
 
 /** Larger ones are more than an editor can hold. */
@@ -13,9 +14,6 @@ export interface PhotoEditorProps {
   /** The photo is not sent. */
   readonly onCancel: () => void;
 }
-
-/** The editor plugs in here. Without one photos are sent as they are. */
-export const PHOTO_EDITOR: ComponentType<PhotoEditorProps> | undefined = undefined;
 
 interface WaitingPhoto {
   readonly id: number;
@@ -34,7 +32,7 @@ export interface PhotoEdits {
 
 export function usePhotoEdits(
   upload: (source: UploadSource, options: SourceOptions) => void,
-  Editor = PHOTO_EDITOR,
+  Editor: ComponentType<PhotoEditorProps> = MessageImageEditor,
 ): PhotoEdits {
   const [waiting, setWaiting] = useState<readonly WaitingPhoto[]>([]);
   const [first] = waiting;
@@ -43,12 +41,12 @@ export function usePhotoEdits(
     enqueue(sources, options = {}) {
       const photos: WaitingPhoto[] = [];
       for (const source of sources) {
-        if (Editor && isEditable(source)) photos.push({ id: ++lastId, source, options });
+        if (isEditable(source)) photos.push({ id: ++lastId, source, options });
         else upload(source, options);
       }
       if (photos.length > 0) setWaiting((current) => [...current, ...photos]);
     },
-    editor: Editor && first && (
+    editor: first && (
       <Editor
         key={first.id}
         source={first.source}

@@ -1,13 +1,13 @@
 'use no memo';
 
 import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
-import { steadyMs } from '#src/core/clock.ts';
+import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
+import { useOpeningGuard } from '#src/shell/ui/use-opening-guard.ts';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
 import { ReactionPicker } from '../reactions/reaction-picker.tsx';
@@ -23,8 +23,6 @@ const MESSAGES = messageDescriptorMap({
   moderation: { id: 'messageActionSheet.moderation', defaultMessage: 'Moderation' },
 });
 
-/** The finger that has opened the sheet is still down, and its release must not close it. */
-const OPEN_GUARD_MS = 400;
 const SLOTS = 6;
 
 export interface MessageActionSheetProps {
@@ -38,13 +36,8 @@ export interface MessageActionSheetProps {
 /** What a long press on a message opens. */
 export function MessageActionSheet({ open, onOpenChange, actions, reactions }: MessageActionSheetProps) {
   const { formatMessage } = useAppIntl();
-  const openedMs = useRef(0);
-  useEffect(() => {
-    if (open) openedMs.current = steadyMs();
-  }, [open]);
-  const guard = (event: Event) => {
-    if (steadyMs() - openedMs.current < OPEN_GUARD_MS) event.preventDefault();
-  };
+  const isOpening = useOpeningGuard(open);
+  const guard = (event: Event) => isOpening() && event.preventDefault();
   return (
     <Drawer open={open} onOpenChange={onOpenChange}>
       <DrawerContent

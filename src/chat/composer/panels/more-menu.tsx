@@ -1,0 +1,62 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import type { AttachTile } from '../sheet/attach-tiles.tsx';
+
+const LABEL = messageDescriptor({ id: 'chatComposer.moreOptions', defaultMessage: 'More options' });
+
+export interface MoreMenuProps {
+  /** The first one stands apart, and a double click does it at once. */
+  readonly actions: readonly [AttachTile, ...AttachTile[]];
+}
+
+/** What a mouse can add to a message. */
+export function MoreMenu({ actions }: MoreMenuProps) {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setOpen] = useState(false);
+  const [first, ...others] = actions;
+  const row = ({ active, disabled, icon, id, label, onSelect }: AttachTile) => (
+    <DropdownMenuItem key={id} disabled={disabled} onSelect={onSelect} className={cn(active && 'font-semibold')}>
+      {icon}
+      {label}
+    </DropdownMenuItem>
+  );
+  return (
+    <DropdownMenu open={isOpen} onOpenChange={setOpen} modal={false}>
+      <DropdownMenuTrigger asChild>
+        <IconButton
+          label={formatMessage(LABEL)}
+          aria-pressed={others.some(({ active }) => active) || undefined}
+          className="size-9 rounded-md"
+          onDoubleClick={() => {
+            setOpen(false);
+            first.onSelect();
+          }}
+        >
+          <Plus className={cn('size-5 transition-transform', isOpen && 'rotate-45')} />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        side="top"
+        align="start"
+        sideOffset={8}
+        className="w-52"
+        onCloseAutoFocus={(event) => event.preventDefault()}
+      >
+        {row(first)}
+        <DropdownMenuSeparator />
+        {others.map(row)}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,70 @@
+'use no memo';
+
+import { Smile } from 'lucide-react';
+import type { RefObject } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { GifIcon } from './gif-icon.tsx';
+import { GifPicker } from './lazy-gif-picker.ts';
+
+const MESSAGES = messageDescriptorMap({
+  emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
+  gifs: { id: 'chatComposer.gifs', defaultMessage: 'GIFs' },
+});
+
+export type PickerTab = 'emoji' | 'gif';
+
+export interface PickerButtonsProps {
+  /** The open one, if any. */
+  readonly tab: PickerTab | false;
+  readonly onChange: (tab: PickerTab | false) => void;
+  /** The chat takes pictures. */
+  readonly hasGifs: boolean;
+  /** A narrow text box needs the place; GIFs are a tab of the panel then. */
+  readonly isCollapsed: boolean;
+  readonly buttonsRef: RefObject<HTMLDivElement | null>;
+}
+
+const LOOK = 'size-9 rounded-md touch:size-11';
+
+/** The ways to the panel below the text box, which they close as well. */
+export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
+  const { formatMessage } = useAppIntl();
+  const isEmoji = isCollapsed ? tab !== false : tab === 'emoji';
+  return (
+    <div ref={buttonsRef} className="flex flex-none">
+      <IconButton
+        label={formatMessage(MESSAGES.emoji)}
+        {...wayTo(EmojiPicker)}
+        aria-expanded={isEmoji}
+        onClick={() => onChange(isEmoji ? false : 'emoji')}
+        className={LOOK}
+      >
+        <Smile className="size-5" />
+      </IconButton>
+      {hasGifs && (
+        <div
+          inert={isCollapsed}
+          className={cn(
+            'overflow-hidden transition-[width,opacity] duration-200',
+            isCollapsed ? 'w-0 opacity-0' : 'w-9 touch:w-11',
+          )}
+        >
+          <IconButton
+            label={formatMessage(MESSAGES.gifs)}
+            {...wayTo(GifPicker)}
+            aria-expanded={tab === 'gif'}
+            onClick={() => onChange(tab === 'gif' ? false : 'gif')}
+            className={LOOK}
+          >
+            <GifIcon />
+          </IconButton>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,118 @@
+import { Smile } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
+import type { Gif } from '#src/personal/gifs/gif.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useMountTransition } from '../use-mount-transition.ts';
+import { GifIcon } from './gif-icon.tsx';
+import { GifPicker } from './lazy-gif-picker.ts';
+import type { PickerTab } from './picker-buttons.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
+  gif: { id: 'chatComposer.gif', defaultMessage: 'GIF' },
+});
+
+export interface PickerPanelProps {
+  readonly tab: PickerTab | false;
+  readonly onChange: (tab: PickerTab | false) => void;
+  /** The buttons that open it, which close it too. */
+  readonly openers: RefObject<HTMLElement | null>;
+  /** There is no button for GIFs, so the panel leads to them. */
+  readonly hasGifTab: boolean;
+  readonly onInsert: (text: string) => void;
+  readonly onPickGif: (gif: Gif) => void;
+}
+
+/** Emoji and GIFs, below the text box. A press anywhere else closes it. */
+export function PickerPanel({ tab, onChange, openers, hasGifTab, onInsert, onPickGif }: PickerPanelProps) {
+  const { formatMessage } = useAppIntl();
+  const { emojis } = useCustomEmojis();
+  const open = tab !== false;
+  // What it shows stays while it closes.
+  const [shown, setShown] = useState<PickerTab>('emoji');
+  if (tab && tab !== shown) setShown(tab);
+  const onClose = () => onChange(false);
+  const { mounted, visible } = useMountTransition(open);
+  const panel = useRef<HTMLDivElement>(null);
+  const close = useEffectEvent(onClose);
+  useAndroidBack(
+    () => {
+      onClose();
+      return true;
+    },
+    open,
+    'overlay',
+  );
+  useEffect(() => {
+    if (!open) return undefined;
+    const onPress = ({ target }: PointerEvent) => {
+      const isInside = target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target));
+      if (!isInside) close();
+    };
+    // The text box answers for its own keys.
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
+      close();
+      openers.current?.querySelector<HTMLElement>('[aria-expanded]')?.focus();
+    };
+    document.addEventListener('pointerdown', onPress);
+    document.addEventListener('keydown', onKey);
+    return () => {
+      document.removeEventListener('pointerdown', onPress);
+      document.removeEventListener('keydown', onKey);
+    };
+  }, [open, openers]);
+
+  if (!mounted) return null;
+  return (
+    <div
+      ref={panel}
+      inert={!open}
+      className={cn(
+        'grid grid-rows-[0fr] opacity-0 transition-[grid-template-rows,opacity] duration-200 ease-out',
+        // The picker's headings cover what scrolls below them with the colour of menus.
+        '[--popover:var(--secondary)]',
+        visible && 'grid-rows-[1fr] opacity-100',
+      )}
+    >
+      <div className="min-h-0 overflow-hidden">
+        {hasGifTab && (
+          <PillTabs
+            labels="always"
+            value={shown}
+            onChange={onChange}
+            tabs={[
+              { id: 'emoji', icon: <Smile />, label: formatMessage(MESSAGES.emoji) },
+              { id: 'gif', icon: <GifIcon />, label: formatMessage(MESSAGES.gif) },
+            ]}
+          />
+        )}
+        <AskedPart key={shown} place={<PickerPlace />} onFailure={onClose}>
+          {shown === 'gif' ? (
+            <GifPicker onSelect={onPickGif} />
+          ) : (
+            <EmojiPicker
+              customEmojis={emojis}
+              onSelect={(picked) => onInsert(picked.type === 'custom' ? `:${picked.shortcode}:` : picked.emoji)}
+            />
+          )}
+        </AskedPart>
+      </div>
+    </div>
+  );
+}
+
+const PickerPlace = () => (
+  <div className="grid h-[min(360px,55dvh)] place-items-center">
+    <Spinner className="size-5" />
+  </div>
+);

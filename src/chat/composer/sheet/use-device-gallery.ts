@@ -1,0 +1,85 @@
+import { keepPreviousData, useInfiniteQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { sleep } from '#src/core/clock.ts';
+import { deviceGalleryKey } from '#src/core/names/query-keys.ts';
+import {
+  checkGalleryAccess,
+  listGalleryMedia,
+  requestGalleryAccess,
+  type GalleryItem,
+  type GalleryPage,
+} from '#src/media/device/device-gallery.ts';
+
+/** As the phone says it; "checking" before its first answer. */
+type GalleryAccess = 'checking' | 'prompt' | 'denied' | 'full' | 'limited';
+
+const PAGE_TIMEOUT_MS = 8_000;
+
+const isReadable = (access: GalleryAccess): boolean => access === 'full' || access === 'limited';
+
+/** The phone's latest photos and videos, as far as the person shares them. `onReload` hears that they are read anew. */
+export function useDeviceGallery(onReload: () => void) {
+  // Each answer that changes what can be seen begins a new list.
+  const [{ access, list }, setAccess] = useState<{ access: GalleryAccess; list: number }>({
+    access: 'checking',
+    list: 0,
+  });
+  const learn = (answer: string) => {
+    setAccess(({ list: last }) => ({ access: answer as GalleryAccess, list: last + 1 }));
+    if (isReadable(answer as GalleryAccess)) onReload();
+  };
+
+  const check = useEffectEvent(async (isHere: () => boolean) => {
+    const answer = await checkGalleryAccess().catch(() => (access === 'checking' ? 'denied' : access));
+    // With limited access others may have been chosen in the phone's settings.
+    if (isHere() && (answer !== access || answer === 'limited')) learn(answer);
+  });
+  useEffect(() => {
+    let isHere = true;
+    const look = () => {
+      if (document.visibilityState === 'visible') void check(() => isHere);
+    };
+    look();
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      isHere = false;
+      document.removeEventListener('visibilitychange', look);
+    };
+  }, []);
+
+  const pages = useInfiniteQuery({
+    queryKey: deviceGalleryKey(list),
+    queryFn: ({ pageParam }) => readPage(pageParam),
+    initialPageParam: 0,
+    getNextPageParam: ({ more }, all) => (more ? all.reduce((sum, { items }) => sum + items.length, 0) : undefined),
+    enabled: isReadable(access),
+    placeholderData: keepPreviousData,
+    retry: false,
+    gcTime: 0,
+  });
+  const found = new Map<string, GalleryItem>();
+  for (const item of pages.data?.pages.flatMap(({ items }) => items) ?? []) {
+    if (!found.has(item.id)) found.set(item.id, item);
+  }
+  return {
+    access,
+    items: [...found.values()],
+    isLoading: pages.isFetching,
+    hasFailed: pages.isError,
+    retry: () => void pages.refetch(),
+    /** Nothing happens while a page is on its way. */
+    readOn: () => {
+      if (pages.hasNextPage && !pages.isFetching) void pages.fetchNextPage();
+    },
+    request: () => void requestGalleryAccess().then(learn, () => {}), // They can press again.
+  };
+}
+
+/** A phone that is busy may never answer. */
+async function readPage(offset: number): Promise<GalleryPage> {
+  const end = new AbortController();
+  const page = await Promise.race([listGalleryMedia(offset), sleep(PAGE_TIMEOUT_MS, end.signal)]);
+  end.abort();
+  if (!page) throw new Error('timed out');
+  return page;
+}

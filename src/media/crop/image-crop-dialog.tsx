@@ -1,0 +1,17 @@
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import type { ImageCropEditorProps } from './image-crop-editor.tsx';
+
+const ImageCropEditor = lazyPart('elsewhere', async () => (await import('./image-crop-editor.tsx')).ImageCropEditor);
+
+export interface ImageCropDialogProps extends ImageCropEditorProps {
+  readonly open: boolean;
+}
+
+/** Where people crop a picture, wherever it is for. The editor is loaded with the first one. */
+export const ImageCropDialog = ({ open, ...props }: ImageCropDialogProps) =>
+  open && (
+    <AskedPart onFailure={props.onCancel}>
+      <ImageCropEditor key={props.imageSrc} {...props} />
+    </AskedPart>
+  );

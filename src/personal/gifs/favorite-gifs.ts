@@ -1,0 +1,134 @@
+// The GIFs that people want to find again. Those of an account travel to its other devices (gif-favorites-sync.tsx);
+// without one the device keeps a plain list, which the next account takes over.
+import { randomId } from '#src/accounts/signers/random-id.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { FAVORITE_GIFS_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { favoriteGifsLock } from '#src/core/names/locks.ts';
+import { DEVICE_GIFS_KEY } from '#src/core/names/storage-keys.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import type { Gif } from './gif.ts';
+import { mergeGifEntrySets, readFavoriteGifEntries, readGifs, type FavoriteGifEntry } from './merge-favorite-gifs.ts';
+
+/** By account. */
+const stored = new KvPrefixMap<readonly FavoriteGifEntry[]>({ prefix: FAVORITE_GIFS_PREFIX });
+const changes = new Listeners();
+const toggles = new Listeners<[pubkey: string]>();
+
+export const favoriteGifsReady = (): Promise<void> => stored.ready();
+
+/** Also those that are no favourites any more, the latest first. */
+export const getFavoriteGifEntries = (pubkey: string): readonly FavoriteGifEntry[] => stored.get(pubkey) ?? NO_ENTRIES;
+
+/** Hears of what the person does here, and not of what came from other devices. */
+export const onFavoriteGifToggled = (listener: (pubkey: string) => void): Release => toggles.subscribe(listener);
+
+/** Takes in what other devices have written. */
+export const mergeFavoriteGifEntries = (pubkey: string, entries: readonly FavoriteGifEntry[]): Promise<void> =>
+  change(pubkey, () => entries);
+
+/** Stars a GIF, or takes the star away. */
+export async function toggleFavoriteGif(pubkey: string | undefined, gif: Gif): Promise<void> {
+  if (!pubkey) {
+    const gifs = readDeviceGifs();
+    const others = gifs.filter(({ id }) => id !== gif.id);
+    writeDeviceGifs(others.length < gifs.length ? others : [...gifs, gif]);
+    return;
+  }
+  await change(pubkey, (entries) => {
+    const isFavorite = favoritesOf(entries, readDeviceGifs()).some(({ id }) => id === gif.id);
+    // The last operation has to count, also when this device's clock is behind.
+    const updatedAt = Math.max(deviceMs(), 1 + (entries[0]?.updatedAt ?? 0));
+    return [{ gif, favorite: !isFavorite, updatedAt, operationId: randomId() }];
+  });
+  toggles.notify(pubkey);
+}
+
+/** Gives the account what was marked before it signed in. Whatever it has done itself counts more. */
+export async function migrateDeviceGifs(pubkey: string): Promise<void> {
+  const gifs = readDeviceGifs();
+  if (gifs.length === 0) return;
+  await change(pubkey, (entries) => asOldEntries(gifs).filter(({ gif }) => !hasEntry(entries, gif)));
+}
+
+/** Once the account's other devices can have them. */
+export const removeDeviceGifs = (): void => writeDeviceGifs([]);
+export const hasDeviceGifs = (): boolean => readDeviceGifs().length > 0;
+
+/** The latest first. The same list until something changes. */
+export function favoriteGifs(pubkey: string | undefined): readonly Gif[] {
+  const entries = pubkey ? getFavoriteGifEntries(pubkey) : NO_ENTRIES;
+  const deviceText = readLocal(DEVICE_GIFS_KEY);
+  if (shown?.entries !== entries || shown.deviceText !== deviceText) {
+    shown = { entries, deviceText, gifs: favoritesOf(entries, readDeviceGifs()) };
+  }
+  return shown.gifs;
+}
+
+/** Also has the stored ones read, and hears of other tabs. */
+export function subscribeFavoriteGifs(listener: () => void): Release {
+  void stored.ready();
+  const releases = [stored.subscribe(listener), changes.subscribe(listener)];
+  const onStorage = ({ key }: StorageEvent) => (key === null || key === DEVICE_GIFS_KEY) && listener();
+  window.addEventListener('storage', onStorage);
+  return () => {
+    window.removeEventListener('storage', onStorage);
+    for (const release of releases) release();
+  };
+}
+
+const NO_ENTRIES: readonly FavoriteGifEntry[] = [];
+let shown:
+  | {
+      readonly entries: readonly FavoriteGifEntry[];
+      readonly deviceText: string | null;
+      readonly gifs: readonly Gif[];
+    }
+  | undefined;
+
+/** One after the other, each on top of all that any tab has stored. */
+function change(
+  pubkey: string,
+  plan: (entries: readonly FavoriteGifEntry[]) => readonly FavoriteGifEntry[],
+): Promise<void> {
+  return withTabLock(favoriteGifsLock(pubkey), async () => {
+    await stored.ready();
+    const onDevice = await getLocalDb()
+      .kv.get(FAVORITE_GIFS_PREFIX + pubkey)
+      .catch(() => undefined);
+    const before = getFavoriteGifEntries(pubkey);
+    const known = mergeGifEntrySets(before, readFavoriteGifEntries(onDevice));
+    const next = mergeGifEntrySets(known, plan(known));
+    if (JSON.stringify(next) !== JSON.stringify(before)) stored.set(pubkey, next);
+  });
+}
+
+const hasEntry = (entries: readonly FavoriteGifEntry[], { id }: Gif): boolean =>
+  entries.some(({ gif }) => gif.id === id);
+
+/** The device's list shows as well, until the account has taken it over. */
+function favoritesOf(entries: readonly FavoriteGifEntry[], deviceGifs: readonly Gif[]): readonly Gif[] {
+  const ofDevice = asOldEntries(deviceGifs).filter(({ gif }) => !hasEntry(entries, gif));
+  return mergeGifEntrySets(entries, ofDevice).flatMap(({ favorite, gif }) => (favorite ? [gif] : []));
+}
+
+/** Older than everything that has a real time. */
+const asOldEntries = (gifs: readonly Gif[]): FavoriteGifEntry[] =>
+  gifs.map((gif, at) => ({ gif, favorite: true, updatedAt: at + 1, operationId: gif.id }));
+
+function readDeviceGifs(): readonly Gif[] {
+  try {
+    return readGifs(JSON.parse(readLocal(DEVICE_GIFS_KEY) ?? '[]'));
+  } catch {
+    return [];
+  }
+}
+
+function writeDeviceGifs(gifs: readonly Gif[]): void {
+  writeLocal(DEVICE_GIFS_KEY, gifs.length > 0 ? JSON.stringify(gifs) : null);
+  changes.notify();
+}

@@ -1,0 +1,13 @@
+import { useEffect, useRef } from 'react';
+import { steadyMs } from '#src/core/clock.ts';
+
+const GUARD_MS = 400;
+
+/** The finger that has opened a sheet may still be down. True for as long as its release must not close it. */
+export function useOpeningGuard(open: boolean): () => boolean {
+  const openedMs = useRef(0);
+  useEffect(() => {
+    if (open) openedMs.current = steadyMs();
+  }, [open]);
+  return () => steadyMs() - openedMs.current < GUARD_MS;
+}
