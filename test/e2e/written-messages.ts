@@ -24,16 +24,16 @@ export const controlStream = () =>
 /** Bob's, for relays to keep. */
 export async function writeMessages(
   channelName: string,
-  messages: readonly { readonly text: string; readonly ms: number }[],
+  messages: readonly { readonly text: string; readonly ms: number; readonly tags?: string[][] }[],
 ): Promise<NostrEvent[]> {
   const { pubkey, secretKey } = memberNamed('bob');
   const stream = channelStream(channelName);
   const channel = { idHex: bytesToHex(fixedBytes(`channel ${channelName}`)) as ChannelId, current: { epoch: 0n } };
   const wraps: NostrEvent[] = [];
-  for (const { text, ms } of messages) {
+  for (const { text, ms, tags } of messages) {
     // Wraps are dated now.
     setClockOffset(ms - Date.now());
-    const rumor = buildChannelRumor({ content: text }, { channel, sender: pubkey, ms });
+    const rumor = buildChannelRumor({ content: text, extraTags: tags }, { channel, sender: pubkey, ms });
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, new SecretKeySigner(secretKey));
     wraps.push(await wrapStreamSeal(seal, stream));
   }

@@ -84,6 +84,9 @@ export const COMMON_MEDIA_HOSTS = [
   'gifs-1.media-hosts.example',
 ];
 
+/** Services whose films are moving pictures: they repeat without sound. */
+export const GIF_HOSTS = ['gifs-1.media-hosts.example', 'gifs-2.media-hosts.example'];
+
 /** Esplora APIs, tried in this order. */
 export const BITCOIN_EXPLORERS = [
   'https://explorer-1.bitcoin-explorers.example/api',

@@ -20,7 +20,10 @@ export function sanitizeFileName(name: string): string {
 export function downloadFileName(url: string, mime: string): string {
   const segment = parseUrl(url)?.pathname.split('/').findLast(Boolean) ?? '';
   const name = sanitizeFileName(decode(segment));
-  return /\.[a-z0-9]{2,4}$/i.test(name) ? name : name + mimeExtension(mime);
+  const extension = mimeExtension(mime);
+  // Media servers call every encrypted file so.
+  if (extension && /\.bin$/i.test(name)) return name.slice(0, -'.bin'.length) + extension;
+  return /\.[a-z0-9]{2,4}$/i.test(name) ? name : name + extension;
 }
 
 /** For people: "1.5 KB". Empty when the size is not known. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { faviconUrl } from './favicon-url.ts';
 import { downloadFileName, formatByteSize, sanitizeFileName } from './file-names.ts';
-import { mimeExtension, mimeFromExtension, modelExtensionOf, sniffImageMime } from './file-types.ts';
+import { mimeExtension, mimeFromExtension, sniffImageMime } from './file-types.ts';
+import { modelExtensionOf } from './model-extension.ts';
 import { messageMediaKinds } from './message-media-kinds.ts';
 import { AV_URL_PATTERN, IMAGE_URL_PATTERN, mediaUrlsIn } from './media-url-patterns.ts';
 
@@ -51,6 +52,8 @@ test.each([
   ['https://a.example/..%2F..%2Fevil', '', '_.._evil'],
   ['https://a.example/%E0%A4%A', 'image/gif', 'download.gif'],
   ['no address', 'image/gif', 'download.gif'],
+  ['https://a.example/0f.bin', 'video/webm', '0f.webm'],
+  ['https://a.example/0f.bin', '', '0f.bin'],
 ])('%s of type %s downloads as %s', (url, mime, name) => expect(downloadFileName(url, mime)).toBe(name));
 
 test('the icon of a site is asked for by its host', () => {

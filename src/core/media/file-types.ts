@@ -65,14 +65,6 @@ export const mimeFromExtension = (extension: string): string =>
 export const modelMimeForExtension = (extension: string): string | undefined =>
   lookUp(MIME_BY_MODEL_EXTENSION, extension.toLowerCase());
 
-/** "glb", "stl" and their like, from the type or else the name of a 3D model. */
-export function modelExtensionOf(mime: string | undefined, nameOrUrl = ''): string | undefined {
-  const byMime = Object.entries(MIME_BY_MODEL_EXTENSION).find(([, type]) => type === mime?.trim().toLowerCase());
-  if (byMime) return byMime[0];
-  const extension = /\.(\w+)(?:[?#].*)?$/s.exec(nameOrUrl)?.[1]?.toLowerCase() ?? '';
-  return modelMimeForExtension(extension) && extension;
-}
-
 /** With its dot; empty for types that are saved without one. */
 export const mimeExtension = (mime: string): string =>
   lookUp(EXTENSION_BY_MIME, (mime.split(';', 1)[0] ?? '').trim().toLowerCase()) ?? '';

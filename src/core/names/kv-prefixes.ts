@@ -134,3 +134,5 @@ export const DRAFT_PREFIX = 'draft:';
 export const RELAY_INFO_PREFIX = 'relay-info:';
 /** What each account has marked and unmarked among GIFs. */
 export const FAVORITE_GIFS_PREFIX = 'favorite-gifs-merged:';
+/** Into which conversations an account has written lately. */
+export const SHARE_SENT_PREFIX = 'share-sent:';

@@ -21,6 +21,10 @@ export interface ImetaInfo {
   readonly size?: string;
   readonly alt?: string;
   readonly spoiler?: boolean;
+  /** How loud a recording is along its length: numbers up to 100 with blanks between them. */
+  readonly waveform?: string;
+  /** In seconds, as written. */
+  readonly duration?: string;
   readonly fallbacks?: readonly string[];
   readonly encryption?: AttachmentEncryption;
 }
@@ -157,6 +161,8 @@ function describe(
     blurhash: fields.get('blurhash'),
     name: fields.get('name'),
     size: fields.get('size'),
+    waveform: fields.get('waveform'),
+    duration: fields.get('duration'),
     fallbacks: fallbacks.length > 0 ? fallbacks : undefined,
     encryption: readImetaEncryption(fields),
   };

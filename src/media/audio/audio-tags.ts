@@ -1,4 +1,4 @@
-import { ALL_FORMATS, type AttachedImage, BlobSource, Input, type MetadataTags } from 'mediabunny';
+import { ALL_FORMATS, type AttachedImage, BlobSource, Input, type MetadataTags, type Source } from 'mediabunny';
 
 /** What a worker reads from the file of a piece of music. */
 export interface WorkerAudioTags {
@@ -13,8 +13,10 @@ export interface WorkerAudioTags {
 const MAX_TAG_LENGTH = 200;
 
 /** For workers: the library for it is large. Empty when nothing can be read. */
-export async function readWorkerAudioTags(file: Blob): Promise<WorkerAudioTags> {
-  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
+export const readWorkerAudioTags = (file: Blob): Promise<WorkerAudioTags> => readAudioTags(new BlobSource(file));
+
+export async function readAudioTags(source: Source): Promise<WorkerAudioTags> {
+  const input = new Input({ source, formats: ALL_FORMATS });
   try {
     return pickTags(await input.getMetadataTags());
   } catch {

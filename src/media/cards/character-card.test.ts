@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { join, pngChunk, secret, secretsIn } from '../metadata/media-files.fixture.ts';
 import { isPngSource, readCharacterCard, stripPngMetadataKeepCard } from './character-card.ts';
+import { loadCharacterCard } from './load-character-card.ts';
 import { parseCharacterCardJson } from './parse-character-card.ts';
 
 const START = join('\x89PNG\r\n\x1a\n', pngChunk('IHDR', 'SIZE'));
@@ -80,3 +81,16 @@ test.each([
   ['https://a.example/pic.png#x', 'application/octet-stream', true],
   ['https://a.example/pic?name=x.png', undefined, false],
 ])('%s of type %s is a PNG: %s', (url, mime, isPng) => expect(isPngSource(url, mime)).toBe(isPng));
+
+test('a picture is fetched once for its card, and again when that has failed', async () => {
+  const answers = [new Response('', { status: 500 }), new Response(join(START, oldCard, IEND)), new Response('late')];
+  const fetched = vi.fn<typeof fetch>(async () => answers.shift()!);
+  vi.stubGlobal('fetch', fetched);
+  const url = 'https://a.example/zoe.png';
+  const load = async () => (await loadCharacterCard(url, { sources: [url], servers: [], encryption: undefined }))?.name;
+  expect(await load()).toBeUndefined();
+  expect(await Promise.all([load(), load()])).toEqual(['Zoë', 'Zoë']);
+  expect(await load()).toBe('Zoë');
+  expect(fetched).toHaveBeenCalledTimes(2);
+  vi.unstubAllGlobals();
+});

@@ -75,3 +75,36 @@ test('a click beside the picture closes, one on it does not', async () => {
   await viewer.click({ position: { x: 100, y: 80 } });
   expect(onClose).toHaveBeenCalledOnce();
 });
+
+test('a zoomed picture is moved and not turned over, and is small again when one comes back', async () => {
+  const { screen, viewer } = await openViewer(1);
+  const picture = screen.getByRole('img', { name: 'b' });
+  await expect.element(picture).toBeVisible();
+  const place = () => picture.element().getBoundingClientRect();
+  const { width } = place();
+  vi.spyOn(Element.prototype, 'setPointerCapture').mockImplementation(() => {});
+  const tapTwice = async (expected: number) => {
+    for (let taps = 0; taps < 2; taps++) swipe(picture.element(), 0, 0);
+    await vi.waitFor(() => expect(place().width).toBeCloseTo(expected));
+  };
+  await tapTwice(2.5 * width);
+  await tapTwice(width);
+  const wheel = new WheelEvent('wheel', { deltaY: -1, ctrlKey: true, bubbles: true, cancelable: true });
+  for (let step = 0; step < 12; step++) picture.element().dispatchEvent(wheel);
+  expect(place().width).toBeGreaterThan(2 * width);
+  const before = place().left;
+  swipe(picture.element(), -150, 0);
+  expect(place().left).toBeLessThan(before);
+  await expect.element(viewer).toHaveTextContent('2 / 3');
+  await userEvent.keyboard('{ArrowRight}{ArrowLeft}');
+  expect(place().width).toBe(width);
+});
+
+test('a right click on the picture offers to save it', async () => {
+  const { screen, viewer } = await openViewer(1);
+  await screen.getByRole('img', { name: 'b' }).click({ button: 'right' });
+  await expect.element(screen.getByRole('menuitem', { name: 'Save image' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('menuitem', { name: 'Save image' })).not.toBeInTheDocument();
+  await expect.element(viewer).toBeVisible();
+});

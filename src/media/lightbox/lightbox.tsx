@@ -1,15 +1,24 @@
-import { ChevronLeft, ChevronRight, EyeOff, X } from 'lucide-react';
+import { ChevronLeft, ChevronRight, Download, EyeOff, Share2, X } from 'lucide-react';
 import * as DialogPrimitive from 'radix-ui/dialog';
 import { useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react';
+import { matchImetaUrl, type ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { LightboxImage } from './lightbox-image.tsx';
-import type { LightboxItem } from './types.ts';
+import { canShareFiles } from '../device/can-share.ts';
+import { MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '../device/media-actions.ts';
+import { TaskButton } from '../device/task-button.tsx';
+import { ChatImageMenuContext } from '../menu/chat-image-menu.ts';
+import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
+import { VIDEO_PLAYER } from '../video/video-attribute.ts';
+import { VideoPlayer } from '../video/video-player.tsx';
+import { isVideoItem, type LightboxItem } from './types.ts';
 import { useSwipe } from './use-swipe.ts';
+import { ZoomableImage } from './zoomable-image.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'lightbox.title', defaultMessage: 'Pictures' },
@@ -24,6 +33,7 @@ const MESSAGES = messageDescriptorMap({
 const MAX_DOTS = 10;
 /** Also asked for by gestures that rest while the viewer is open. */
 const LIGHTBOX_CONTENT = 'data-lightbox-content';
+const TOP_BAR = 'data-lightbox-bar';
 /** The viewer is black in every theme. */
 const BUTTON = 'text-white/80 hover:bg-white/15! hover:text-white!';
 
@@ -54,7 +64,10 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
     onClose();
     return true;
   });
-  const onKeyDown = ({ key }: KeyboardEvent) => {
+  const item = media[currentIndex];
+  const isCovered = item?.spoiler === true && !revealed.includes(item.url);
+  const onKeyDown = ({ key, target }: KeyboardEvent) => {
+    if (target instanceof Element && target.closest(`[${VIDEO_PLAYER}], [role="menu"]`)) return;
     if (key === 'ArrowRight') goOn?.();
     if (key === 'ArrowLeft') goBack?.();
   };
@@ -74,16 +87,19 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
           onClick={(event) => {
             // The message below hears of nothing that happens here.
             event.stopPropagation();
-            if (!(event.target as Element).closest('button, a')) onClose();
+            const place = event.target as Element;
+            // A menu of a picture only seems to lie inside.
+            if (!event.currentTarget.contains(place)) return;
+            if (!place.closest(`button, a, [${TOP_BAR}], [${VIDEO_PLAYER}]`)) onClose();
           }}
           onContextMenu={keepInside}
         >
           <DialogPrimitive.Title className="sr-only">{formatMessage(MESSAGES.title)}</DialogPrimitive.Title>
           <div className="size-full translate-y-(--shift-y) in-data-animated:transition-transform in-data-animated:duration-280 in-data-animated:ease-out">
             {[currentIndex - 1, currentIndex, currentIndex + 1].map((index) => {
-              const item = media[index];
+              const slide = media[index];
               return (
-                item && (
+                slide && (
                   <div
                     key={index}
                     aria-hidden={index !== currentIndex}
@@ -91,17 +107,23 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
                     className="absolute inset-0 grid translate-x-[calc(var(--slot)*100%+var(--shift-x,0px))] place-items-center px-2 pt-[calc(env(safe-area-inset-top)+3.5rem)] pb-[calc(env(safe-area-inset-bottom)+2.5rem)] in-data-animated:transition-transform in-data-animated:duration-280 in-data-animated:ease-out"
                     style={{ '--slot': index - currentIndex } as CSSProperties}
                   >
-                    {item.spoiler && !revealed.includes(item.url) ? (
-                      <CoveredSlide onReveal={() => setRevealed([...revealed, item.url])} />
+                    {slide.spoiler && !revealed.includes(slide.url) ? (
+                      <CoveredSlide onReveal={() => setRevealed([...revealed, slide.url])} />
+                    ) : isVideoItem(slide) ? (
+                      <VideoSlide item={slide} isCurrent={index === currentIndex} />
                     ) : (
-                      <LightboxImage item={item} />
+                      <ZoomableImage item={slide} isCurrent={index === currentIndex} />
                     )}
                   </div>
                 )
               );
             })}
-            <div className="absolute inset-x-0 top-[env(safe-area-inset-top)] flex h-14 items-center justify-between px-3">
-              <span className="num text-sm">{media.length > 1 && `${currentIndex + 1} / ${media.length}`}</span>
+            <div
+              {...{ [TOP_BAR]: '' }}
+              className="absolute inset-x-0 top-[env(safe-area-inset-top)] flex h-14 items-center gap-1 px-3"
+            >
+              <span className="num me-auto text-sm">{media.length > 1 && `${currentIndex + 1} / ${media.length}`}</span>
+              {item && !isCovered && <ItemActions key={item.url} item={item} />}
               <IconButton
                 label={formatMessage(COMMON_MESSAGES.close)}
                 data-tip={formatMessage(MESSAGES.closeEsc)}
@@ -138,6 +160,69 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
 }
 
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
+
+/** For one picture, such as that of a profile. `imeta` may describe it. */
+export function ImageLightbox({ src, imeta, ...props }: ImageLightboxProps) {
+  const url = sanitizeMediaUrl(src) ?? '';
+  const { encryption, fallbacks, dim, blurhash } = matchImetaUrl(url, imeta) ?? {};
+  return (
+    <Lightbox
+      {...props}
+      media={[{ url, encryption, fallbacks, dim, blurhash }]}
+      currentIndex={0}
+      onNext={stay}
+      onPrev={stay}
+    />
+  );
+}
+
+interface ImageLightboxProps extends Pick<LightboxProps, 'onClose' | 'className'> {
+  readonly src: string;
+  readonly imeta?: ImetaInfo | undefined;
+}
+
+const stay = () => {};
+
+interface VideoSlideProps {
+  readonly item: LightboxItem;
+  readonly isCurrent: boolean;
+}
+
+/** The message behind the viewer gets no entries for its menu from here. */
+const VideoSlide = ({ item: { url, ...item }, isCurrent }: VideoSlideProps) => (
+  <ChatImageMenuContext value={undefined}>
+    <div className="grid size-full place-items-center [container-type:size]">
+      <VideoPlayer {...item} spoiler={false} src={url} isLarge isCurrent={isCurrent} />
+    </div>
+  </ChatImageMenuContext>
+);
+
+/** Only for what has loaded. */
+function ItemActions({ item }: { readonly item: LightboxItem }) {
+  const { formatMessage } = useAppIntl();
+  const { resolved, failed } = useMediaWithFallback(item);
+  if (failed || resolved.status !== 'ready') return null;
+  const { src } = resolved;
+  const noun = isVideoItem(item) ? 'video' : 'image';
+  return (
+    <>
+      {canShareFiles() && (
+        <TaskButton
+          label={formatMessage(MEDIA_ACTION_MESSAGES.share, { noun })}
+          icon={Share2}
+          className={BUTTON}
+          task={() => shareMedia(noun, src, item)}
+        />
+      )}
+      <TaskButton
+        label={formatMessage(MEDIA_ACTION_MESSAGES.download, { noun })}
+        icon={Download}
+        className={BUTTON}
+        task={() => saveMedia(noun, src, item)}
+      />
+    </>
+  );
+}
 
 function CoveredSlide({ onReveal }: { readonly onReveal: () => void }) {
   const { formatMessage } = useAppIntl();

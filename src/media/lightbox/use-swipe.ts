@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, type PointerEvent } from 'react';
+import { VIDEO_PLAYER } from '../video/video-attribute.ts';
 import { followSwipe, planSwipe, swipeAxis, type Swipe } from './plan-swipe.ts';
 
 const SLIDE_MS = 280;
@@ -58,8 +59,10 @@ export function useSwipe(page: number, { onClose, onNext, onPrevious }: SwipeAct
     ref: frame,
     onPointerDown(event: PointerEvent) {
       if (event.pointerType !== 'touch' || leaving.current !== undefined) return;
-      // A second finger is no swipe.
-      start.current = event.isPrimary ? { x: event.clientX, y: event.clientY, pointerId: event.pointerId } : undefined;
+      // A second finger is no swipe, and a film has gestures of its own. Menus only seem to lie inside.
+      const isOurs = event.isPrimary && mayStartSwipe(event.target, event.currentTarget);
+      if (!isOurs && swipe.current) move(0, 0, 0, true);
+      start.current = isOurs ? { x: event.clientX, y: event.clientY, pointerId: event.pointerId } : undefined;
       swipe.current = undefined;
     },
     onPointerMove(event: PointerEvent) {
@@ -88,3 +91,6 @@ export function useSwipe(page: number, { onClose, onNext, onPrevious }: SwipeAct
     },
   };
 }
+
+const mayStartSwipe = (target: EventTarget, viewer: Element): boolean =>
+  target instanceof Element && viewer.contains(target) && !target.closest(`[${VIDEO_PLAYER}]`);

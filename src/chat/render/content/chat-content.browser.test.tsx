@@ -169,7 +169,7 @@ test('media that is held back loads when the reader asks, also by its further ad
   const unknown = 'https://unknown.example/d.svg';
   const hold = {
     media: (pubkey: string) => pubkey === INES,
-    host: (_: string, url: string) => url === unknown,
+    host: (_: string, url: string) => url.startsWith('https://unknown.example/'),
     mode: 'trusted' as const,
   };
   const { screen } = await renderMessages(
@@ -177,11 +177,13 @@ test('media that is held back loads when the reader asks, also by its further ad
       <ChatContent event={messageBy(INES, `${pictures[0]} :wave:`, { tags: [['emoji', 'wave', unknown]] })} />
       <ChatContent event={messageBy(LENA, `${pictures[1]}\n${unknown}`)} />
       <ChatContent event={messageBy(LENA, ':wave:', { tags: [['emoji', 'wave', unknown]] })} />
+      <ChatContent event={messageBy(LENA, 'https://unknown.example/e.mp3')} />
     </MediaHoldContext>,
   );
+  await expect.element(screen.getByText('Audio on unknown.example')).toBeVisible();
   await expect.element(screen.getByText('Image from a new member')).toBeVisible();
   await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();
-  expect(screen.container.querySelectorAll('img')).toHaveLength(0);
+  expect(screen.container.querySelectorAll('img, audio')).toHaveLength(0);
   await screen.getByRole('button', { name: 'Load', exact: true }).first().click();
   await vi.waitFor(() => expect(screen.container.querySelectorAll(`img[src^="blob:"]`)).toHaveLength(1));
   await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();

@@ -18,12 +18,12 @@ import type { ContentEvent, ContentImageRef, MessageToken } from '#src/chat/rend
 import { CollapsibleContent } from './collapsible-content.tsx';
 import { countLoneEmoji } from './inline/emoji-only.ts';
 import { formulaSpaceFor } from './math/math-render.tsx';
-import { formGalleries, headOf, imagesOf, isLongContent } from './plan-content.ts';
+import { formGalleries, headOf, isLongContent } from './plan-content.ts';
 import { renderTokenRun } from './render-tokens.tsx';
 import type { MediaView, TokenView } from './token-view.ts';
 import { useTextMentions } from './use-text-mentions.ts';
 
-const Lightbox = lazyPart('page', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
+const MessageLightbox = lazyPart('page', async () => (await import('./pictures/message-lightbox.tsx')).MessageLightbox);
 
 /** Each is an element with a picture; a text of thousands stays text. */
 const MAX_CUSTOM_EMOJI = 300;
@@ -170,22 +170,9 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
     return isAuthorHeld ? '' : (urlHostname(url) ?? url);
   };
   const media = { holdReason, isAuthorBlocked, reveal: () => revealMedia(id), openImage: setOpened };
-  if (!opened) return { media, lightbox: null };
-
-  // The viewer loads the neighbours of a picture, so what waits is not among them.
-  const images = imagesOf(tokens).filter(({ url }) => holdReason(url) === undefined);
-  // One picture can stand there twice. When the text was read again, only its address tells which it was.
-  const index = images.includes(opened) ? images.indexOf(opened) : images.findIndex(({ url }) => url === opened.url);
-  const step = (by: number) => () => setOpened(images[(index + by + images.length) % images.length]);
-  const lightbox = index >= 0 && (
+  const lightbox = opened && (
     <AskedPart onFailure={() => setOpened(undefined)}>
-      <Lightbox
-        media={images}
-        currentIndex={index}
-        onClose={() => setOpened(undefined)}
-        onNext={step(1)}
-        onPrev={step(-1)}
-      />
+      <MessageLightbox tokens={tokens} opened={opened} onOpen={setOpened} holdReason={holdReason} />
     </AskedPart>
   );
   return { media, lightbox };

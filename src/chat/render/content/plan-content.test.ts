@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MessageToken } from '#src/chat/render/text/types.ts';
-import { formGalleries, headOf, imagesOf, isLongContent } from './plan-content.ts';
+import { imagesOf } from './pictures/images-of.ts';
+import { formGalleries, headOf, isLongContent } from './plan-content.ts';
 
 const image = (name: string): MessageToken => ({ type: 'image-embed', url: `https://pictures.example/${name}` });
 const text = (value: string): MessageToken => ({ type: 'text', value });

@@ -1,5 +1,5 @@
 // How the tokens of a message are laid out: pictures side by side, and as much as a clipped message can show.
-import type { ContentImageRef, ListToken, MessageToken } from '#src/chat/render/text/types.ts';
+import type { ListToken, MessageToken } from '#src/chat/render/text/types.ts';
 
 const LONG_CHARS = 600;
 const LONG_LINES = 9;
@@ -32,13 +32,6 @@ export function formGalleries(tokens: readonly MessageToken[]): readonly Message
   }
   return shown;
 }
-
-/** The pictures that one can look at, in reading order. */
-export const imagesOf = (tokens: readonly MessageToken[]): readonly ContentImageRef[] =>
-  tokens.flatMap((token) => {
-    if (token.type === 'image-embed') return [token];
-    return token.type === 'image-gallery' ? token.urls : [];
-  });
 
 /** The beginning of a long message; the same list when it is all. */
 export function headOf(tokens: readonly MessageToken[]): readonly MessageToken[] {

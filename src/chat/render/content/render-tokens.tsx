@@ -32,6 +32,7 @@ import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
 import { shownAddress } from './links/shown-address.ts';
 import { ShortEventLink } from './links/short-event-link.tsx';
 import { MathRender } from './math/math-render.tsx';
+import { MediaPlace } from './media/media-place.tsx';
 import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import type { TokenView } from './token-view.ts';
@@ -45,6 +46,7 @@ const HeldMediaPlaceholder = lazyPart(
   'page',
   async () => (await import('./pictures/held-media-placeholder.tsx')).HeldMediaPlaceholder,
 );
+const MediaEmbed = lazyPart('page', async () => (await import('./media/media-embed.tsx')).MediaEmbed);
 
 /** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
 export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
@@ -173,6 +175,12 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       );
     case 'media-embed':
     case 'file-embed':
+      if (isNested) return <PlainLink url={token.url} />;
+      return (
+        <SeldomPart place={<MediaPlace token={token} />}>
+          <MediaEmbed token={token} media={view.media} />
+        </SeldomPart>
+      );
     case 'link-embed':
     case 'invite-embed':
     case 'velk-invite-embed':

@@ -4,7 +4,7 @@ import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { withoutDirectionOverrides } from './direction-overrides.ts';
-import type { BlockToken } from './types.ts';
+import type { BlockToken, MediaFields } from './types.ts';
 
 const IMAGE_ADDRESS = addressWithFile(IMAGE_EXTENSIONS);
 const PLAYABLE_ADDRESS = addressWithFile([...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc']);
@@ -32,38 +32,35 @@ function describedToken(
 ): BlockToken | undefined {
   const ownType = info && attachmentType(info);
   if (ownType?.startsWith('image/')) return imageToken(url, ownType, info);
-  const type = ownType ?? declaredType;
-  const { encryption } = info ?? {};
-  const fallbacks = webAddresses(info?.fallbacks);
+  const type = ownType ?? declaredType ?? attachmentType({ url });
   const hasPlayableType = isWebxdcMime(type) || /^(?:audio|video)\//.test(type ?? '');
   const isMiniApp = !hasPlayableType && info?.webxdc !== undefined;
-  if (isPlayable || hasPlayableType || isMiniApp) {
-    return { type: 'media-embed', url, encryption, fallbacks, mime: isMiniApp ? WEBXDC_MIME : type };
-  }
-  return (
-    info && {
-      type: 'file-embed',
-      url,
-      encryption,
-      mime: type ?? info.mime,
-      name: info.name && withoutDirectionOverrides(info.name),
-      size: info.size ? Number(info.size) : undefined,
-      thumbnail: sanitizeUrl(info.thumbnail),
-      fallbacks,
-    }
-  );
+  const isMedia = isPlayable || hasPlayableType || isMiniApp;
+  if (!isMedia && !info) return undefined;
+  return {
+    ...mediaFields(url, isMiniApp ? WEBXDC_MIME : (type ?? info?.mime), info),
+    type: isMedia ? 'media-embed' : 'file-embed',
+    name: info?.name && withoutDirectionOverrides(info.name),
+    size: info?.size ? Number(info.size) : undefined,
+    waveform: info?.waveform,
+    duration: info?.duration,
+  };
 }
 
-function imageToken(url: string, mime: string | undefined, info: ImetaInfo | undefined): BlockToken {
+const imageToken = (url: string, mime: string | undefined, info: ImetaInfo | undefined): BlockToken => ({
+  ...mediaFields(url, mime, info),
+  type: 'image-embed',
+});
+
+function mediaFields(url: string, mime: string | undefined, info: ImetaInfo | undefined): MediaFields {
   const thumb = sanitizeUrl(info?.thumbnail);
   return {
-    type: 'image-embed',
     url,
     encryption: info?.encryption,
     mime,
     dim: info?.dim,
     blurhash: info?.blurhash,
-    fallbacks: webAddresses(info?.fallbacks),
+    fallbacks: info?.fallbacks?.filter((address) => sanitizeUrl(address)),
     alt: info?.alt && withoutDirectionOverrides(info.alt),
     spoiler: info?.spoiler,
     thumb: thumb === url ? undefined : thumb,
@@ -82,9 +79,6 @@ function attachmentType({ url, mime, name }: ImetaInfo): string | undefined {
 
 export const isTellingType = (mime: string | undefined): mime is string =>
   Boolean(mime) && !mime?.startsWith('application/octet-stream');
-
-const webAddresses = (urls: readonly string[] | undefined): readonly string[] | undefined =>
-  urls?.filter((url) => sanitizeUrl(url));
 
 /** A file's extension behind the host: a site named after a format is no file. Services append sizes to file names. */
 function addressWithFile(extensions: readonly string[]): RegExp {

@@ -68,7 +68,7 @@ test.each<[string, string, MessageToken[]]>([
     'https://www.gifts.example/ https://a.webmd.example/b',
     [link('https://www.gifts.example/'), text(' '), card('https://a.webmd.example/b')],
   ],
-  ['a film', 'https://a.example/b.mp4', [{ type: 'media-embed', url: 'https://a.example/b.mp4' }]],
+  ['a film', 'https://a.example/b.mp4', [{ type: 'media-embed', url: 'https://a.example/b.mp4', mime: 'video/mp4' }]],
   [
     'a deceiving link',
     '[bank.com/a](https://evil.example/?utm_a=1)',
@@ -235,7 +235,7 @@ test('what tags say about an address decides what it is', () => {
     text('a'),
     picture,
     file,
-    { type: 'media-embed', url: 'https://a.example/3', mime: 'audio/mpeg' },
+    { type: 'media-embed', url: 'https://a.example/3', mime: 'audio/mpeg', name: 'c.MP3' },
     { type: 'media-embed', url: 'https://a.example/4', mime: 'application/vnd.webxdc+zip' },
   ]);
   expect(tokenize('https://a.example/1', tags, 7)).toEqual([card('https://a.example/1')]);

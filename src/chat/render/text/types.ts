@@ -12,17 +12,22 @@ export interface ContentEvent {
   readonly content: string;
 }
 
-export interface ContentImageRef {
+/** What a sender says about a file, as far as it may be shown and linked. */
+export interface MediaFields {
   readonly url: string;
   readonly encryption?: AttachmentEncryption;
   readonly mime?: string;
+  /** Width, "x" and height. */
   readonly dim?: string;
   readonly blurhash?: string;
   readonly fallbacks?: readonly string[];
   readonly alt?: string;
   readonly spoiler?: boolean;
+  /** A small picture of it. */
   readonly thumb?: string;
 }
+
+export type ContentImageRef = MediaFields;
 
 /** A chat on a relay (NIP-29), with the code that lets one in. */
 export interface GroupAddress {
@@ -65,7 +70,6 @@ export type BlockToken =
   | ({ readonly type: 'image-embed' } & ContentImageRef)
   /** Made of neighbouring images when they are drawn. */
   | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
-  | MediaToken
   | FileToken
   | { readonly type: 'link-embed' | 'invite-embed' | 'velk-invite-embed'; readonly url: string }
   | { readonly type: 'self-chat-embed'; readonly url: string; readonly route: AppRoute; readonly path: string }
@@ -113,23 +117,15 @@ export interface TableToken {
 
 export type ColumnAlign = 'left' | 'center' | 'right' | undefined;
 
-export interface MediaToken {
-  readonly type: 'media-embed';
-  readonly url: string;
-  readonly encryption?: AttachmentEncryption;
-  readonly mime?: string;
-  readonly fallbacks?: readonly string[];
-}
-
-export interface FileToken {
-  readonly type: 'file-embed';
-  readonly url: string;
-  readonly encryption?: AttachmentEncryption;
-  readonly mime?: string;
+/** Something to play, or any other file. */
+export interface FileToken extends MediaFields {
+  readonly type: 'media-embed' | 'file-embed';
   readonly name?: string;
+  /** In bytes. */
   readonly size?: number;
-  readonly thumbnail?: string;
-  readonly fallbacks?: readonly string[];
+  /** As written: numbers up to 100, and seconds. */
+  readonly waveform?: string;
+  readonly duration?: string;
 }
 
 export interface EventToken {

@@ -9,9 +9,9 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
-import { DEFAULT_IMAGE_BOX, imageBoxFor } from './image-box.ts';
+import { DEFAULT_IMAGE_BOX, imageBoxFor } from '#src/media/pictures/image-box.ts';
 import { useContentImageSource } from './use-content-image-source.ts';
-import { IMAGE_MESSAGES, useImageActions } from './use-image-actions.ts';
+import { OPEN_IMAGE, useImageActions } from './use-image-actions.ts';
 
 const BlurhashCanvas = lazyPart(
   'page',
@@ -36,8 +36,8 @@ export interface ContentImageProps {
 export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: ContentImageProps) {
   const { formatMessage } = useAppIntl();
   const { url, alt, spoiler, dim, blurhash } = image;
-  const { resolved, failed, onError, fallbackProps, getSrc } = useContentImageSource(image);
-  const press = useImageActions(getSrc, onOpen);
+  const { resolved, failed, onError, fallbackProps, original } = useContentImageSource(image);
+  const press = useImageActions(original, onOpen);
   const [isLoaded, setIsLoaded] = useState(false);
   const [isRevealed, setIsRevealed] = useState(false);
   const [knownSize, setKnownSize] = useState(() => getEmbedSize(url));
@@ -67,7 +67,7 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
     <span {...box}>
       <button
         type="button"
-        aria-label={(!isHidden && alt) || formatMessage(IMAGE_MESSAGES.open)}
+        aria-label={(!isHidden && alt) || formatMessage(OPEN_IMAGE)}
         tabIndex={isHidden ? -1 : undefined}
         className="absolute inset-0 -outline-offset-2"
         {...(!isHidden && press)}

@@ -35,10 +35,11 @@ const MESSAGES = messageDescriptorMap({
   },
   alwaysLoad: { id: 'heldMedia.alwaysLoad', defaultMessage: 'Always load from {host}' },
   load: { id: 'heldMedia.load', defaultMessage: 'Load' },
+  loadPreviews: { id: 'heldMedia.loadPreviews', defaultMessage: 'Load previews' },
 });
 
 export interface HeldMediaPlaceholderProps {
-  readonly kind: 'image' | 'audio' | 'video';
+  readonly kind: 'image' | 'audio' | 'video' | 'gif';
   readonly count?: number;
   /** Given when it waits because of where it lies. */
   readonly host?: string | undefined;
@@ -91,6 +92,25 @@ export function HeldMediaPlaceholder({ kind, count = 1, host, blocked, onLoad }:
         {formatMessage(MESSAGES.load)}
       </Button>
     </span>
+  );
+}
+
+/** Below a message whose links would have cards if its author's media were not held back. */
+export function LoadPreviewsButton({ onLoad }: Pick<HeldMediaPlaceholderProps, 'onLoad'>) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <Button
+      size="small"
+      variant="ghost"
+      onPointerDown={keepPress}
+      onClick={(event) => {
+        keepPress(event);
+        onLoad();
+      }}
+    >
+      <ImageOff aria-hidden />
+      {formatMessage(MESSAGES.loadPreviews)}
+    </Button>
   );
 }
 

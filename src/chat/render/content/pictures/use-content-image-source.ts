@@ -1,9 +1,6 @@
 'use no memo';
 
 import { useState } from 'react';
-import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
-import { checkedMediaObjectUrl } from '#src/core/media/media-cache.ts';
-import { promisedHash } from '#src/core/media/media-urls.ts';
 import { useBlossomServers } from '#src/core/media/use-media-policy.ts';
 import { useMediaSources } from '#src/core/media/use-source-fallback.ts';
 import { pickEncryptionParams } from '#src/core/profiles/imeta.ts';
@@ -12,8 +9,17 @@ import { useIsVelkMediaUrl } from '#src/shell/ui/people/velk-media.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 
 export interface ContentImageSource extends MediaWithFallback {
-  /** The full picture, also while a small one is shown; nothing while there is none. */
-  readonly getSrc: () => Promise<string | undefined>;
+  /** The full picture, also while a small one is shown. */
+  readonly original: ImageOriginal;
+}
+
+export interface ImageOriginal {
+  readonly image: ContentImageRef;
+  /** The address that shows it now. */
+  readonly shown: string | undefined;
+  /** Where else it may lie. */
+  readonly sources: readonly string[];
+  readonly servers: readonly string[];
 }
 
 /** The small picture that the sender has added, else the picture itself. */
@@ -30,23 +36,6 @@ export function useContentImageSource(image: ContentImageRef): ContentImageSourc
   const { sources } = useMediaSources(url, image.fallbacks);
   const servers = useBlossomServers();
   const { resolved } = media;
-  const getSrc = async () => {
-    if (!hasThumb) return resolved.status === 'ready' ? resolved.src : undefined;
-    return openFullImage(image, sources, servers);
-  };
-  return { ...media, failed: media.failed && !hasThumb, getSrc };
-}
-
-async function openFullImage(
-  { url, encryption, mime }: ContentImageRef,
-  [first, ...alternates]: readonly string[],
-  servers: readonly string[],
-): Promise<string | undefined> {
-  const opened = cachedAttachmentUrl(url, encryption);
-  if (opened || first === undefined) return opened;
-  if (!encryption?.algorithm) {
-    const hash = promisedHash(first, servers);
-    return hash ? checkedMediaObjectUrl(first, hash) : first;
-  }
-  return openEncryptedAttachment(first, encryption, mime, { alternates });
+  const shown = !hasThumb && resolved.status === 'ready' ? resolved.src : undefined;
+  return { ...media, failed: media.failed && !hasThumb, original: { image, shown, sources, servers } };
 }

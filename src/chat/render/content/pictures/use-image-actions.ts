@@ -1,29 +1,24 @@
-import { Copy, Maximize2 } from 'lucide-react';
+'use no memo';
+
 import type { DragEvent, MouseEvent } from 'react';
-import { canCopyImage } from '#src/core/media/can-copy-image.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useChatImageMenu, type MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
+import type { ImageOriginal } from './use-content-image-source.ts';
 
-const loadCopying = lazyModule('page', () => import('./copy-content-image.ts'));
+const loadMenu = lazyModule('page', () => import('./image-menu.ts'));
 
-export const IMAGE_MESSAGES = messageDescriptorMap({
-  open: { id: 'chatContent.openImage', defaultMessage: 'Open image' },
-  copy: { id: 'chatContent.copyImage', defaultMessage: 'Copy image' },
-});
+export const OPEN_IMAGE = messageDescriptor({ id: 'chatContent.openImage', defaultMessage: 'Open image' });
 
 /** For the element of a picture: a press opens it, and the message's menus get the picture's own entries. */
-export function useImageActions(getSrc: () => Promise<string | undefined>, onOpen: () => void) {
+export function useImageActions(original: ImageOriginal, onOpen: () => void) {
   const menu = useChatImageMenu();
-  const actions = (): MenuAction[] => [
-    { id: 'img-open', label: translate(IMAGE_MESSAGES.open), icon: Maximize2, onSelect: onOpen },
-    ...(canCopyImage()
-      ? [{ id: 'img-copy', label: translate(IMAGE_MESSAGES.copy), icon: Copy, onSelect: () => void copy(getSrc) }]
-      : []),
-  ];
-  const press = useLongPress(menu?.isTouch ? () => menu.openSheet(actions()) : undefined, { allowInteractive: true });
+  const addTo = (show: (actions: readonly MenuAction[]) => void) =>
+    void loadMenu().then(({ imageMenu }) => show(imageMenu(original, onOpen)));
+  const press = useLongPress(menu?.isTouch ? () => addTo((actions) => menu.openSheet(actions)) : undefined, {
+    allowInteractive: true,
+  });
   return {
     ...press,
     onDragStart: (event: DragEvent) => event.preventDefault(),
@@ -34,12 +29,7 @@ export function useImageActions(getSrc: () => Promise<string | undefined>, onOpe
     onContextMenu(event: MouseEvent) {
       press.onContextMenu(event);
       if (menu?.isTouch) event.preventDefault();
-      else menu?.stage(actions());
+      else if (menu) addTo((actions) => menu.stage(actions));
     },
   };
-}
-
-async function copy(getSrc: () => Promise<string | undefined>): Promise<void> {
-  const { copyContentImage } = await loadCopying();
-  await copyContentImage(getSrc);
 }

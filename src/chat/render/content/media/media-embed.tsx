@@ -1,0 +1,40 @@
+import { downloadFileName } from '#src/core/media/file-names.ts';
+import { FileAttachmentCard } from '#src/media/files/file-attachment-card.tsx';
+import { VideoPlayer } from '#src/media/video/video-player.tsx';
+import type { FileToken } from '#src/chat/render/text/types.ts';
+import { AudioMessagePlayer } from '../audio/audio-message-player.tsx';
+import { PlainLink } from '../links/plain-link.tsx';
+import { HeldMediaPlaceholder } from '../pictures/held-media-placeholder.tsx';
+import type { MediaView } from '../token-view.ts';
+import { fileKindOf } from './file-kind.ts';
+
+export interface MediaEmbedProps {
+  readonly token: FileToken;
+  readonly media: MediaView;
+}
+
+/** A film or a sound where it can be played, or a file that can be saved. Nothing loads that is held back. */
+export function MediaEmbed({ token, media }: MediaEmbedProps) {
+  const { url, mime, encryption, name, size } = token;
+  const kind = fileKindOf(token);
+  // What the sender names as further places may lie anywhere.
+  const mayLoad = (address: string) => media.holdReason(address) === undefined;
+  const file = { mime, encryption, fallbacks: token.fallbacks?.filter(mayLoad) };
+  const picture = token.thumb && mayLoad(token.thumb) ? token.thumb : undefined;
+  if (kind === 'app') return <PlainLink url={url} />;
+  if (kind === 'file') return <FileAttachmentCard {...file} {...{ url, name, size }} thumbnail={picture} />;
+  if (kind === 'old film') {
+    return <FileAttachmentCard {...file} {...{ url, size }} name={name ?? downloadFileName(url, mime ?? '')} />;
+  }
+  const host = media.holdReason(url);
+  if (host !== undefined) {
+    const { isAuthorBlocked, reveal } = media;
+    return <HeldMediaPlaceholder kind={kind} host={host} blocked={isAuthorBlocked} onLoad={reveal} />;
+  }
+  if (kind === 'audio') {
+    const { waveform, duration } = token;
+    return <AudioMessagePlayer {...file} {...{ waveform, duration, name, size }} src={url} />;
+  }
+  const { dim, blurhash, alt, spoiler } = token;
+  return <VideoPlayer {...file} {...{ dim, blurhash, alt, spoiler }} src={url} poster={picture} gif={kind === 'gif'} />;
+}

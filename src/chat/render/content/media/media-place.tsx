@@ -1,0 +1,15 @@
+'use no memo';
+
+import { messageVideoBox } from '#src/media/video/video-box.ts';
+import type { FileToken } from '#src/chat/render/text/types.ts';
+
+/** As large as what comes there, so that nothing moves. */
+export const MediaPlace = ({ token }: { readonly token: FileToken }) => (
+  <span className="my-1 block max-w-full" style={boxOf(token)} />
+);
+
+function boxOf({ type, mime, dim, waveform }: FileToken) {
+  if (mime?.startsWith('model/')) return { width: 320, aspectRatio: 4 / 3 };
+  if (type === 'file-embed') return { height: 58 };
+  return mime?.startsWith('audio/') ? { height: waveform ? 54 : 98 } : messageVideoBox(dim);
+}

@@ -1,0 +1,35 @@
+// The character card of a picture in a message. A picture is fetched for it once, however often it is shown.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { cachedAttachmentUrl } from '#src/core/media/attachment-urls.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { fetchFile, type StoredFile } from '../files/fetch-file.ts';
+import { readCharacterCard } from './character-card.ts';
+import type { CharacterCard } from './parse-character-card.ts';
+
+const MAX_CARDS = 32;
+const MAX_PICTURE_BYTES = 48 * 2 ** 20;
+
+/** By the address of the picture, and by its key. */
+const cards = new BoundedMap<string, Promise<CharacterCard | undefined>>(MAX_CARDS);
+
+/** Nothing when there is none. A picture that can't be fetched is asked again the next time. */
+export function loadCharacterCard(url: string, picture: StoredFile): Promise<CharacterCard | undefined> {
+  const { encryption, sources } = picture;
+  if (sources.length === 0) return Promise.resolve(undefined);
+  const key = [url, encryption?.key, encryption?.nonce].join('\n');
+  return cards.recall(key, () => {
+    if (cards.size === 0) registerExitReset('character cards', () => cards.clear());
+    return readCard(url, picture).catch(() => {
+      cards.delete(key);
+      return undefined;
+    });
+  });
+}
+
+async function readCard(url: string, picture: StoredFile): Promise<CharacterCard | undefined> {
+  const opened = cachedAttachmentUrl(url, picture.encryption);
+  const bytes = opened
+    ? new Uint8Array(await (await fetch(opened)).arrayBuffer())
+    : await fetchFile(picture, { maxBytes: MAX_PICTURE_BYTES });
+  return readCharacterCard(bytes);
+}

@@ -1,0 +1,32 @@
+import type { LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import { IconButton, type IconButtonProps } from '#src/shell/ui/icon-button.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+
+export interface TaskButtonProps extends Omit<IconButtonProps, 'onClick'> {
+  readonly icon: LucideIcon;
+  /** Ends when the button may be pressed again. It tells of its failures itself. */
+  readonly task: () => Promise<void>;
+}
+
+/** An icon for something that takes a while, such as saving a file. What lies below hears of no press. */
+export function TaskButton({ icon: Icon, task, ...props }: TaskButtonProps) {
+  const [isBusy, setIsBusy] = useState(false);
+  const isSlow = useDelayedFlag(isBusy);
+  return (
+    <IconButton
+      {...props}
+      disabled={isBusy}
+      aria-busy={isBusy}
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation();
+        setIsBusy(true);
+        void task().finally(() => setIsBusy(false));
+      }}
+    >
+      {isSlow ? <Spinner className="size-5" /> : <Icon className="size-5" />}
+    </IconButton>
+  );
+}

@@ -1,0 +1,161 @@
+import { Box, Download } from 'lucide-react';
+import { useState, type SyntheticEvent } from 'react';
+import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
+import { LARGE_ATTACHMENT_BYTES } from '#src/core/media/attachment-download.ts';
+import { formatByteSize, sanitizeFileName } from '#src/core/media/file-names.ts';
+import { modelExtensionOf } from '#src/core/media/model-extension.ts';
+import { useBlossomServers } from '#src/core/media/use-media-policy.ts';
+import { useMediaSources } from '#src/core/media/use-source-fallback.ts';
+import { pickEncryptionParams } from '#src/core/profiles/imeta.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { downloadLocationText, saveBytesToDevice } from '../device/save-to-device.ts';
+import { TaskButton } from '../device/task-button.tsx';
+import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
+import { fetchFile, type StoredFile } from './fetch-file.ts';
+import { fileTypeLabel, FileTypeIcon } from './file-types.tsx';
+
+const ModelViewer = lazyPart('elsewhere', async () => (await import('../model/model-viewer.tsx')).ModelViewer);
+
+const MESSAGES = messageDescriptorMap({
+  saved: { id: 'fileAttachment.saved', defaultMessage: 'Saved' },
+  downloadFailed: { id: 'fileAttachment.downloadFailed', defaultMessage: 'Download failed' },
+  retry: { id: 'fileAttachment.retry', defaultMessage: 'Download failed. Tap to retry' },
+  tapToDownload: { id: 'fileAttachment.tapToDownload', defaultMessage: 'Tap to download' },
+  downloadName: { id: 'fileAttachment.downloadName', defaultMessage: 'Download {name}' },
+  view3d: { id: 'fileAttachment.view3d', defaultMessage: 'View in 3D' },
+  view3dName: { id: 'fileAttachment.view3dName', defaultMessage: 'View {name} in 3D' },
+});
+
+export interface FileAttachmentCardProps {
+  readonly url: string;
+  readonly mime?: string | undefined;
+  readonly name?: string | undefined;
+  /** In bytes. */
+  readonly size?: number | undefined;
+  readonly encryption?: AttachmentEncryption | undefined;
+  readonly fallbacks?: readonly string[] | undefined;
+  /** A picture of a 3D model. */
+  readonly thumbnail?: string | undefined;
+  /** A row, also for a 3D model. */
+  readonly compact?: boolean;
+}
+
+/** A file that is saved by a press. 3D models can be looked at in their place. */
+export function FileAttachmentCard(props: FileAttachmentCardProps) {
+  const { url, mime, encryption, fallbacks, compact = false } = props;
+  const name = sanitizeFileName(props.name ?? '');
+  const { sources } = useMediaSources(url, fallbacks);
+  const servers = useBlossomServers();
+  const file: StoredFile = { sources, servers, encryption };
+  const [status, setStatus] = useState<'idle' | 'loading' | 'failed'>('idle');
+  const format = compact ? undefined : modelExtensionOf(mime, props.name || url);
+
+  const save = async () => {
+    if (status === 'loading') return;
+    setStatus('loading');
+    try {
+      // Whoever presses wants the file, however large it is.
+      const bytes = await fetchFile(file, { maxBytes: LARGE_ATTACHMENT_BYTES });
+      const location = await saveBytesToDevice(name, bytes, mime ?? '');
+      if (location) toast({ title: formatMessage(MESSAGES.saved), description: downloadLocationText(location) });
+      setStatus('idle');
+    } catch {
+      setStatus('failed');
+      if (format) toast({ variant: 'destructive', title: formatMessage(MESSAGES.downloadFailed), description: name });
+    }
+  };
+  const { formatMessage } = useAppIntl();
+  if (format) return <ModelTile {...props} name={name} format={format} file={file} onSave={save} />;
+
+  const details = [fileTypeLabel(name, mime), formatByteSize(props.size), formatMessage(MESSAGES.tapToDownload)];
+  return (
+    <button
+      type="button"
+      aria-busy={status === 'loading'}
+      className="my-1 flex w-88 max-w-full items-center gap-3 rounded-lg border border-line bg-wash p-2 pe-3 text-start whitespace-normal hover:bg-wash-2"
+      onClick={(event) => {
+        event.stopPropagation();
+        void save();
+      }}
+    >
+      <span className="grid size-10 flex-none place-items-center rounded-md bg-wash-2 text-muted-foreground">
+        <FileTypeIcon mime={mime} />
+      </span>
+      <span className="grid min-w-0 flex-1">
+        <span className="truncate text-ui font-medium">{name}</span>
+        <span className="truncate text-xs text-muted-foreground">
+          {status === 'failed' ? formatMessage(MESSAGES.retry) : details.filter(Boolean).join(' · ')}
+        </span>
+      </span>
+      {status === 'loading' ? <Spinner className="size-5" /> : <Download aria-hidden className="size-5" />}
+    </button>
+  );
+}
+
+interface ModelTileProps extends FileAttachmentCardProps {
+  readonly name: string;
+  readonly format: string;
+  readonly file: StoredFile;
+  readonly onSave: () => Promise<void>;
+}
+
+function ModelTile({ name, format, size, thumbnail, file, onSave }: ModelTileProps) {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setIsOpen] = useState(false);
+  const loading = (
+    <span className="grid size-full place-items-center">
+      <Spinner className="size-8" />
+    </span>
+  );
+  return (
+    // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps presses to itself
+    <div
+      className="relative my-1 aspect-4/3 w-80 max-w-full overflow-hidden rounded-lg border border-line bg-wash whitespace-normal"
+      onClick={keepInside}
+      onPointerDown={isOpen ? keepInside : undefined}
+    >
+      {isOpen ? (
+        <>
+          <AskedPart place={loading} onFailure={() => setIsOpen(false)}>
+            <ModelViewer file={file} format={format} />
+          </AskedPart>
+          <TaskButton
+            label={formatMessage(MESSAGES.downloadName, { name })}
+            icon={Download}
+            task={onSave}
+            className="absolute! top-2 right-2 bg-background/70"
+          />
+        </>
+      ) : (
+        <button
+          type="button"
+          aria-label={formatMessage(MESSAGES.view3dName, { name })}
+          className="absolute inset-0 grid place-items-center -outline-offset-2"
+          {...wayTo(ModelViewer)}
+          onClick={() => setIsOpen(true)}
+        >
+          <ModelPicture url={thumbnail} file={file} />
+          <span className="num absolute bottom-2 left-2 rounded-full bg-black/60 px-3 py-1 text-xs text-white">
+            {[formatMessage(MESSAGES.view3d), formatByteSize(size)].filter(Boolean).join(' · ')}
+          </span>
+        </button>
+      )}
+    </div>
+  );
+}
+
+function ModelPicture({ url = '', file }: { readonly url: string | undefined; readonly file: StoredFile }) {
+  const encryption = pickEncryptionParams({ url, encryption: file.encryption });
+  const { resolved, failed, onError } = useMediaWithFallback({ url, encryption, mime: 'image/png' });
+  if (!url || failed || resolved.status !== 'ready') {
+    return <Box aria-hidden className="size-12 stroke-1 text-muted-foreground" />;
+  }
+  return <img src={resolved.src} alt="" className="absolute inset-0 size-full object-contain" onError={onError} />;
+}
+
+const keepInside = (event: SyntheticEvent): void => event.stopPropagation();

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+import { holdScrollForFullscreen } from './hold-scroll.ts';
+
+/** Older phone browsers show only the film itself, by a name of their own. */
+interface OldVideo extends HTMLVideoElement {
+  webkitEnterFullscreen?(): void;
+}
+
+/** Whether the player fills the screen, and the button for it. */
+export function useFullscreen(box: HTMLElement | null, video: HTMLVideoElement | null) {
+  const [isFullscreen, setIsFullscreen] = useState(false);
+  useEffect(() => {
+    const update = () => setIsFullscreen(box !== null && document.fullscreenElement === box);
+    document.addEventListener('fullscreenchange', update);
+    return () => document.removeEventListener('fullscreenchange', update);
+  }, [box]);
+  const toggle = async () => {
+    if (!box || !video) return;
+    if (document.fullscreenElement === box) {
+      await document.exitFullscreen();
+      return;
+    }
+    holdScrollForFullscreen(box);
+    try {
+      await box.requestFullscreen({ navigationUI: 'hide' });
+    } catch {
+      const film: OldVideo = video;
+      if (film.webkitEnterFullscreen) film.webkitEnterFullscreen();
+      else await film.requestFullscreen?.().catch(() => {}); // Not allowed here at all.
+    }
+  };
+  return { isFullscreen, toggle };
+}

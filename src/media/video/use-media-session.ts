@@ -1,0 +1,68 @@
+import { useEffect } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { seekTo } from '../playback/steer-media.ts';
+
+const VIDEO = messageDescriptor({ id: 'videoPlayer.video', defaultMessage: 'Video' });
+
+const EVENTS = ['play', 'pause', 'timeupdate', 'durationchange', 'ratechange'];
+
+interface FilmTitle {
+  readonly title?: string | undefined;
+  readonly artist?: string | undefined;
+  readonly poster: string | undefined;
+}
+
+/** The keys and the lock screen of the device play, stop and seek the film; nothing as long as it is not given. */
+export function useMediaSession(video: HTMLVideoElement | null, { title, artist, poster }: FilmTitle): void {
+  const { formatMessage } = useAppIntl();
+  const shownTitle = title ?? formatMessage(VIDEO);
+  useEffect(() => {
+    const session = (navigator as Partial<Navigator>).mediaSession;
+    if (!video || !session) return undefined;
+    const metadata = new MediaMetadata({
+      title: shownTitle,
+      artist: artist ?? '',
+      artwork: poster ? [{ src: poster, sizes: '512x512', type: 'image/jpeg' }] : [],
+    });
+    const handlers: Partial<Record<MediaSessionAction, MediaSessionActionHandler>> = {
+      play: () => void video.play().catch(() => {}),
+      pause: () => video.pause(),
+      seekto: ({ seekTime }) => seekTime !== undefined && seekTo(video, seekTime),
+    };
+    const handle = (isOurs: boolean) => {
+      for (const [action, handler] of Object.entries(handlers)) {
+        session.setActionHandler(action as MediaSessionAction, isOurs ? handler : null);
+      }
+    };
+    // The keys belong to the film that was started last.
+    const claim = () => {
+      if (video.paused) return;
+      session.metadata = metadata;
+      handle(true);
+    };
+    const tell = () => {
+      if (session.metadata !== metadata) return;
+      session.playbackState = video.paused ? 'paused' : 'playing';
+      const { duration, playbackRate, currentTime } = video;
+      if (!Number.isFinite(duration) || duration <= 0) return;
+      try {
+        session.setPositionState({ duration, playbackRate, position: Math.min(currentTime, duration) });
+      } catch {
+        // Some browsers refuse a film that has just changed its length.
+      }
+    };
+    claim();
+    tell();
+    video.addEventListener('play', claim);
+    for (const event of EVENTS) video.addEventListener(event, tell);
+    return () => {
+      video.removeEventListener('play', claim);
+      for (const event of EVENTS) video.removeEventListener(event, tell);
+      if (session.metadata !== metadata) return;
+      handle(false);
+      session.metadata = null;
+      session.playbackState = 'none';
+    };
+  }, [video, shownTitle, artist, poster]);
+}
