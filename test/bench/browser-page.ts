@@ -27,9 +27,9 @@ export async function serveBrowserPage(entry: string): Promise<(hash: string) =>
   };
 }
 
-/** What the server answers, by path. */
-async function bundle(entry: string): Promise<ReadonlyMap<string, string | Uint8Array>> {
-  process.env.NODE_ENV = 'production'; // the runner of the benchmark has set another
+/** What a server answers for the page, by path. */
+export async function bundle(entry: string): Promise<ReadonlyMap<string, string | Uint8Array>> {
+  process.env.NODE_ENV = 'production'; // the runner has set another
   const result = await build({
     configFile: false,
     logLevel: 'error',

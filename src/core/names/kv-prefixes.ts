@@ -83,6 +83,25 @@ export const RELAY_ACKS_PREFIX = 't2relayack:';
 
 /** Key rotations that are owed because members were banned. */
 export const READ_CUTS_PREFIX = 'read-cut-pending:';
+/** How far this account has come with a new root for a community, by account and community. */
+export const REFOUNDINGS_PREFIX = 't2refound:';
+/** Folded: changes of a community's roles that its keys have not followed yet. */
+export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
+/** Messages of deleted channels whose wraps the relays still hold, by rumor id. They name secrets, so they are sealed. */
+export const SCRUB_PREFIX = 't2scrub:';
+/** Folded: own messages were sent again that stood under a root which lost. `lost` is its commitment. */
+export const resentRootName = (communityId: string, epoch: bigint, lost: string) =>
+  `resent-root:${communityId}:${epoch}:${lost}`;
+/** Folded: who has been sent a key that this device has minted. */
+export const mintedKeyReadersName = (communityId: string, scope: string, epoch: bigint, prevCommit: string) =>
+  `rekey-sent:${communityId}:${scope}:${epoch}:${prevCommit}`;
+/** Scopes of `scopeCursorName`: how far it has been read which keys were announced, or handed to single members. */
+export const rootRekeyScope = (communityId: string, epoch: bigint, relay: string) =>
+  `rekey:${communityId}:${epoch}|${relay}`;
+export const channelRekeyScope = (communityId: string, channels: string, relay: string) =>
+  `chrekey:${communityId}:${channels}|${relay}`;
+export const channelAccessScope = (communityId: string, channelId: string, rootEpoch: bigint, relay: string) =>
+  `chaccess:${communityId}:${channelId}@${rootEpoch}|${relay}`;
 
 /** Folded: how far a channel's history has been read. Other scopes of the same kind use it too. */
 export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;

@@ -122,6 +122,24 @@ export const flagshipJoinKey = (pubkey: string | undefined, communityId: string,
 export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boolean) =>
   ['invite-preview', naddr, secret, isTrusted] as const;
 
+/** Whether a community has got a new root. */
+export const rootRekeyKey = (communityId: string | null, rootEpoch: string) =>
+  ['tavrine', 'rekey', communityId, rootEpoch] as const;
+/** Whether its private channels have got new keys; `channels` says which keys are held. */
+export const channelRekeyKey = (communityId: string | null, channels: string) =>
+  ['tavrine', 'chrekey', communityId, channels] as const;
+/** Whether an account has to look after the keys of a community. */
+export const dutiesOwedKey = (communityId: string, pubkey: string) =>
+  ['tavrine', 'duties-owed', communityId, pubkey] as const;
+/** What members have handed out for these private channels, and of their past. */
+export const channelAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
+  ['tavrine', 'channel-access', communityId, rootEpoch, channels.join()] as const;
+export const historyAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
+  ['tavrine', 'history-access', communityId, rootEpoch, channels.join()] as const;
+/** While a community is being founded anew. */
+export const refoundMutationKey = (communityId: string | null) => ['tavrine-refound', communityId] as const;
+export const rescueMutationKey = (communityId: string | null) => ['tavrine-rescue', communityId] as const;
+
 /** The newest that the device has of each channel. */
 export const communityRumorsKey = (communityId: string | null, channelIds: readonly string[]) =>
   ['tavrine-community-rumors', communityId, channelIds.join()] as const;

@@ -10,6 +10,8 @@ export const channelCursorScope = (channelId: string) => `t2cur:${channelId}`;
 export const communityControlScope = (communityId: string) => `t2ctl:${communityId}`;
 /** Who belongs to a community changed. */
 export const communityGuestbookScope = (communityId: string) => `t2gb:${communityId}`;
+/** New keys of a community were announced. */
+export const communityRekeyScope = (communityId: string) => `t2rekey:${communityId}`;
 /** Wraps of a stream that can't be opened yet were put aside. */
 export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
 /** A group on a relay has got something new. */

@@ -20,6 +20,44 @@ export async function mapInSlices<Item, Result>(
   return results;
 }
 
+/**
+ * The same for work that waits for others: a few items at once, begun in their order. The first failure ends it, and no
+ * further item is begun.
+ */
+export async function mapAbreast<Item, Result>(
+  items: readonly Item[],
+  width: number,
+  apply: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  let next = 0;
+  const work = async () => {
+    while (next < items.length) {
+      await giveWay();
+      const index = next++;
+      if (index >= items.length) return;
+      try {
+        results[index] = await apply(items[index]!, index);
+      } catch (error) {
+        next = items.length;
+        throw error;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(width, items.length) }, work));
+  return results;
+}
+
+let lastYieldMs = 0;
+
+/** For long work of many steps, before each of them: lets the page draw and react when it has waited long enough. */
+export async function giveWay(): Promise<void> {
+  while (steadyMs() - lastYieldMs >= SLICE_MS) {
+    await yieldToPage();
+    lastYieldMs = steadyMs();
+  }
+}
+
 /** Timers wait at least 4 ms once they follow each other, and a second in a hidden tab. */
 function yieldToPage(): Promise<void> {
   const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } };

@@ -43,7 +43,7 @@ export async function uploadToBlossom(
 ): Promise<BlossomUploadTags> {
   const hash = known.hash ?? (await sha256OfBlob(file));
   const timeoutMs = uploadTimeoutMs(file.size);
-  const authorization = await authorize(signer, 'upload', `Upload ${file.name}`, hash, 2 * timeoutMs + 60_000);
+  const authorization = await authorize(signer, 'upload', `Upload ${file.name}`, [hash], 2 * timeoutMs + 60_000);
   signal?.throwIfAborted();
 
   const upload = async (server: string): Promise<BlossomUploadTags> => {
@@ -134,7 +134,7 @@ export async function askForMirrors(
   signer: Signer,
   expiration?: number,
 ): Promise<Promise<string>[]> {
-  const authorization = await authorize(signer, 'upload', 'Mirror a file', hash, 2 * MIRROR_TIMEOUT_MS);
+  const authorization = await authorize(signer, 'upload', 'Mirror a file', [hash], 2 * MIRROR_TIMEOUT_MS);
   const headers = { authorization, 'content-type': 'application/json' };
   return servers.map(async (server) => {
     const response = await fetchWithExpirationHeader(
@@ -146,12 +146,14 @@ export async function askForMirrors(
   });
 }
 
-async function authorize(
+/** What lets a media server act for the account; `hashes` name the files, and `server` limits it to one host. */
+export async function authorize(
   signer: Signer,
   action: string,
   content: string,
-  hash: string,
+  hashes: readonly string[],
   lifetimeMs: number,
+  server?: string,
 ): Promise<string> {
   const now = nowMs();
   const event = await signer.signEvent({
@@ -161,7 +163,8 @@ async function authorize(
     tags: [
       ['t', action],
       ['expiration', String(Math.floor((now + lifetimeMs) / 1000))],
-      ['x', hash],
+      ...(server ? [['server', server]] : []),
+      ...hashes.map((hash) => ['x', hash]),
     ],
   });
   const encoded = bytesToBase64(new TextEncoder().encode(JSON.stringify(event)));

@@ -45,6 +45,10 @@ const ControlPlaneSweep = lazyPart(
   'page',
   async () => (await import('#src/community/sync/control/control-plane-sweep.tsx')).ControlPlaneSweep,
 );
+const CommunityDutiesHost = lazyPart(
+  'page',
+  async () => (await import('#src/community/admin/keys/community-duties-host.tsx')).CommunityDutiesHost,
+);
 const HistoryWalk = lazyPart(
   'page',
   async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk,
@@ -74,7 +78,7 @@ const SERVICES: readonly ComponentType[] = [
   GroupListSync,
 ];
 /** With push as well. */
-const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries];
+const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries, CommunityKeys];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery];
 
@@ -122,6 +126,15 @@ function MissedEntries() {
   return (
     <LaterPart>
       <ControlPlaneSweep />
+    </LaterPart>
+  );
+}
+
+/** New keys are taken up, and handed to those who lack them. */
+function CommunityKeys() {
+  return (
+    <LaterPart>
+      <CommunityDutiesHost />
     </LaterPart>
   );
 }

@@ -29,7 +29,15 @@ const silenced = controlStateWith({
     ],
   },
 });
-const member = { me, channel, control: undefined, isDissolved: false, isExcluded: false, timedOutUntil: undefined };
+const member = {
+  me,
+  channel,
+  control: undefined,
+  isDissolved: false,
+  isExcluded: false,
+  isStranded: false,
+  timedOutUntil: undefined,
+};
 const can = { post: true } as Parameters<typeof postingNoticeKind>[0]['can'];
 const cannot = { ...can, post: false };
 
@@ -38,6 +46,7 @@ test.each<[string, Partial<Parameters<typeof postingNoticeKind>[0]>, string | un
   ['a visitor is asked to sign in by the composer', { me: undefined, can: cannot }, undefined],
   ['a dissolved community says so before anything else', { isDissolved: true, isExcluded: true }, 'dissolved'],
   ['who has lost access learns it before a time-out', { isExcluded: true, timedOutUntil: 9 }, 'excluded'],
+  ['who came in by keys that are out of date can only wait', { isStranded: true, timedOutUntil: 9 }, 'stranded'],
   ['a time-out', { timedOutUntil: 9, can: cannot }, 'timed-out'],
   ['no right to send', { can: cannot, control: silenced }, 'cannot-send'],
   ['the right, but no key yet', { can: cannot }, 'key-pending'],

@@ -2,11 +2,11 @@ import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-cha
 import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
 
 /** Why a member can't write here. */
-export type PostingNoticeKind = 'dissolved' | 'excluded' | 'timed-out' | 'cannot-send' | 'key-pending';
+export type PostingNoticeKind = 'dissolved' | 'excluded' | 'stranded' | 'timed-out' | 'cannot-send' | 'key-pending';
 
 type Standing = Pick<
   CommunityPage,
-  'can' | 'channel' | 'control' | 'isDissolved' | 'isExcluded' | 'me' | 'timedOutUntil'
+  'can' | 'channel' | 'control' | 'isDissolved' | 'isExcluded' | 'isStranded' | 'me' | 'timedOutUntil'
 >;
 
 /** Nothing for those who can write, and for visitors, whom the composer itself asks to sign in. */
@@ -14,6 +14,7 @@ export function postingNoticeKind(standing: Standing): PostingNoticeKind | undef
   const { can, channel, control, me, timedOutUntil } = standing;
   if (standing.isDissolved) return 'dissolved';
   if (standing.isExcluded) return 'excluded';
+  if (standing.isStranded) return 'stranded';
   if (!me || !channel) return undefined;
   if (timedOutUntil !== undefined) return 'timed-out';
   if (can.post) return undefined;

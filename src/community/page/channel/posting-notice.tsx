@@ -5,10 +5,14 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { PostingNoticeKind } from './posting-notice-kind.ts';
+
+const StrandedNotice = lazyPart('elsewhere', async () => (await import('./stranded-notice.tsx')).StrandedNotice);
 
 const MESSAGES = messageDescriptorMap({
   dissolvedTitle: {
@@ -53,6 +57,12 @@ export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
         <Notice title={formatMessage(MESSAGES.excludedTitle)} action={<LeaveButton text={MESSAGES.leave} />}>
           {formatMessage(MESSAGES.excludedDescription)}
         </Notice>
+      );
+    case 'stranded':
+      return (
+        <SeldomPart>
+          <StrandedNotice />
+        </SeldomPart>
       );
     case 'timed-out':
       return <Notice>{formatMessage(MESSAGES.timedOut, { until: formatDateTime(timedOutUntil) })}</Notice>;

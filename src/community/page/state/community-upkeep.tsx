@@ -2,6 +2,8 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
+import { useChannelRekeyWatch, useRootRekeyWatch } from '#src/community/admin/keys/use-key-watch.ts';
+import { useResumeRefound } from '#src/community/admin/keys/use-refound.ts';
 import { useAskDissolved } from '#src/community/sync/control/use-ask-dissolved.ts';
 import { useLatestActivity } from './use-members.ts';
 
@@ -11,11 +13,14 @@ export interface CommunityUpkeepProps {
 }
 
 /**
- * Writes what the account still owes the guestbook: after a new root its own entries, and as the owner some of others. Also
- * finds out whether there is still a community to write in.
+ * Follows the community to new keys. Writes what the account still owes the guestbook: after a new root its own entries, and
+ * as the owner some of others. Also finds out whether there is still a community to write in.
  */
 export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): null {
   useAskDissolved(community);
+  useRootRekeyWatch(community, { isOpen: true });
+  useChannelRekeyWatch(community, { isOpen: true });
+  useResumeRefound(community);
   useCarryOwnNickname(community);
   useRestoreOwnJoin(community);
   useOwnerBanKickSweep(community, useLatestActivity(community, channels));

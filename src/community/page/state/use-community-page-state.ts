@@ -14,6 +14,7 @@ import { useCommunityChannels } from '#src/community/sync/control/use-community-
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity, useCommunityExcluded } from '#src/community/sync/list/use-communities.ts';
+import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
 import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
 import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useEarlyMessages } from '#src/community/sync/view/reading/use-early-messages.ts';
@@ -40,6 +41,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const guestbook = useGuestbook(community);
   const isDissolved = typeof useCommunityDissolved(community).data === 'number';
   const isExcluded = useCommunityExcluded(communityId);
+  const isStranded = useStranded(community);
   const pause = useActivePause(community);
   const members = useMembers(community, control, channels, guestbook, me);
   const timedOutUntil = me && activeTimeoutEnd(guestbook, me);
@@ -72,11 +74,16 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     view: route.pane ?? 'channel',
     isDissolved,
     isExcluded,
+    isStranded,
     timedOutUntil,
     pause,
     can: {
       ...roleRights(control, me, channel),
-      write: me !== undefined && channel !== undefined && !isDissolved && !isExcluded && timedOutUntil === undefined,
+      write:
+        me !== undefined &&
+        channel !== undefined &&
+        !(isDissolved || isExcluded || isStranded) &&
+        timedOutUntil === undefined,
       post: canSendInChannel(control, community?.id, channel?.idHex, me, guestbook.history),
     },
     members,

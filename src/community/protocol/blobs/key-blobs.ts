@@ -39,7 +39,7 @@ export const wrapBaseKey = (
   epoch: EpochInput,
   newRoot: Uint8Array,
   controlPk: Pubkey,
-  controlRoot = new Uint8Array(),
+  controlRoot: Uint8Array = new Uint8Array(),
 ): Uint8Array => concatBytes(wrapEpochKey(ZERO_ID, epoch, newRoot), parseHex32(controlPk), controlRoot);
 
 export interface BaseKey {

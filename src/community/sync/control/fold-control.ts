@@ -23,7 +23,7 @@ import { foldInWorker } from './folding/control-folder.ts';
 import type { ControlFold } from './folding/types.ts';
 import { forgetControlFloors } from './planes/plane-floors.ts';
 import { quorumOf } from './planes/plane-status.ts';
-import { readControlPlane } from './planes/read-planes.ts';
+import { readWholeControlPlane } from './planes/read-planes.ts';
 import { runSerialByKey } from './run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
@@ -82,6 +82,13 @@ export async function foldControlFromStore(community: Community): Promise<Contro
   return foldControlRumors(community, rumors, snapshotIds);
 }
 
+/** The same; nothing while the entries are missing that the founder of the present root has brought along. */
+export async function foldKnownControl(community: Community): Promise<ControlState | undefined> {
+  const { rumors, snapshotIds } = await loadStoredControl(community);
+  if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+  return foldControlRumors(community, rumors, snapshotIds);
+}
+
 /**
  * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
  * that were found, and of those that the heads follow.
@@ -90,18 +97,8 @@ export async function foldControlPlaneExhaustive(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
 ): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
-  let reached = 0;
-  let isTruncated = false;
   try {
-    await readControlPlane(pool, community, {
-      exhaustive: true,
-      onReached: () => {
-        reached++;
-      },
-      onTruncated: () => {
-        isTruncated = true;
-      },
-    });
+    const { isTruncated, reached } = await readWholeControlPlane(pool, community);
     if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;

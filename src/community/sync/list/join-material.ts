@@ -10,6 +10,8 @@ import type { ChannelKeyEntry, CommunityListEntry, HeldRootEntry, JoinMaterial, 
 import { retiredKeysOf } from './retired-keys.ts';
 
 const MAX_RELAYS = 5;
+/** Retired at this second: a root that lost against another of its epoch. Nothing counts that was written under it. */
+export const LOST_ROOT_SECS = 1;
 
 export const communityRelays = (relays: readonly string[]) => normalizeRelayList(relays).slice(0, MAX_RELAYS);
 
@@ -49,6 +51,14 @@ export function communityFromEntry(
     name: current.name,
     ...(refounder && { refounder }),
   };
+}
+
+/** The root that this account has held at the present epoch, until it lost against the one in force. */
+export function lostRootOf({ current }: CommunityListEntry): Uint8Array | undefined {
+  const lost = retiredKeysOf(current.held_roots).find(
+    ({ epoch, retired_at }) => epoch === current.root_epoch && retired_at === LOST_ROOT_SECS,
+  );
+  return lost && parseBytes(lost.key);
 }
 
 /** The material that `prior` becomes with the community's present keys. */
@@ -115,7 +125,7 @@ function olderRoots(current: JoinMaterial, seed: JoinMaterial | undefined): Held
   const held = retiredKeysOf(current.held_roots).flatMap(parseHeldRoot);
   const [first] = seed ? parseHeldRoot({ epoch: seed.root_epoch, key: seed.community_root }) : [];
   if (first && !held.some(({ epoch }) => epoch === first.epoch)) held.push(first);
-  return held.filter(({ epoch }) => epoch !== BigInt(current.root_epoch));
+  return held.filter(({ epoch, retiredAt }) => epoch !== BigInt(current.root_epoch) && retiredAt !== LOST_ROOT_SECS);
 }
 
 function parseHeldRoot(entry: HeldRootEntry): HeldRoot[] {

@@ -17,7 +17,7 @@ import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
 
 /** They belong to the moment of sending, and are made anew. */
-const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
+export const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
   'channel',
   'epoch',
   'expiration',
@@ -44,7 +44,7 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
 }
 
 /** The same message, in a new wrap. */
-async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<void> {
+export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<void> {
   const { channel, community, localSecret, state, user } = sender;
   const known = getOutboxEntry(row.rumorId);
   const entry: UnsentEntry = {

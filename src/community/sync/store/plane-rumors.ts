@@ -46,6 +46,16 @@ export async function loadRekeyRumorsFor(
     .map(toPlainRumor);
 }
 
+/** Keys and read access that members have handed to others, by what they are for. */
+export async function loadDeliveryRumors(
+  communityIdHex: CommunityId,
+  scopes: readonly Hex64[],
+  options?: QueryOptions,
+): Promise<PlainRumor[]> {
+  const rumors = await communityStore(communityIdHex).query([{ kinds: [REKEY_KIND], '#scope': [...scopes] }], options);
+  return rumors.filter(({ tags }) => tagValue(tags, 'delivery') !== undefined).map(toPlainRumor);
+}
+
 /** Rumors of any kind that this device has. */
 export async function queryRumorsByIds(
   communityIdHex: CommunityId,

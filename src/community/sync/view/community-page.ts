@@ -40,6 +40,8 @@ export interface CommunityPage {
   readonly isDissolved: boolean;
   /** The community has changed its keys without this member. */
   readonly isExcluded: boolean;
+  /** It had changed its keys before this member came in, and the member's invite did not know. */
+  readonly isStranded: boolean;
   /** Until when the member may only read, in unix seconds. */
   readonly timedOutUntil: number | undefined;
   readonly pause: ActivePause | undefined;

@@ -19,7 +19,7 @@ export const indexStreams = ({ channels, planes }: FollowedStreams): StreamIndex
   channelById: new Map(channels.map((input) => [input.channel.idHex, input])),
 });
 
-/** One filter a relay for all channels, one for all control entries and one for all guestbooks. */
+/** One filter a relay for all channels, and one for each other sort of stream. */
 export function streamWireInputs({ channels, planes }: FollowedStreams): WireInput[] {
   const planesOf = (plane: WirePlaneInput['plane']) =>
     planes
@@ -29,7 +29,7 @@ export function streamWireInputs({ channels, planes }: FollowedStreams): WireInp
     relays,
     values: [channel.current, ...currentWriterStreams(channel)].map(({ group }) => group.pk),
   }));
-  return [written, planesOf('control'), planesOf('guestbook')].flatMap((rooms) =>
+  return [written, planesOf('control'), planesOf('guestbook'), planesOf('rekey')].flatMap((rooms) =>
     [...collectByRelay(rooms)].map(([relay, authors]) => ({
       relay,
       filters: [{ kinds: [STREAM_WRAP_KIND], authors }],

@@ -1,10 +1,11 @@
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import type { Community } from '#src/community/protocol/types.ts';
+import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import type { WirePlaneInput } from './types.ts';
 
-/** The control entries and guestbooks of all communities: they are followed however quiet a community is. */
+/** Control entries, guestbooks and new keys of all communities: they are followed however quiet a community is. */
 export function gatherWirePlanes(communities: readonly Community[]): WirePlaneInput[] {
   return communities.flatMap((community) => {
     const { idHex, relays, rootEpoch } = community;
@@ -12,6 +13,7 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
     const planes = [
       { plane: 'control', groups: heldControlStreamKeys(community) },
       { plane: 'guestbook', groups: heldGuestbookStreamKeys(community) },
+      { plane: 'rekey', groups: nextKeyStreams(community) },
     ] as const;
     registerStreamAuthKeys(
       planes.flatMap(({ groups }) => groups),
@@ -19,4 +21,15 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
     );
     return planes.map((own) => ({ ...own, relays, communityIdHex: idHex, refounded: rootEpoch > 0n }));
   });
+}
+
+/** Where the next root is announced, and the next key of each private channel: who founds a root does that under the old one. */
+function nextKeyStreams({ heldRoots, id, privateChannels, root, rootEpoch }: Community): StreamKey[] {
+  const recentRoots = heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n);
+  return [
+    deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n),
+    ...privateChannels.flatMap((channel) =>
+      recentRoots.map(({ key }) => deriveRekeyPseudonymKey(key, channel.id, channel.epoch + 1n)),
+    ),
+  ];
 }

@@ -1,5 +1,5 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { communityControlScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import type { WireOutcome } from '#src/core/wire/types.ts';
 import { markJunkWraps } from '../control/planes/junk-wraps.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
@@ -8,7 +8,13 @@ import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { holdNewWraps } from './new-wraps.ts';
 import type { WirePlaneInput } from './types.ts';
 
-/** Opens and stores what came of a community's control entries or of its guestbook. */
+const SCOPE_OF = {
+  control: communityControlScope,
+  guestbook: communityGuestbookScope,
+  rekey: communityRekeyScope,
+} as const;
+
+/** Opens and stores what came of a community beside its channels. */
 export async function takePlaneWraps(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promise<WireOutcome> {
   const { communityIdHex, groups, plane, refounded } = input;
   const held = await holdNewWraps(wraps);
@@ -17,8 +23,7 @@ export async function takePlaneWraps(input: WirePlaneInput, wraps: readonly Nost
     const isStored = await ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
     markJunkWraps(junk);
     if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
-    const scopeOf = plane === 'control' ? communityControlScope : communityGuestbookScope;
-    return { scopes: rows.length > 0 ? [scopeOf(communityIdHex)] : [], incomplete: !isStored };
+    return { scopes: rows.length > 0 ? [SCOPE_OF[plane](communityIdHex)] : [], incomplete: !isStored };
   } finally {
     held.release();
   }

@@ -26,9 +26,9 @@ export interface WireChannelInput extends ChannelSilence {
   readonly nicknames?: Readonly<Record<Pubkey, string>>;
 }
 
-/** The control entries or the guestbook of a community, under all roots that this member holds. */
+/** A community's control entries, its guestbook or its new keys, as far as this member's keys lead to them. */
 export interface WirePlaneInput {
-  readonly plane: 'control' | 'guestbook';
+  readonly plane: 'control' | 'guestbook' | 'rekey';
   readonly relays: readonly RelayUrl[];
   readonly communityIdHex: CommunityId;
   readonly groups: readonly StreamKey[];

@@ -1,0 +1,115 @@
+// What this device does for the keys of all joined communities, also of those that nobody looks at.
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { dutiesOwedKey } from '#src/core/names/query-keys.ts';
+import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { areDutiesOwed } from '#src/community/sync/duties/are-duties-owed.ts';
+import { purgeDeletedChannels } from '#src/community/sync/duties/purge/purge-deleted-channels.ts';
+import { startCommunityDuties } from '#src/community/sync/duties/start-community-duties.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useResendUnread } from '#src/community/sync/send/use-resend-unread.ts';
+import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';
+import { deriveGuestbookState } from '../guestbook/derive-guestbook-state.ts';
+import { loadStoredGuestbook } from '../guestbook/guestbook-rumors-query.ts';
+import { setPlaneMark } from '../guestbook/plane-marks.ts';
+import { isGuestbookWalked } from '../guestbook/use-guestbook-walked.ts';
+import { useChannelAccessSync, useHistoryAccessSync } from './use-channel-access-sync.ts';
+import { useKeyAccess } from './use-key-access.ts';
+import { useChannelRekeyWatch, useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
+
+/** The first page comes first. */
+const START_MS = 3_000;
+const STALE_MS = 60_000;
+const REFRESH_MS = 300_000;
+
+export function CommunityDutiesHost() {
+  const isReady = useDelayedFlag(useBootSettled(), START_MS);
+  const me = useKeyAccess()?.user.pubkey;
+  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  if (!isReady || !me) return null;
+  return communities.map((community) => (
+    <CommunityDutyGate key={`${me} ${community.idHex}`} community={community} me={me} />
+  ));
+}
+
+interface DutyProps {
+  readonly community: Community;
+  readonly me: Pubkey;
+}
+
+function CommunityDutyGate({ community, me }: DutyProps) {
+  useKeyNews(community);
+  useRootRekeyWatch(community);
+  useChannelRekeyWatch(community);
+  useResendUnread(community);
+  useDeletedChannelPurge(community);
+  const queryClient = useQueryClient();
+  const { idHex } = community;
+  const { data: isOwed } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dutiesOwedKey(idHex, me),
+    queryFn: async () => areDutiesOwed(await loadFoldedControlState(idHex), community, me),
+    staleTime: STALE_MS,
+    refetchInterval: REFRESH_MS,
+  });
+  useEffect(
+    () =>
+      subscribeFolded((name) => {
+        if (name === foldStateKey(idHex)) void queryClient.invalidateQueries({ queryKey: dutiesOwedKey(idHex, me) });
+      }),
+    [queryClient, idHex, me],
+  );
+  return isOwed && <CommunityDutyHooks community={community} />;
+}
+
+/** As soon as the community's state says that a channel is gone. */
+function useDeletedChannelPurge(community: Community): void {
+  const access = useKeyAccess();
+  const localSecret = useLocalSecretKey();
+  const purge = useEffectEvent(async () => {
+    const state = await loadFoldedControlState(community.idHex);
+    if (access && state) await purgeDeletedChannels(access, community, state, localSecret);
+  });
+  useEffect(() => {
+    const start = () => void purge().catch(() => {}); // The next change tries again.
+    start();
+    return subscribeFolded((name) => {
+      if (name === foldStateKey(community.idHex)) start();
+    });
+  }, [community.idHex]);
+}
+
+function CommunityDutyHooks({ community }: Pick<DutyProps, 'community'>) {
+  useChannelAccessSync(community);
+  useHistoryAccessSync(community);
+  useCommunityDuties(community);
+  return null;
+}
+
+/** Runs for as long as it is mounted, whatever keys the community gets meanwhile. */
+function useCommunityDuties({ idHex }: Community): void {
+  const access = useKeyAccess();
+  const start = useEffectEvent(() => {
+    if (!access) return undefined;
+    return startCommunityDuties({
+      access,
+      idHex,
+      loadGuestbook: async (community, control) => {
+        const rumors = await loadStoredGuestbook(community);
+        const { coalesced, history } = deriveGuestbookState(community, rumors, control, undefined, nowMs());
+        return { members: coalesced, history, isWalked: isGuestbookWalked(community) };
+      },
+      onGuestbookWalked: (community) => void setPlaneMark(community, 'walked'),
+    });
+  });
+  useEffect(() => start(), [idHex]);
+}

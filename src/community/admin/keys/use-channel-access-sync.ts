@@ -1,0 +1,47 @@
+// Keys and read access that other members have handed to this account.
+import { useQuery } from '@tanstack/react-query';
+import { channelAccessKey, historyAccessKey } from '#src/core/names/query-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import {
+  adoptDeliveredKeys,
+  adoptHistory,
+  channelsWithHistory,
+  channelsWithoutKey,
+} from '#src/community/sync/rekey/adopt-delivered-keys.ts';
+import { useKeyAccess } from './use-key-access.ts';
+
+const KEYS_STALE_MS = 15_000;
+const KEYS_REFRESH_MS = 60_000;
+const HISTORY_MS = 600_000;
+
+/** Looks for the keys of private channels that the member may see but can't open. */
+export function useChannelAccessSync(community: Community): void {
+  const access = useKeyAccess();
+  const { data: state } = useControlState(community, false);
+  const wanted = access && state ? channelsWithoutKey(state, community, access.user.pubkey) : [];
+  useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelAccessKey(community.idHex, String(community.rootEpoch), wanted),
+    queryFn: ({ signal }) => (access && state ? adoptDeliveredKeys(access, community, state, wanted, signal) : 0),
+    enabled: wanted.length > 0,
+    staleTime: KEYS_STALE_MS,
+    refetchInterval: KEYS_REFRESH_MS,
+  });
+}
+
+/** The same for what was written in them before the member had a key. */
+export function useHistoryAccessSync(community: Community): void {
+  const access = useKeyAccess();
+  const { data: state } = useControlState(community, false);
+  const wanted = access && state ? channelsWithHistory(state, community, access.user.pubkey) : [];
+  useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: historyAccessKey(community.idHex, String(community.rootEpoch), wanted),
+    queryFn: ({ signal }) => (access && state ? adoptHistory(access, community, state, wanted, signal) : 0),
+    enabled: wanted.length > 0,
+    staleTime: HISTORY_MS,
+    refetchInterval: HISTORY_MS,
+  });
+}

@@ -1,0 +1,34 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { secretKv } from '#src/core/vault/secret-kv.ts';
+import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
+import type { RefoundAccess } from '#src/community/sync/rekey/types.ts';
+import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
+import { loadOwnInviteLinks } from './load-own-invite-links.ts';
+
+/** What changing keys takes; nothing while nobody is signed in. */
+export function useKeyAccess(): RefoundAccess | undefined {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  const { mutateAsync: changeList } = useCommunityListActions();
+  const openList = useListAccess();
+  if (!user) return undefined;
+  return {
+    pool,
+    user,
+    secrets: secretKv(getLocalDb().kv),
+    entryNow: (idHex) =>
+      queryClient
+        .getQueryData<CommunityListQueryData>(communityListKey(user.pubkey))
+        ?.list.entries.find(({ community_id }) => community_id === idHex),
+    changeList,
+    loadOwnInviteLinks: async () => loadOwnInviteLinks(await openList()),
+    loadMembers: loadGuestbookMembers,
+  };
+}

@@ -1,0 +1,97 @@
+// Keeps the account's keys of a community current. All screens of a community share one look.
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { channelRekeyKey, rootRekeyKey } from '#src/core/names/query-keys.ts';
+import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
+import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
+import { channelKeysSignature, followChannelKeys } from '#src/community/sync/rekey/follow-channel-keys.ts';
+import { followRoot, type RootStanding } from '#src/community/sync/rekey/follow-root.ts';
+import { useKeyAccess } from './use-key-access.ts';
+
+const STALE_MS = 30_000;
+/** Announcements come live; this finds what a relay did not pass on. */
+const OPEN_PAGE_MS = 60_000;
+const BACKGROUND_MS = 600_000;
+/** Long lists of recipients come in several parts. */
+const SETTLE_MS = 500;
+
+interface KeyWatchOptions {
+  /** Somebody looks at the community. */
+  readonly isOpen?: boolean;
+}
+
+/** Follows the community to each new root. */
+export function useRootRekeyWatch(
+  community: Community | undefined,
+  { isOpen = false }: KeyWatchOptions = {},
+): { readonly stranded: boolean } {
+  const access = useKeyAccess();
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: rootRekeyKey(community?.idHex ?? null, String(community?.rootEpoch ?? '')),
+    queryFn: async ({ signal }): Promise<RootStanding> => {
+      const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
+      return access && known ? followRoot(access, community, known.state, known.entry, signal) : 'current';
+    },
+    enabled: access !== undefined && community !== undefined,
+    staleTime: STALE_MS,
+    refetchInterval: isOpen ? OPEN_PAGE_MS : BACKGROUND_MS,
+  });
+  return { stranded: data === 'stranded' };
+}
+
+/** Takes up the new keys of private channels. */
+export function useChannelRekeyWatch(community: Community | undefined, { isOpen = false }: KeyWatchOptions = {}): void {
+  const access = useKeyAccess();
+  useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelRekeyKey(community?.idHex ?? null, community ? channelKeysSignature(community) : ''),
+    queryFn: async ({ signal }) => {
+      const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
+      return access && known ? followChannelKeys(access, community, known.state, known.entry, signal) : false;
+    },
+    enabled: access !== undefined && (community?.privateChannels.length ?? 0) > 0,
+    staleTime: STALE_MS,
+    refetchInterval: isOpen ? OPEN_PAGE_MS : BACKGROUND_MS,
+  });
+}
+
+/** New keys are taken up as soon as the live subscription has brought them. One component a community mounts this. */
+export function useKeyNews(community: Community | undefined): void {
+  const queryClient = useQueryClient();
+  const idHex = community?.idHex;
+  useEffect(() => {
+    if (!idHex) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = () => {
+      for (const keyOf of [rootRekeyKey, channelRekeyKey]) {
+        void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
+      }
+    };
+    const unsubscribe = subscribeWireScopes((scopes) => {
+      if (!scopes.has(communityRekeyScope(idHex))) return;
+      clearTimeout(timer);
+      timer = setTimeout(look, SETTLE_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, [queryClient, idHex]);
+}
+
+/** Whose announcements count is in the community's own state. Nothing once it is dissolved. */
+async function lookAt(
+  community: Community,
+  entry: CommunityListEntry | undefined,
+): Promise<{ readonly state: ControlState; readonly entry: CommunityListEntry } | undefined> {
+  if (!entry || (await readDissolvedAt(community.idHex)) !== undefined) return undefined;
+  // With many communities a fold for each look would be what the page is busy with.
+  const state = (await loadFoldedControlState(community.idHex)) ?? (await foldControlFromStore(community));
+  return { state, entry };
+}

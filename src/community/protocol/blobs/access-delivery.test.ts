@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { PLAIN_SEAL_KIND } from '../kinds.ts';
+import type { Hex64, PlainRumor } from '../types.ts';
+import { buildAccessDeliveries, isDeliveredTo, parseAccessDelivery } from './access-delivery.ts';
+import { recipientLocator } from './key-blobs.ts';
+import { rekeyContent } from './rekey-content.ts';
+
+const scopeIdHex = 'ab'.repeat(32) as Hex64;
+const deliverer = newMember().pubkey;
+const members = Array.from({ length: 100 }, () => newMember().pubkey);
+const certs = new Map(members.map((member) => [member, 'cd'.repeat(64)]));
+const key = { scopeIdHex, epoch: 3n, timeSecs: 1_700_000_000, writer: members[0]!, certs, isMint: true };
+const blobs = members.map((member) => ({
+  locator: recipientLocator(deliverer, member, scopeIdHex, key.epoch),
+  wrapped: 'sealed',
+}));
+const opened = buildAccessDeliveries(deliverer, key, members, blobs).map(
+  ({ content, created_at: createdAt, id, kind, tags }): PlainRumor => {
+    return { rumorId: id as EventId, author: deliverer, kind, content, tags, createdAt, ms: createdAt * 1_000 };
+  },
+);
+
+test('each member finds the key and the certificate in one and the same part', () => {
+  const parts = opened.map((rumor) => parseAccessDelivery(rumor)!);
+  expect(parts.map(({ mint }) => mint)).toEqual([1, 2, 3].map((part) => [part, 3]));
+  for (const member of members) {
+    const own = parts.filter((part) => isDeliveredTo(part, member));
+    expect(own).toHaveLength(1);
+    expect(own[0]?.certs.some(([certified]) => certified === member)).toBe(true);
+  }
+});
+
+const [first] = opened as [PlainRumor];
+const retagged = (name: string, ...values: readonly string[]): Partial<PlainRumor> => ({
+  tags: [...first.tags.filter(([tag]) => tag !== name), ...values.map((value) => [name, value])],
+});
+
+test.each<[string, Partial<PlainRumor>]>([
+  ['a seal that anybody can read', { sealKind: PLAIN_SEAL_KIND }],
+  ['two scopes', retagged('scope', scopeIdHex, 'ef'.repeat(32))],
+  ['a rotation', retagged('delivery')],
+  ['no epoch', retagged('newepoch', '-1')],
+  ['a writer that is none', retagged('writer', 'somebody')],
+  ['too many keys', { content: rekeyContent([...blobs, ...blobs]) }],
+])('%s is no delivery', (_, change) => {
+  expect(parseAccessDelivery({ ...first, ...change })).toBeUndefined();
+});

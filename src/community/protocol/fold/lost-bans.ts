@@ -1,0 +1,55 @@
+// Two who ban at the same time write two lists of the same version, and everybody keeps the same one of them. The ban that
+// stands in the other list is no less meant.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { parseStringArray } from '../json/strict-json.ts';
+import { banListEntityId } from '../keys/entity-ids.ts';
+import { EDITION } from '../kinds.ts';
+import { canActOnMember } from '../roster/outranks.ts';
+import { PERMISSIONS } from '../roster/permissions.ts';
+import type { ControlEdition, ControlState, Hex64 } from '../types.ts';
+
+/**
+ * Members whose ban stands only in lists that lost. Whom a list that counts has named since is not among them, also when
+ * the ban has been lifted again. With `author` only that one's bans are looked at.
+ */
+export function lostBans(
+  editions: readonly ControlEdition[],
+  state: ControlState,
+  communityId: Uint8Array,
+  author?: Pubkey,
+): Pubkey[] {
+  const entity = bytesToHex(banListEntityId(communityId));
+  const lists = editions.filter(({ entityId, vsk }) => vsk === EDITION.banList && bytesToHex(entityId) === entity);
+  const byHash = new Map(lists.map((list) => [bytesToHex(list.selfHash), list]));
+  const kept = chainOf(state.headEditions.get(entity), byHash);
+  const { banned, ownerHex, roster } = state;
+  const mayBan = (by: Pubkey, member: Pubkey) =>
+    !banned.has(by) && canActOnMember(roster, by, ownerHex, member, PERMISSIONS.BAN);
+  const lost = lists.flatMap((list) => {
+    if (kept.has(list) || (author && list.author !== author)) return [];
+    const before = new Set(list.prevHash ? targetsOf(byHash.get(bytesToHex(list.prevHash))) : []);
+    const namedSince = new Set(
+      [...kept].filter(({ version }) => version >= list.version).flatMap((newer) => targetsOf(newer)),
+    );
+    return targetsOf(list).filter(
+      (member) => !before.has(member) && !namedSince.has(member) && !banned.has(member) && mayBan(list.author, member),
+    );
+  });
+  return [...new Set(lost)].toSorted();
+}
+
+/** The list that counts, and those that it followed. */
+function chainOf(head: ControlEdition | undefined, byHash: ReadonlyMap<Hex64, ControlEdition>): Set<ControlEdition> {
+  const chain = new Set<ControlEdition>();
+  // The fold's own copy of the head may be another object than the decoded one.
+  let list = head && (byHash.get(bytesToHex(head.selfHash)) ?? head);
+  while (list && !chain.has(list)) {
+    chain.add(list);
+    list = list.prevHash && byHash.get(bytesToHex(list.prevHash));
+  }
+  return chain;
+}
+
+const targetsOf = (list: ControlEdition | undefined): Pubkey[] =>
+  (list && parseStringArray(list.content)?.map((member) => member.toLowerCase() as Pubkey)) ?? [];

@@ -1,0 +1,70 @@
+// Who sees a private channel, and so may be given its key.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelPermissions } from '../roster/channel-permissions.ts';
+import { memberRoles } from '../roster/member-permissions.ts';
+import { holdsAll, PERMISSIONS } from '../roster/permissions.ts';
+import { compareRoles } from '../roster/role-order.ts';
+import type { Hex64, Role, Roster } from '../types.ts';
+
+/** Asks for a member whose roles have changed. What is taken away counts more. */
+export interface RoleOverlay {
+  readonly withRoleIds?: readonly Hex64[];
+  readonly withoutRoleIds?: readonly Hex64[];
+}
+
+/** Judges the channel as a private one, so what everyone may see of the community shows it to nobody. */
+export function canViewChannel(
+  roster: Roster | undefined,
+  owner: Pubkey,
+  member: Pubkey,
+  channelId: ChannelId,
+  overlay?: RoleOverlay,
+): boolean {
+  if (member === owner) return true;
+  if (!roster) return false;
+  if (roster.everyone !== undefined) {
+    return holdsInPrivate(roster, owner, member, channelId, PERMISSIONS.VIEW_CHANNEL, overlay);
+  }
+  const held = new Set(overlaidRoleIds(roster, member, overlay));
+  return channelScopedRoles(roster, channelId).some(({ roleId }) => held.has(roleId));
+}
+
+/** Without ranked roles whoever sees a channel reads all of it. */
+export const canReadChannelHistory = (
+  roster: Roster,
+  owner: Pubkey,
+  member: Pubkey,
+  channelId: ChannelId,
+  overlay?: RoleOverlay,
+): boolean =>
+  roster.everyone === undefined ||
+  holdsInPrivate(roster, owner, member, channelId, PERMISSIONS.READ_MESSAGE_HISTORY, overlay);
+
+/** The roles that open a private channel of a community without ranked roles, the highest first. */
+export function channelScopedRoles({ roles }: Roster, channelId: ChannelId): readonly Role[] {
+  return roles
+    .filter(({ scope }) => scope.kind === 'channel' && scope.channelId.toLowerCase() === channelId)
+    .toSorted(compareRoles);
+}
+
+const holdsInPrivate = (
+  roster: Roster,
+  owner: Pubkey,
+  member: Pubkey,
+  channelId: ChannelId,
+  bits: bigint,
+  overlay?: RoleOverlay,
+): boolean =>
+  holdsAll(
+    channelPermissions(roster, owner, member, channelId, true, overlay && overlaidRoleIds(roster, member, overlay)),
+    bits,
+  );
+
+function overlaidRoleIds(
+  roster: Roster,
+  member: Pubkey,
+  { withRoleIds = [], withoutRoleIds = [] }: RoleOverlay = {},
+): readonly Hex64[] {
+  const held = [...memberRoles(roster, member).map(({ roleId }) => roleId), ...withRoleIds];
+  return held.filter((roleId) => !withoutRoleIds.includes(roleId));
+}

@@ -1,0 +1,21 @@
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { GuestbookStates } from '#src/community/protocol/guestbook/types.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+
+export const joinedMembers = (members: GuestbookStates): ReadonlySet<Pubkey> =>
+  new Set([...members.values()].filter(({ state }) => state === 'join').map(({ pubkey }) => pubkey));
+
+/** Everybody who may be owed a key: who has joined, and whom a grant or an overwrite names. */
+export function accessCandidates({ banned, roster }: ControlState, members: GuestbookStates): Pubkey[] {
+  const granted = roster.grants.map(({ member }) => member);
+  const named = (roster.overwrites ?? []).flatMap(({ target }) =>
+    target.kind === 'member' ? (target.id as Pubkey) : [],
+  );
+  return [...new Set([...joinedMembers(members), ...granted, ...named])]
+    .filter((member) => isHex64(member) && !banned.has(member))
+    .toSorted();
+}
+
+/** The same for writer keys, which the owner and this account never go without. */
+export const writerCandidates = (control: ControlState, members: GuestbookStates, me: Pubkey): Pubkey[] =>
+  [...new Set([...accessCandidates(control, members), control.ownerHex, me])].toSorted();

@@ -1,0 +1,65 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { PermissionOverwrite } from '#src/community/protocol/types.ts';
+import { type KeyCommunity, openKeyCommunity } from '../rekey/key-community.fixture.ts';
+import type { KeyDevice } from '../rekey/key-device.fixture.ts';
+
+const { SEND_MESSAGES, VIEW_CHANNEL } = PERMISSIONS;
+
+let harbour: KeyCommunity;
+beforeEach(async () => {
+  harbour = await openKeyCommunity();
+});
+afterEach(() => harbour.close());
+
+const permit = (device: KeyDevice, overwrite: PermissionOverwrite): Promise<void> =>
+  device.write(EDITION.overwrite, overwriteEntityId(device.community.id, overwrite), serializeOverwrite(overwrite));
+
+test('the key of a private channel follows the permissions, both ways', async () => {
+  const { backRoom, deviceOf, members } = harbour;
+  const [owner, alice, bob] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('bob')];
+  for (const device of [owner, alice, bob]) await device.join();
+  await owner.say(backRoom, 'before bob');
+  const room = { scope: backRoom, target: { kind: 'member', id: members.bob.pubkey } } as const;
+
+  await permit(owner, { ...room, allow: VIEW_CHANNEL, deny: 0n });
+  await alice.state();
+  // Whoever has the key passes it on, not only those who manage the channel.
+  await alice.runDuties();
+  await bob.collectKeys();
+  expect(await bob.read(backRoom)).toEqual(['before bob']);
+
+  await permit(owner, { ...room, allow: 0n, deny: VIEW_CHANNEL });
+  await owner.runDuties();
+  await alice.follow();
+  await alice.say(backRoom, 'without bob');
+  await bob.follow();
+  expect(await owner.read(backRoom)).toEqual(['before bob', 'without bob']);
+  expect(await bob.read(backRoom)).not.toContain('without bob');
+});
+
+test('a restricted channel is written in by its writers, and by nobody else', async () => {
+  const { deviceOf, general, members } = harbour;
+  const [owner, alice, bob] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('bob')];
+  for (const device of [owner, alice, bob]) await device.join();
+  await permit(owner, { scope: general, target: { kind: 'everyone' }, allow: 0n, deny: SEND_MESSAGES });
+  const target = { kind: 'member', id: members.alice.pubkey } as const;
+  await permit(owner, { scope: general, target, allow: SEND_MESSAGES, deny: 0n });
+  await owner.runDuties();
+
+  const mayWrite = async (device: KeyDevice) => {
+    await device.collectWriterKeys(general);
+    return device.canWrite(general);
+  };
+  expect([await mayWrite(owner), await mayWrite(alice), await mayWrite(bob)]).toEqual([true, true, false]);
+  await alice.reload();
+  expect(await alice.canWrite(general)).toBe(true);
+
+  await permit(owner, { scope: general, target, allow: 0n, deny: SEND_MESSAGES });
+  await owner.runDuties();
+  expect([await mayWrite(owner), await mayWrite(alice)]).toEqual([true, false]);
+});

@@ -1,0 +1,113 @@
+// Who gets, keeps and loses the key of a private channel. Every member's device plans the same, and whoever comes first
+// does it.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
+import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { mayRotateChannels } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
+import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { AccessDelivery, ControlState, Epoch } from '#src/community/protocol/types.ts';
+import { isServed } from '../rekey/adopt-root.ts';
+
+export interface AccessDutyPlan {
+  readonly channelIdHex: ChannelId;
+  /** The key at hand, for which the plan was made. */
+  readonly epoch: Epoch;
+  /** They get the key, with what was written before. */
+  readonly deliver: readonly Pubkey[];
+  /** They may not read the past, so the channel gets a new key for them. */
+  readonly fresh: readonly Pubkey[];
+  /** They have the key and must lose it. */
+  readonly cut: readonly Pubkey[];
+}
+
+export interface AccessDutyInput {
+  readonly control: ControlState;
+  readonly me: Pubkey;
+  readonly channelIdHex: ChannelId;
+  readonly epoch: Epoch;
+  readonly candidates: readonly Pubkey[];
+  readonly deliveries: readonly AccessDelivery[];
+  /** The complete rotations into the epoch, and into the one before it. */
+  readonly minted: readonly RekeyRotation[];
+  readonly prior: readonly RekeyRotation[];
+  /** Whom this device has served already. */
+  readonly handled: ReadonlySet<Pubkey>;
+  /** The state before the changes that are being followed up. */
+  readonly settledFrom?: ControlState | undefined;
+}
+
+export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefined {
+  const { candidates, channelIdHex, control, deliveries, epoch, handled, me, minted, prior, settledFrom } = input;
+  const { banned, ownerHex, roster } = control;
+  const isAdmitted = (member: Pubkey) => mayHoldKey(control, channelIdHex, member);
+  if (!isAdmitted(me)) return undefined;
+  const isManager = me === ownerHex || memberHasPermission(roster, me, PERMISSIONS.MANAGE_CHANNELS);
+  const waiting = candidates.filter((member) => member !== me && isAdmitted(member) && !handled.has(member));
+  if (waiting.length === 0 && !isManager) return undefined;
+
+  const trustedInto = (rotations: readonly RekeyRotation[], newEpoch: Epoch) =>
+    rotations.filter((rotation) => rotation.newEpoch === newEpoch && mayRotateChannels(control, rotation.rotator));
+  const ownDeliveries = deliveries.filter(
+    ({ deliverer, form, scopeIdHex }) => form === 'access' && scopeIdHex === channelIdHex && isAdmitted(deliverer),
+  );
+  const holderAt = (rotations: readonly RekeyRotation[], newEpoch: Epoch) => {
+    const trusted = trustedInto(rotations, newEpoch);
+    const delivered = ownDeliveries.filter((delivery) => delivery.newEpoch === newEpoch);
+    return {
+      isMinted: trusted.length > 0,
+      wasRotatedTo: (member: Pubkey) => trusted.some((rotation) => isServed(rotation, member)),
+      wasDeliveredTo: (member: Pubkey) => delivered.some((delivery) => isDeliveredTo(delivery, member)),
+    };
+  };
+  const now = holderAt(minted, epoch);
+  const before = holderAt(prior, epoch > 0n ? epoch - 1n : 0n);
+  const couldView = (member: Pubkey) =>
+    settledFrom !== undefined && (member === ownerHex || viewsChannel(settledFrom, ownerHex, channelIdHex, member));
+
+  const plan = { channelIdHex, epoch, deliver: [], fresh: [], cut: [] };
+  if (isManager) {
+    const cut = [...new Set([...candidates, ...banned])]
+      .filter(
+        (member) =>
+          member !== me &&
+          !isAdmitted(member) &&
+          (couldView(member) || now.wasRotatedTo(member) || now.wasDeliveredTo(member)) &&
+          canActOnMember(roster, me, ownerHex, member, PERMISSIONS.MANAGE_CHANNELS),
+      )
+      .toSorted();
+    if (cut.length > 0) return { ...plan, cut };
+  }
+
+  const needing = waiting.filter((member) => {
+    if (now.wasRotatedTo(member) || now.wasDeliveredTo(member)) return false;
+    // Somebody who had the last key and was left out of this one was left out on purpose.
+    return !now.isMinted || !(before.wasRotatedTo(member) || before.wasDeliveredTo(member));
+  });
+  const readsHistory = (member: Pubkey) =>
+    holdsAll(channelPermissions(roster, ownerHex, member, channelIdHex, true), PERMISSIONS.READ_MESSAGE_HISTORY);
+  const deliver = needing.filter(readsHistory);
+  const fresh = isManager ? needing.filter((member) => !readsHistory(member)) : [];
+  return deliver.length > 0 || fresh.length > 0 ? { ...plan, deliver, fresh } : undefined;
+}
+
+const viewsChannel = ({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId, member: Pubkey): boolean =>
+  holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
+
+export const mayHoldKey = (control: ControlState, channelId: ChannelId, member: Pubkey): boolean =>
+  member === control.ownerHex ||
+  (!control.banned.has(member) && viewsChannel(control, control.ownerHex, channelId, member));
+
+/** Who gets the channel's next key when these are cut off: the owner always. */
+export const keepList = (
+  control: ControlState,
+  channelId: ChannelId,
+  me: Pubkey,
+  candidates: readonly Pubkey[],
+  cut: readonly Pubkey[],
+): Pubkey[] =>
+  [...new Set([me, control.ownerHex, ...candidates.filter((member) => mayHoldKey(control, channelId, member))])].filter(
+    (member) => !cut.includes(member),
+  );

@@ -1,0 +1,123 @@
+// A deleted channel leaves nothing behind: not on this device, and of the account's own words nothing on relays and media
+// servers either.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { KvStore } from '#src/core/contracts/store.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
+import { deleteBlossomBlobs } from '#src/media/upload/delete-from-blossom.ts';
+import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import { deletedCommunityChannels } from '../../channels/build-channel-list.ts';
+import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
+import type { KeyAccess } from '../../rekey/types.ts';
+import { relayOperations } from '../../send/retract-wraps.ts';
+import { hasWrapOwnKey } from '../../send/wrap-owner-keys.ts';
+import { queryChannelPage } from '../../store/channel-queries.ts';
+import { type ChannelRumor, toUnsignedEvent } from '../../store/community-store.ts';
+import { collectMediaRefs } from '../../store/local/media-refs.ts';
+import { findMediaSharers, releaseUnsharedMedia } from '../../store/local/media-release.ts';
+import { forgetDecryptedPlaintext } from '../../store/local/plaintext-memo.ts';
+import { clearChannelSnapshots } from '../../store/local/timeline-snapshots.ts';
+import { removeStoredRumors } from '../../store/remove-rumors.ts';
+import { forgetCachedSeals } from '../../store/seal-cache.ts';
+import { drainScrubQueue, queueScrub } from './scrub-queue.ts';
+
+const MAX_ROWS = 50_000;
+
+/** By account and channel, until the page is left. */
+const purged = new Set<string>();
+
+/** Each deleted channel once; one that fails is tried again with the next call. */
+export async function purgeDeletedChannels(
+  { pool, secrets, user }: Pick<KeyAccess, 'pool' | 'secrets' | 'user'>,
+  community: Community,
+  state: ControlState,
+  localSecret: Uint8Array | undefined,
+): Promise<void> {
+  const deleted = deletedCommunityChannels(community, state);
+  if (deleted.length === 0) return;
+  registerExitReset('deleted channels', () => purged.clear());
+  for (const channel of deleted) {
+    const name = `${user.pubkey} ${channel.idHex}`;
+    if (purged.has(name)) continue;
+    purged.add(name);
+    try {
+      const { uploads } = await purgeDeletedChannel(secrets, community, channel, user.pubkey, localSecret);
+      // The files are out of reach for others already; a server that keeps them is none of the person's business.
+      void deleteBlossomBlobs(user.signer, uploads).catch(() => {});
+    } catch {
+      purged.delete(name);
+    }
+  }
+  await drainScrubQueue(secrets, relayOperations(pool), localSecret);
+}
+
+export interface ChannelPurge {
+  /** Rows that have left the device. */
+  readonly removed: number;
+  /** The account's own files that no other message shows. */
+  readonly uploads: readonly string[];
+  /** Own messages that relays are still to delete. */
+  readonly queued: number;
+}
+
+export async function purgeDeletedChannel(
+  secrets: KvStore,
+  { idHex, relays }: Community,
+  { idHex: channelIdHex, streams }: Pick<CommunityChannel, 'idHex' | 'streams'>,
+  me: Pubkey,
+  localSecret: Uint8Array | undefined,
+): Promise<ChannelPurge> {
+  const rows = await queryChannelPage(idHex, channelIdHex, { limit: MAX_ROWS });
+  if (rows.length === 0) return { removed: 0, uploads: [], queued: 0 };
+  const own = rows.filter(({ author }) => author === me);
+  let queued = 0;
+  for (const { epoch, rumorId } of own) {
+    const groups = streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);
+    if (groups.length === 0 || !(await hasWrapOwnKey(localSecret, rumorId))) continue;
+    await queueScrub(secrets, rumorId, { communityIdHex: idHex, relays, groups });
+    queued++;
+  }
+  await forgetRows(rows, idHex, channelIdHex);
+  const uploads = await releaseMedia(rows, me);
+  const name = `${idHex.slice(0, 8)} #${channelIdHex.slice(0, 8)}`;
+  syncLog('purge', `${name} deleted: ${rows.length} row(s) dropped, ${own.length} own`);
+  return { removed: rows.length, uploads, queued };
+}
+
+async function forgetRows(
+  rows: readonly ChannelRumor[],
+  communityId: Community['idHex'],
+  channelId: ChannelId,
+): Promise<void> {
+  const ids = rows.map(({ rumorId }) => rumorId);
+  for (const id of ids) {
+    forgetOpenedChatRumor(id);
+    forgetDecryptedPlaintext(id);
+    forgetRenderCacheFor(id);
+  }
+  await removeStoredRumors(communityId, ids);
+  await clearChannelSnapshots(channelId);
+  await Promise.all(ids.map((id) => forgetCachedSeals([communityId], id)));
+}
+
+/** Resolves to the addresses of own files that nothing else shows. */
+async function releaseMedia(rows: readonly ChannelRumor[], me: Pubkey): Promise<string[]> {
+  const uploads = new Set<string>();
+  for (const row of rows) {
+    const { hashes, urls } = collectMediaRefs(row.tags, row.content);
+    if (urls.size === 0 && hashes.size === 0) continue;
+    const sharers = await findMediaSharers(getLocalDb(), toUnsignedEvent(row));
+    releaseUnsharedMedia(row.tags, row.content, sharers);
+    if (row.author !== me) continue;
+    const shared = collectMediaRefs([], '');
+    for (const { content, tags } of sharers) collectMediaRefs(tags, content, shared);
+    for (const url of collectMediaRefs(row.tags, '').urls) {
+      const hash = mediaHashOfUrl(url);
+      if (hash && !shared.hashes.has(hash)) uploads.add(url);
+    }
+  }
+  return [...uploads];
+}

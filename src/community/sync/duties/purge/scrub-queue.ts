@@ -1,0 +1,73 @@
+// The account's own messages in deleted channels: relays still hold their wraps, and are asked to delete them one by one.
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { deviceMs, sleep } from '#src/core/clock.ts';
+import { type CommunityId, type EventId, isHex64, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
+import type { KvStore } from '#src/core/contracts/store.ts';
+import { SCRUB_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
+import { type RelayOperations, retractWraps } from '../../send/retract-wraps.ts';
+
+const GAP_MS = 1_000;
+
+interface ScrubEntry {
+  readonly communityIdHex: CommunityId;
+  readonly relays: readonly RelayUrl[];
+  /** The streams on which the message may stand; with their secrets, where there are some. */
+  readonly addresses: readonly { readonly pk: Pubkey; readonly sk?: string }[];
+  readonly queuedAt: number;
+}
+
+let isDraining = false;
+
+/** `secrets` seals what it keeps. */
+export const queueScrub = (
+  secrets: KvStore,
+  rumorId: EventId,
+  { groups, ...entry }: Pick<ScrubEntry, 'communityIdHex' | 'relays'> & { readonly groups: readonly StreamKey[] },
+): Promise<void> => {
+  const addresses = groups.map(({ pk, sk }) => ({ pk, ...(sk && { sk: bytesToHex(sk) }) }));
+  return secrets.set(SCRUB_PREFIX + rumorId, { ...entry, addresses, queuedAt: deviceMs() });
+};
+
+/** Oldest first. Resolves to how many are done; the first that can't be ends it, and has to wait for all others. */
+export async function drainScrubQueue(
+  secrets: KvStore,
+  operations: RelayOperations,
+  localSecret: Uint8Array | undefined,
+  gapMs = GAP_MS,
+): Promise<number> {
+  if (isDraining) return 0;
+  isDraining = true;
+  let count = 0;
+  try {
+    const stored = (await secrets.list({ prefix: SCRUB_PREFIX })).flatMap(({ key, value }) =>
+      isScrubEntry(value) ? [{ key, entry: value }] : [],
+    );
+    const inOrder = stored.toSorted((a, b) => a.entry.queuedAt - b.entry.queuedAt || (a.key < b.key ? -1 : 1));
+    for (const { entry, key } of inOrder) {
+      const groups = entry.addresses.map(({ pk, sk }): StreamKey => ({
+        pk,
+        convKey: new Uint8Array(),
+        ...(isHex64(sk) && { sk: hexToBytes(sk) }),
+      }));
+      const rumorId = key.slice(SCRUB_PREFIX.length) as EventId;
+      const { settled } = await retractWraps(operations, entry.relays, groups, [rumorId], localSecret);
+      if (!settled) {
+        await secrets.set(key, { ...entry, queuedAt: deviceMs() });
+        return count;
+      }
+      await secrets.delete(key);
+      count++;
+      if (gapMs > 0) await sleep(gapMs);
+    }
+    return count;
+  } finally {
+    isDraining = false;
+  }
+}
+
+function isScrubEntry(value: unknown): value is ScrubEntry {
+  if (typeof value !== 'object' || value === null) return false;
+  const { addresses, queuedAt, relays } = value as Partial<ScrubEntry>;
+  return Array.isArray(addresses) && Array.isArray(relays) && typeof queuedAt === 'number';
+}

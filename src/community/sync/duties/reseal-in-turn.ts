@@ -1,0 +1,28 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { communityNow } from '../rekey/community-now.ts';
+import { planReseals, resealChannels } from '../rekey/reseal-channels.ts';
+import { waitForTurn } from './backstop-delay.ts';
+import type { DutyContext } from './types.ts';
+
+/** Private channels whose details are still sealed under an older key: whoever changed the key may have gone since. */
+export async function resealInTurn({ access, freshen, now, signal }: DutyContext): Promise<boolean> {
+  const [view, me] = [now(), access.user.pubkey];
+  if (!view) return false;
+  const { community, control } = view;
+  const { idHex } = community;
+  const isManager = me === control.ownerHex || memberHasPermission(control.roster, me, PERMISSIONS.MANAGE_CHANNELS);
+  const held = () => communityNow(access, idHex)?.privateChannels ?? [];
+  if (!isManager || planReseals(control, held()).length === 0) return true;
+  await waitForTurn(control, me, signal);
+  if (signal.aborted || !(await freshen())) return false;
+  await resealChannels(access, community, now()?.control, held(), ({ id }) =>
+    syncLog(
+      'access',
+      `${idHex.slice(0, 8)} #${bytesToHex(id).slice(0, 8)}: sealed the details again under the current key`,
+    ),
+  );
+  return true;
+}

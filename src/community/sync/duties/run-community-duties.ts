@@ -1,0 +1,97 @@
+// One run of all duties of a community.
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { foldKnownControl } from '../control/fold-control.ts';
+import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
+import { communityNow } from '../rekey/community-now.ts';
+import { rekeyChannel } from '../rekey/rekey-channel.ts';
+import { resealInTurn } from './reseal-in-turn.ts';
+import { restoreLostBans } from './restore-lost-bans.ts';
+import { runAccessDuty } from './run-access-duty.ts';
+import type { SettleJournal } from './settle-journal.ts';
+import type { DutyContext, DutySetup, DutyView } from './types.ts';
+import { runWriterDuty } from './writers/run-writer-duty.ts';
+
+/** True when a change was made meanwhile that has to be followed up. */
+export async function runCommunityDuties(
+  setup: DutySetup,
+  journal: SettleJournal,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const { from, settle } = await journal.begin();
+  const run = { settle, ...(from && { settledFrom: from }), signal };
+  const isComplete = await openContext(setup, run).then(
+    (context) => context !== undefined && runInOrder(context, setup.idHex),
+    () => false,
+  );
+  return (await journal.end(isComplete && !signal.aborted)) && !signal.aborted;
+}
+
+/** True when nothing is left to do. */
+async function runInOrder(context: DutyContext, idHex: CommunityId): Promise<boolean> {
+  const attempt = async (label: string, duty: (context: DutyContext) => Promise<boolean>): Promise<boolean> => {
+    try {
+      return await duty(context);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      syncLog('access', `${idHex.slice(0, 8)}: ${label} failed: ${reason}`);
+      return false;
+    }
+  };
+  await attempt('ban list', restoreLostBans);
+  const isAccessDone = await attempt('access duty', runAccessDuty);
+  const areWritersDone = await attempt('writer duty', runWriterDuty);
+  await attempt('reseal backstop', resealInTurn);
+  return isAccessDone && areWritersDone;
+}
+
+/** Nothing when there are no duties here, or not all could be read. */
+async function openContext(
+  { access, idHex, loadGuestbook, onGuestbookWalked }: DutySetup,
+  run: Pick<DutyContext, 'settle' | 'settledFrom' | 'signal'>,
+): Promise<DutyContext | undefined> {
+  let view: DutyView | undefined;
+  const look = async () => {
+    const community = communityNow(access, idHex);
+    const control = community && (await foldKnownControl(community));
+    view = control && { community, control, guestbook: await loadGuestbook(community, control) };
+  };
+  const freshen = async (withGuestbook = false): Promise<boolean> => {
+    const community = communityNow(access, idHex);
+    if (!community) return false;
+    let isShort = false;
+    const onTruncated = () => {
+      isShort = true;
+    };
+    try {
+      await readControlPlane(access.pool, community, { onTruncated });
+      if (withGuestbook) {
+        await readGuestbookPlane(access.pool, community, { onWalked: () => onGuestbookWalked(community) });
+      }
+    } catch {
+      isShort = true;
+    }
+    await look();
+    return !isShort;
+  };
+  if (!access.user.signer.nip44 || (await readDissolvedAt(idHex)) !== undefined) return undefined;
+  if (!(await freshen(true)) || !view?.control.rankedRoster) return undefined;
+  const me = access.user.pubkey;
+  const { ownerHex, roster } = view.control;
+  const mayRekey = me === ownerHex || memberHasPermission(roster, me, PERMISSIONS.MANAGE_CHANNELS);
+  return {
+    ...run,
+    access,
+    now: () => view,
+    freshen,
+    refresh: look,
+    ...(mayRekey && {
+      rekeyChannel: async (request) => {
+        if (view) await rekeyChannel(access, view.community, view.control, request);
+      },
+    }),
+  };
+}

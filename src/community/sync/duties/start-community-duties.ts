@@ -1,0 +1,80 @@
+// Keeps the keys of a community flowing without anybody pressing a button. Many devices run the same duties; each asks the
+// relays before it acts, so that the first one does it and the others find nothing left.
+import { every } from '#src/core/clock.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { loadFoldedControlState } from '../control/fold-control.ts';
+import { onRosterEditionPublished } from '../control/publish-control-edition.ts';
+import { runCommunityDuties } from './run-community-duties.ts';
+import { SettleJournal } from './settle-journal.ts';
+import type { DutySetup } from './types.ts';
+
+const FIRST_MS = 3_000;
+/** Devices that hear of the same change don't all act on it at once. */
+const SPREAD_MS = 12_000;
+const INTERVAL_MS = 600_000;
+
+/** Communities whose duties run at this moment, in whichever part of the page. */
+const running = new Set<CommunityId>();
+
+export function startCommunityDuties(setup: DutySetup): Release {
+  const { idHex } = setup;
+  const journal = new SettleJournal(idHex);
+  const over = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isWanted = false;
+  let roster: string | undefined;
+
+  const run = async () => {
+    if (over.signal.aborted) return;
+    if (running.has(idHex)) {
+      isWanted = true;
+      return;
+    }
+    running.add(idHex);
+    isWanted = false;
+    let isOwed = false;
+    try {
+      isOwed = await runCommunityDuties(setup, journal, over.signal);
+    } finally {
+      running.delete(idHex);
+    }
+    if (isOwed) void run();
+    else if (isWanted) runSoon();
+  };
+  const runSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void run(), FIRST_MS + Math.random() * SPREAD_MS);
+  };
+  const noteRoster = async () => {
+    const state = await loadFoldedControlState(idHex);
+    const signature = state && dutyRosterSignature(state);
+    if (signature === roster) return;
+    const isKnown = roster !== undefined;
+    roster = signature;
+    if (isKnown && !over.signal.aborted) runSoon();
+  };
+
+  void noteRoster();
+  runSoon();
+  const releases = [
+    every(INTERVAL_MS, () => void run()),
+    subscribeFolded((key) => {
+      if (key === foldStateKey(idHex)) void noteRoster();
+    }),
+    onRosterEditionPublished(idHex, (before) => void journal.owe(before).then(run)),
+  ];
+  return () => {
+    over.abort();
+    clearTimeout(timer);
+    for (const release of releases) release();
+  };
+}
+
+/** Changes with everything that says who may hold which key. Empty without ranked roles, where there are no duties. */
+export const dutyRosterSignature = ({ banned, liveInviteLinks, rankedRoster, roster }: ControlState): string =>
+  rankedRoster ? encodeFolded([roster, [...banned].toSorted(), [...liveInviteLinks].toSorted()]) : '';

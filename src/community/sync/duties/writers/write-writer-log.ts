@@ -1,0 +1,149 @@
+// The log that says who could write in a restricted channel when. Each change is one entry more, on top of the newest log
+// that this device can know.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
+import { firstKickedOutAfter } from '#src/community/protocol/guestbook/guestbook-history.ts';
+import { writersEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { channelWriterRule } from '#src/community/protocol/rules/channel-writer-rule.ts';
+import type { Community, ControlState, StreamRumor, WriterLog, WriterSpell } from '#src/community/protocol/types.ts';
+import {
+  appendWriterEntry,
+  isLedgerNotAhead,
+  isRecentLedgerEntry,
+} from '#src/community/protocol/writers/change-writer-log.ts';
+import { serializeWriterLog } from '#src/community/protocol/writers/writer-log-content.ts';
+import {
+  currentWriter,
+  emptyWriterLog,
+  wasWriterStopped,
+  writerEpochStart,
+} from '#src/community/protocol/writers/writer-log.ts';
+import { foldControlFromStore } from '../../control/fold-control.ts';
+import { nextEditionFields } from '../../control/next-edition.ts';
+import { publishControlEdition } from '../../control/publish-control-edition.ts';
+import { runSerialByKey } from '../../control/run-serial-by-key.ts';
+import { CHANNEL_MESSAGE_KINDS } from '../../store/channel-kinds.ts';
+import { hasWriterPostSince, queryChannelPage } from '../../store/channel-queries.ts';
+import type { DutyContext, DutyView } from '../types.ts';
+
+const NEWEST_POSTS = 50;
+/** A message that is dated further ahead does not push the log's next entry after it. */
+const MAX_LEAD_MS = 600_000;
+
+export const logText = (log: WriterLog | undefined): string => (log ? serializeWriterLog(log) : '');
+
+/** What was posted until now stays on the side of the log on which it was written. */
+export async function nextEntryMs(
+  { community, control, guestbook }: DutyView,
+  channelId: ChannelId,
+  nowMs: number,
+): Promise<number> {
+  const rows = await queryChannelPage(community.idHex, channelId, { limit: NEWEST_POSTS }).catch(() => []);
+  const rule = channelWriterRule(control, channelId, community.id, guestbook.history);
+  const standing = rows.filter((row) => CHANNEL_MESSAGE_KINDS.includes(row.kind) && (rule?.stands(row) ?? true));
+  const newest = standing.reduce((latest, { ms }) => Math.max(latest, ms), 0);
+  return newest > 0 && newest < nowMs + MAX_LEAD_MS ? Math.max(nowMs, newest + 1) : nowMs;
+}
+
+interface LedgerEntry {
+  readonly spell: WriterSpell;
+  readonly atMs: number;
+  /** Lets a stop reach back. */
+  readonly fromMs?: number | undefined;
+}
+
+/** Nothing when the entry does not fit the log, or readers would not take it. */
+export function buildWriterLedgerEdition(
+  community: Community,
+  state: ControlState,
+  channelId: ChannelId,
+  me: Pubkey,
+  { atMs, fromMs, spell }: LedgerEntry,
+  nowMs: number,
+): StreamRumor | undefined {
+  const log = appendWriterEntry(state.writers?.get(channelId) ?? emptyWriterLog(channelId), atMs, spell, fromMs);
+  const last = log?.entries.at(-1);
+  if (!log || !last) return undefined;
+  const createdAtSecs = Math.floor(Math.max(nowMs, last.at) / 1000);
+  if (!isRecentLedgerEntry(log, createdAtSecs, me) || !isLedgerNotAhead(log, nowMs)) return undefined;
+  const entityId = writersEntityId(community.id, parseHex32(channelId));
+  // A log whose head this device can't read would begin anew.
+  if (!state.writers?.has(channelId) && state.heads.has(bytesToHex(entityId))) return undefined;
+  return buildControlEditionRumor({
+    ...nextEditionFields(state, community.id, me, entityId),
+    vsk: EDITION.writerLog,
+    entityId,
+    content: serializeWriterLog(log),
+    createdAtSecs,
+  });
+}
+
+/** Adds an entry, unless somebody has changed the log since it was looked at. Says whether it did. */
+export async function appendWriterSpell(
+  { access: { pool, user }, now, refresh, signal }: DutyContext,
+  channelId: ChannelId,
+  spell: WriterSpell,
+  fromMs?: number,
+): Promise<boolean> {
+  const view = now();
+  if (!view) return false;
+  const { community, control } = view;
+  const time = nowMs();
+  const atMs = await nextEntryMs(view, channelId, time);
+  const isWritten = await runSerialByKey(community.idHex, async () => {
+    const state = await foldControlFromStore(community).catch(() => control);
+    const isSame = logText(state.writers?.get(channelId)) === logText(control.writers?.get(channelId));
+    if (!isSame || signal.aborted) return false;
+    const entry = { spell, atMs, fromMs };
+    const edition = buildWriterLedgerEdition(community, state, channelId, user.pubkey, entry, time);
+    if (!edition) return false;
+    await publishControlEdition(pool, community, user.signer, edition);
+    return true;
+  });
+  if (isWritten) await refresh();
+  return isWritten;
+}
+
+export const canStop = (log: WriterLog, writer: Pubkey, nowMs: number): boolean => {
+  const epoch = currentWriter(log)?.epoch;
+  const isStopped = epoch !== undefined && wasWriterStopped(log, epoch, writer, nowMs);
+  return !isStopped && appendWriterEntry(log, nowMs, { kind: 'stop', writer }) !== undefined;
+};
+
+/**
+ * Before an epoch ends: who was kicked during it and wrote on with its key gets a stop that reaches back to the kick. False
+ * when that could not be brought about.
+ */
+export async function stopOutdatedWriters(context: DutyContext, channelId: ChannelId): Promise<boolean> {
+  for (;;) {
+    const view = context.now();
+    const log = view?.control.writers?.get(channelId);
+    const epoch = log && currentWriter(log)?.epoch;
+    if (!view || !log || epoch === undefined) return true;
+    const { community, guestbook } = view;
+    const outdated = await findOutdatedWriter(community, log, epoch, guestbook.history);
+    if (!outdated || !canStop(log, outdated.writer, nowMs())) return true;
+    const spell = { kind: 'stop', writer: outdated.writer } as const;
+    if (!(await appendWriterSpell(context, channelId, spell, outdated.fromMs))) return false;
+    if (logText(context.now()?.control.writers?.get(channelId)) === logText(log)) return false;
+  }
+}
+
+async function findOutdatedWriter(
+  { idHex }: Community,
+  log: WriterLog,
+  epoch: number,
+  history: DutyView['guestbook']['history'],
+): Promise<{ readonly writer: Pubkey; readonly fromMs: number } | undefined> {
+  const startMs = writerEpochStart(log, epoch) ?? 0;
+  for (const writer of history.keys()) {
+    const fromMs = firstKickedOutAfter(history, writer, startMs);
+    if (fromMs === undefined || wasWriterStopped(log, epoch, writer, fromMs)) continue;
+    if (await hasWriterPostSince(idHex, log.channel, writer, fromMs).catch(() => false)) return { writer, fromMs };
+  }
+  return undefined;
+}

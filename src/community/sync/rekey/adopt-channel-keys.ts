@@ -1,0 +1,106 @@
+// The keys of private channels, as others have replaced them.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { base64ToBytes } from '#src/core/base64.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { recipientLocator, unwrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import {
+  checkRotation,
+  findRekeyBlob,
+  isPublishedSince,
+  preferRootKey,
+  type RekeyRotation,
+  rotationPublishedMs,
+} from '#src/community/protocol/blobs/rekey-rotation.ts';
+import type { EpochKey } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { outranks } from '#src/community/protocol/roster/outranks.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import type { ChannelKey, ControlState, Epoch } from '#src/community/protocol/types.ts';
+import { isServed } from './adopt-root.ts';
+import type { KeyReader } from './key-reader.ts';
+import { withNewChannelKey } from './with-new-root.ts';
+
+export type ChannelKeyFinding =
+  | { readonly kind: 'found'; readonly channel: ChannelKey }
+  /** This account was left out of that epoch by somebody who may do that. */
+  | { readonly kind: 'cut'; readonly epoch: Epoch }
+  | { readonly kind: 'nothing' };
+
+/**
+ * Follows a channel from the key at hand to the newest that this account was given, epoch by epoch. `rotations` are the
+ * trusted ones of the community; `addedAtMs` says since when this account belongs to it.
+ */
+export async function findChannelKeys(
+  rotations: readonly RekeyRotation[],
+  held: ChannelKey,
+  state: ControlState,
+  reader: KeyReader,
+  addedAtMs: number,
+): Promise<ChannelKeyFinding> {
+  const idHex = bytesToHex(held.id) as ChannelId;
+  const own = rotations.filter(({ complete, scopeHex }) => complete && scopeHex === idHex);
+  let channel = await withPreferredKey(own, held, reader);
+  let cutEpoch: Epoch | undefined;
+  const epochs = [...new Set(own.map(({ newEpoch }) => newEpoch))].filter((epoch) => epoch > held.epoch);
+  for (const epoch of epochs.toSorted((a, b) => (a < b ? -1 : 1))) {
+    const rivals = own.filter(({ newEpoch }) => newEpoch === epoch);
+    const offer = await bestOffer(rivals, channel, reader);
+    if (offer) {
+      channel = withNewChannelKey(channel, { epoch, key: offer.key }, Math.floor(offer.publishedMs / 1000));
+      continue;
+    }
+    const isCut = rivals.some(
+      (rotation) =>
+        isPublishedSince(rotationPublishedMs(rotation), addedAtMs) &&
+        outranks(state.roster, rotation.rotator, state.ownerHex, reader.pubkey),
+    );
+    if (isCut && !rivals.some((rotation) => isServed(rotation, reader.pubkey))) cutEpoch = epoch;
+  }
+  if (cutEpoch !== undefined && cutEpoch > channel.epoch) return { kind: 'cut', epoch: cutEpoch };
+  return channel === held ? { kind: 'nothing' } : { kind: 'found', channel };
+}
+
+/** When two have replaced a key at once, everybody ends at the same of the two new ones. */
+async function withPreferredKey(
+  rotations: readonly RekeyRotation[],
+  held: ChannelKey,
+  reader: KeyReader,
+): Promise<ChannelKey> {
+  const { epoch, key } = held;
+  const rivals = rotations.filter(({ newEpoch }) => newEpoch === epoch);
+  const before = held.priors.find((prior) => prior.epoch < epoch);
+  const offer = before && rivals.length > 1 ? await bestOffer(rivals, before, reader) : undefined;
+  if (!offer || preferRootKey(key, offer.key) === key) return held;
+  // Nobody reads on under the key that lost: not all have had it.
+  return withNewChannelKey(held, { epoch, key: offer.key }, Math.floor(offer.publishedMs / 1000));
+}
+
+async function bestOffer(
+  rivals: readonly RekeyRotation[],
+  from: EpochKey,
+  reader: KeyReader,
+): Promise<{ readonly key: Uint8Array; readonly publishedMs: number } | undefined> {
+  let best: Uint8Array | undefined;
+  let publishedMs = Number.POSITIVE_INFINITY;
+  for (const rotation of rivals) {
+    const key = checkRotation(rotation, from.epoch, from.key).ok && (await openChannelKey(rotation, reader));
+    if (!key) continue;
+    best = best ? preferRootKey(best, key) : key;
+    publishedMs = Math.min(publishedMs, rotationPublishedMs(rotation));
+  }
+  return best && { key: best, publishedMs };
+}
+
+/** The account's own copy of a channel's new key; nothing without one, and when it can't be opened now. */
+export async function openChannelKey(
+  rotation: RekeyRotation,
+  { decrypt, pubkey }: KeyReader,
+): Promise<Uint8Array | undefined> {
+  const { newEpoch, rotator, scopeHex } = rotation;
+  const blob = findRekeyBlob(rotation, recipientLocator(rotator, pubkey, scopeHex, newEpoch));
+  if (!blob) return undefined;
+  try {
+    return unwrapEpochKey(base64ToBytes(await decrypt(rotator, blob.wrapped)), parseHex32(scopeHex), newEpoch);
+  } catch {
+    return undefined; // Broken, or the signer refused: it is tried again with the next look.
+  }
+}

@@ -1,0 +1,144 @@
+// Taking up the keys of private channels that other members have handed to this account.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { base64ToBytes } from '#src/core/base64.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { recipientLocator, unwrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { hasChannelPermission } from '#src/community/protocol/roster/may-send-in-channel.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { AccessDelivery, ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import { ingestHistoryDeliveries, parseHistoryDelivery } from '../keys/history-delivery.ts';
+import { isSuppressed, suppressRetry } from '../keys/retry-suppression.ts';
+import { encodePrivateChannelEntries } from '../list/join-material.ts';
+import { type KeyReader, keyReaderOf } from './key-reader.ts';
+import { accessDeliveriesOf, readChannelAccessDeliveries } from './read-access-deliveries.ts';
+import type { KeyAccess } from './types.ts';
+
+/** The private channels that the member may see but can't open. */
+export function channelsWithoutKey(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
+  if (!state.rankedRoster) return [];
+  const held = new Set(privateChannels.map(({ id }) => bytesToHex(id)));
+  return [...state.channels.values()]
+    .filter(({ channelIdHex, deleted, isPrivate }) => isPrivate && !deleted && !held.has(channelIdHex))
+    .map(({ channelIdHex }) => channelIdHex)
+    .filter((channelId) => hasChannelPermission(state, channelId, me, PERMISSIONS.VIEW_CHANNEL))
+    .toSorted();
+}
+
+/** The newest key of each of these channels. One that can't be right is not decrypted again for a while. */
+export async function findDeliveredKeys(
+  deliveries: readonly AccessDelivery[],
+  state: ControlState,
+  channelIds: readonly ChannelId[],
+  reader: KeyReader,
+): Promise<ChannelKey[]> {
+  const keys = new Map<ChannelId, ChannelKey>();
+  for (const delivery of deliveries) {
+    const channelId = channelIds.find((wanted) => wanted === delivery.scopeIdHex);
+    if (!channelId || delivery.form !== 'access' || !mayGrant(state, channelId, delivery)) continue;
+    const known = keys.get(channelId);
+    if (known && known.epoch >= delivery.newEpoch) continue;
+    const key = await openDeliveredKey(delivery, state, channelId, reader);
+    if (key) keys.set(channelId, key);
+  }
+  return [...keys.values()];
+}
+
+/** Whoever sees a channel may pass its key on; only those who manage it may have made the next one. */
+function mayGrant(state: ControlState, channelId: ChannelId, { deliverer, newEpoch }: AccessDelivery): boolean {
+  const { banned, ownerHex, roster } = state;
+  const sealed = state.channels.get(channelId)?.sealed;
+  const sealedEpoch = sealed?.epoch ?? 0n;
+  if (newEpoch !== sealedEpoch && newEpoch !== sealedEpoch + 1n) return false;
+  if (deliverer === ownerHex) return true;
+  if (banned.has(deliverer)) return false;
+  if (memberHasPermission(roster, deliverer, PERMISSIONS.MANAGE_CHANNELS)) return true;
+  const isNext = sealed !== undefined && newEpoch > sealedEpoch;
+  return !isNext && hasChannelPermission(state, channelId, deliverer, PERMISSIONS.VIEW_CHANNEL);
+}
+
+async function openDeliveredKey(
+  { blobs, deliverer, newEpoch, scopeIdHex }: AccessDelivery,
+  state: ControlState,
+  channelId: ChannelId,
+  { decrypt, pubkey }: KeyReader,
+): Promise<ChannelKey | undefined> {
+  const locator = recipientLocator(deliverer, pubkey, scopeIdHex, newEpoch);
+  const wrapped = blobs.find((blob) => blob.locator.toLowerCase() === locator)?.wrapped;
+  const label = `access:${channelId}:${newEpoch}`;
+  if (wrapped === undefined || isSuppressed(label, deliverer, wrapped)) return undefined;
+  const id = parseHex32(channelId);
+  try {
+    const key = unwrapEpochKey(base64ToBytes(await decrypt(deliverer, wrapped)), id, newEpoch);
+    const channel = { id, key, epoch: newEpoch, name: '', priors: [] };
+    const sealed = state.channels.get(channelId)?.sealed;
+    if (sealed?.epoch !== newEpoch || openPrivateChannelSeal(sealed, channel)) return channel;
+  } catch {
+    // Broken, or the signer refused; others may deliver the same key.
+  }
+  suppressRetry(label, deliverer, wrapped);
+  return undefined;
+}
+
+/** Puts the keys of these channels that others have handed over on all of the account's devices. Says how many. */
+export async function adoptDeliveredKeys(
+  { changeList, pool, user }: KeyAccess,
+  community: Community,
+  state: ControlState,
+  wanted: readonly ChannelId[],
+  signal?: AbortSignal,
+): Promise<number> {
+  const reader = keyReaderOf(user);
+  if (!reader) return 0;
+  const deliveries = accessDeliveriesOf(await readChannelAccessDeliveries(pool, community, wanted, signal));
+  const keys = await findDeliveredKeys(deliveries, state, wanted, reader);
+  signal?.throwIfAborted();
+  if (keys.length === 0) return 0;
+  const channels = encodePrivateChannelEntries(keys);
+  await changeList({ type: 'refresh-channels', communityId: community.idHex, channels, upsert: true });
+  return keys.length;
+}
+
+/** The private channels whose past the member may read. */
+export function channelsWithHistory(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
+  if (!state.rankedRoster) return [];
+  return privateChannels
+    .map(({ id }) => bytesToHex(id) as ChannelId)
+    .filter((channelId) => state.channels.get(channelId)?.isPrivate)
+    .filter((channelId) => hasChannelPermission(state, channelId, me, PERMISSIONS.READ_MESSAGE_HISTORY))
+    .toSorted();
+}
+
+/** Takes up read access to what was written in these channels under earlier keys. Says to how many of them. */
+export async function adoptHistory(
+  { pool, secrets, user }: KeyAccess,
+  community: Community,
+  state: ControlState,
+  wanted: readonly ChannelId[],
+  signal?: AbortSignal,
+): Promise<number> {
+  const reader = keyReaderOf(user);
+  if (!reader) return 0;
+  const deliveries = await readChannelAccessDeliveries(pool, community, wanted, signal);
+  let count = 0;
+  for (const { epoch, id, priors } of community.privateChannels) {
+    const channelIdHex = bytesToHex(id) as ChannelId;
+    const own = deliveries.flatMap(({ opened }) => parseHistoryDelivery(opened, channelIdHex) ?? []);
+    count += await ingestHistoryDeliveries(own, {
+      store: secrets,
+      communityIdHex: community.idHex,
+      channelIdHex,
+      me: reader.pubkey,
+      currentEpoch: epoch,
+      heldEpochs: priors.map((prior) => prior.epoch),
+      trusted: (deliverer) =>
+        deliverer === state.ownerHex ||
+        (!state.banned.has(deliverer) &&
+          hasChannelPermission(state, channelIdHex, deliverer, PERMISSIONS.VIEW_CHANNEL)),
+      decrypt: reader.decrypt,
+    });
+  }
+  return count;
+}

@@ -1,0 +1,124 @@
+// Moving to the root that somebody else has founded.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { base64ToBytes } from '#src/core/base64.ts';
+import {
+  type BaseKey,
+  recipientLocator,
+  ROOT_SCOPE_HEX,
+  unwrapBaseKey,
+} from '#src/community/protocol/blobs/key-blobs.ts';
+import {
+  findRekeyBlob,
+  isPublishedSince,
+  preferRootKey,
+  type RekeyRotation,
+  rotationPublishedMs,
+} from '#src/community/protocol/blobs/rekey-rotation.ts';
+import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { outranks } from '#src/community/protocol/roster/outranks.ts';
+import type { Community, ControlState, HeldRoot } from '#src/community/protocol/types.ts';
+import type { KeyReader } from './key-reader.ts';
+import { withNewRoot } from './with-new-root.ts';
+
+export type RootFinding =
+  /** `severed`: somebody was cut off by it. */
+  | { readonly kind: 'found'; readonly community: Community; readonly severed: boolean }
+  /** The others have moved on, and this account was left out by somebody who may do that. */
+  | { readonly kind: 'cut' }
+  /** They had moved on before this account came in. */
+  | { readonly kind: 'stranded' }
+  | { readonly kind: 'nothing' };
+
+/** What has become of the community after its present root. `addedAtMs`: since when this account belongs to it. */
+export async function findNextRoot(
+  chunks: readonly RekeyChunk[],
+  community: Community,
+  state: ControlState,
+  reader: KeyReader,
+  addedAtMs: number,
+): Promise<RootFinding> {
+  const present = { epoch: community.rootEpoch, key: community.root };
+  const rotations = trustedRootRotations(chunks, state, community.id, present).filter(({ complete }) => complete);
+  const offer = await bestOffer(rotations, community, reader);
+  if (offer) {
+    const { rotation } = offer;
+    const retiredAt = Math.floor(rotationPublishedMs(rotation) / 1000);
+    return { kind: 'found', community: withNewRoot(community, newRootOf(offer), retiredAt), severed: rotation.severed };
+  }
+  // A key that could not be opened now is not a key that was withheld: the signer may have been away.
+  const withheld = rotations.filter((rotation) => !isServed(rotation, reader.pubkey));
+  if (withheld.length === 0 || withheld.length < rotations.length) return { kind: 'nothing' };
+  const isNewer = (rotation: RekeyRotation) => isPublishedSince(rotationPublishedMs(rotation), addedAtMs);
+  const isCut = withheld.some(
+    (rotation) => isNewer(rotation) && outranks(state.roster, rotation.rotator, state.ownerHex, reader.pubkey),
+  );
+  if (isCut) return { kind: 'cut' };
+  return withheld.some((rotation) => !isNewer(rotation)) ? { kind: 'stranded' } : { kind: 'nothing' };
+}
+
+/**
+ * When two have founded the community anew at once, everybody ends at the same of the two roots. Nothing when the present
+ * one is it. `prior` is the root from which both went out.
+ */
+export async function adoptSameEpochRoot(
+  chunks: readonly RekeyChunk[],
+  community: Community,
+  prior: HeldRoot,
+  state: ControlState,
+  reader: KeyReader,
+): Promise<Community | undefined> {
+  const rotations = trustedRootRotations(chunks, state, community.id, prior).filter(
+    ({ complete, newEpoch }) => complete && newEpoch === community.rootEpoch,
+  );
+  const offer = await bestOffer(rotations, community, reader);
+  if (!offer || preferRootKey(community.root, offer.key.newRoot) === community.root) return undefined;
+  // The older roots stay as they are.
+  return withNewRoot(community, newRootOf(offer), 0);
+}
+
+export const isServed = (rotation: RekeyRotation, member: Pubkey): boolean =>
+  findRekeyBlob(rotation, recipientLocator(rotation.rotator, member, rotation.scopeHex, rotation.newEpoch)) !==
+  undefined;
+
+interface RootOffer {
+  readonly rotation: RekeyRotation;
+  readonly key: BaseKey;
+}
+
+const newRootOf = ({ key: { controlPk, controlRoot, newRoot }, rotation: { newEpoch, rotator } }: RootOffer) => ({
+  epoch: newEpoch,
+  key: newRoot,
+  controlPk,
+  controlRoot,
+  refounder: rotator,
+});
+
+async function bestOffer(
+  rotations: readonly RekeyRotation[],
+  { id }: Community,
+  reader: KeyReader,
+): Promise<RootOffer | undefined> {
+  let best: RootOffer | undefined;
+  for (const rotation of rotations) {
+    const key = await openRootKey(rotation, id, reader);
+    if (key && (!best || preferRootKey(best.key.newRoot, key.newRoot) === key.newRoot)) best = { rotation, key };
+  }
+  return best;
+}
+
+/** The account's own copy of a new root; nothing without one, and when it can't be opened now. */
+export async function openRootKey(
+  rotation: RekeyRotation,
+  communityId: Uint8Array,
+  { decrypt, pubkey }: KeyReader,
+): Promise<BaseKey | undefined> {
+  const { newEpoch, rotator } = rotation;
+  const blob = findRekeyBlob(rotation, recipientLocator(rotator, pubkey, ROOT_SCOPE_HEX, newEpoch));
+  if (!blob) return undefined;
+  try {
+    return unwrapBaseKey(base64ToBytes(await decrypt(rotator, blob.wrapped)), communityId, newEpoch);
+  } catch {
+    return undefined; // Broken, or the signer refused: it is tried again with the next look.
+  }
+}

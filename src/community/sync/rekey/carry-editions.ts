@@ -1,0 +1,124 @@
+// Under a new root the community's entries stand at a new address, where only those count that its founder has brought
+// there. Their authors' signatures stay on them.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { giveWay, mapAbreast, mapInSlices } from '#src/core/relay/in-slices.ts';
+import { eventIdMatches, loadSignatureEngine, signatureEngine } from '#src/core/relay/signature-engine.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { EDITION, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, ControlEdition, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
+import { getCachedSeal } from '../store/seal-cache.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { sendToRelays } from './send-key-rumor.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const TEXTS = messageDescriptorMap({
+  missingHistory: {
+    id: 'useRekey.missingHistory',
+    defaultMessage:
+      "Missing the signed history needed to carry this community's state into the new epoch; nothing was lost, try again after a resync.",
+  },
+  noRelayAcceptedState: {
+    id: 'useRekey.noRelayAcceptedState',
+    defaultMessage: "No relay accepted the community's state during rotation; nothing was lost, try again.",
+  },
+});
+
+const SENT_ABREAST = 16;
+/** Nobody waits for a slow relay with every single entry. */
+const GRACE_MS = 200;
+const RELAY_PAGE = 500;
+const RELAY_TIMEOUT_MS = 15_000;
+
+/** The newest edition of each entity, and what a change of a channel's category replaced: both are needed to judge it. */
+export function editionsToCarry(state: ControlState, known: readonly ControlEdition[]): ControlEdition[] {
+  const byHash = new Map(known.map((edition) => [bytesToHex(edition.selfHash), edition]));
+  const heads = [...state.headEditions.values()];
+  const replaced = heads.flatMap(({ prevHash, vsk }) =>
+    vsk === EDITION.channelSync && prevHash ? (byHash.get(bytesToHex(prevHash)) ?? []) : [],
+  );
+  return [...new Map([...heads, ...replaced].map((edition) => [edition.opened.rumorId, edition])).values()];
+}
+
+/** Brings the entries from the old root to the new one. Fails when one of them can't be; nobody has moved yet then. */
+export async function carryEditions(
+  pool: Pool,
+  prior: Community,
+  next: Community,
+  editions: readonly ControlEdition[],
+  onProgress: (done: number) => void,
+): Promise<void> {
+  const seals = await collectSeals(pool, prior, editions);
+  const target = currentControlStreamKey(next);
+  registerStreamAuthKeys([target], next.relays);
+  let done = 0;
+  const rows = await mapAbreast(seals, SENT_ABREAST, async (seal): Promise<OpenedRumorRow> => {
+    const wrap = await rewrapPlainSeal(seal, target);
+    await giveWay();
+    if (!(await sendToRelays(pool, next.relays, wrap, GRACE_MS))) {
+      throw new Error(translate(TEXTS.noRelayAcceptedState));
+    }
+    onProgress(++done);
+    return openStreamWrap(wrap, target).finish();
+  });
+  // So this device need not read back what it has just written.
+  await ingestPlaneRumors(next.idHex, rows, 'control');
+}
+
+async function collectSeals(pool: Pool, prior: Community, editions: readonly ControlEdition[]): Promise<NostrEvent[]> {
+  await loadSignatureEngine();
+  const kept = await Promise.all(editions.map(({ opened }) => getCachedSeal(prior.idHex, opened.rumorId)));
+  // A seal counts as known by its id, whatever its signature says; others would refuse it where it goes now.
+  const isGood = await mapInSlices(kept, (seal) => seal !== undefined && hasOwnSignature(seal));
+  const missing = new Set(editions.filter((_, index) => !isGood[index]).map(({ opened }) => opened.rumorId));
+  const fetched = missing.size > 0 ? await fetchSeals(pool, prior, missing) : new Map<EventId, NostrEvent>();
+  return editions.map(({ opened }, index) => {
+    const seal = isGood[index] ? kept[index] : fetched.get(opened.rumorId);
+    if (!seal) throw new Error(translate(TEXTS.missingHistory));
+    return seal;
+  });
+}
+
+const hasOwnSignature = (seal: NostrEvent): boolean => eventIdMatches(seal) && signatureEngine().verify(seal);
+
+/** Other copies of these entries, from whichever relay has a good one. */
+async function fetchSeals(
+  pool: Pool,
+  prior: Community,
+  wanted: ReadonlySet<EventId>,
+): Promise<ReadonlyMap<EventId, NostrEvent>> {
+  const seals = new Map<EventId, NostrEvent>();
+  const key = currentControlStreamKey(prior);
+  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+  const readRelay = async (relay: string) => {
+    registerStreamAuthKeys([key], [relay]);
+    await waitForStreamAuth(relay, () => [key]);
+    for (let until: number | undefined; ;) {
+      const filter = { kinds: [STREAM_WRAP_KIND], authors: [key.pk], limit: RELAY_PAGE, ...(until && { until }) };
+      const wraps = await pool.relay(relay).query([filter], { signal });
+      await mapInSlices(wraps, (wrap) => {
+        try {
+          const { finish, seal } = openStreamWrap(wrap, key);
+          const { rumorId } = finish();
+          if (wanted.has(rumorId) && !seals.has(rumorId) && hasOwnSignature(seal)) seals.set(rumorId, seal);
+        } catch {
+          // No entry of this community.
+        }
+      });
+      const oldest = Math.min(...wraps.map(({ created_at }) => created_at));
+      if (wraps.length < RELAY_PAGE || seals.size === wanted.size || oldest === until) return;
+      until = oldest;
+    }
+  };
+  await Promise.allSettled(prior.relays.map(readRelay));
+  return seals;
+}

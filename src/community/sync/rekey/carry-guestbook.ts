@@ -1,0 +1,97 @@
+// Each root has a guestbook of its own. Its founder writes into it who moves along, and which time-outs and nicknames go
+// on; what members say of themselves their own devices write again.
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
+import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import {
+  buildNicknameRumor,
+  buildSnapshotRumors,
+  buildTimeoutRumor,
+  wrapGuestbookRumor,
+} from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type {
+  Community,
+  ControlState,
+  EditionAuthority,
+  PlainRumor,
+  StreamRumor,
+} from '#src/community/protocol/types.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { guestbookRights } from '../control/load-guestbook-extras.ts';
+import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import type { RefoundJournal } from './refound-journal.ts';
+import { sendToRelays } from './send-key-rumor.ts';
+import type { KeyAccess } from './types.ts';
+
+const SENT_ABREAST = 4;
+
+/** Fails unless every part has reached a relay: members' devices wait for the whole list. */
+export async function carryGuestbook(
+  { pool, user }: KeyAccess,
+  prior: Community,
+  next: Community,
+  state: ControlState,
+  { exclude, recipients, rotatedAtMs, snapshotId }: RefoundJournal,
+): Promise<void> {
+  const rumors = await fillGuestbookAddresses(prior, await loadPlaneRumors(prior.idHex, 'guestbook'));
+  const authority = authorityCitationFor(prior, state, user.pubkey);
+  const facts = carryGuestbookFacts(
+    rumors,
+    prior,
+    state,
+    { self: user.pubkey, recipients, exclude, authority },
+    nowMs(),
+  );
+  const snapshot = buildSnapshotRumors(user.pubkey, recipients, snapshotId, rotatedAtMs);
+  const streamKey = currentGuestbookStreamKey(next);
+  registerStreamAuthKeys([streamKey], next.relays);
+  await mapAbreast([...snapshot, ...facts], SENT_ABREAST, async (rumor) => {
+    const wrap = await wrapGuestbookRumor(rumor, streamKey, user.signer);
+    if (!(await sendToRelays(pool, next.relays, wrap))) throw new Error('no relay took the guestbook');
+  });
+}
+
+interface Carrier {
+  readonly self: Pubkey;
+  readonly recipients: readonly Pubkey[];
+  readonly exclude: readonly Pubkey[];
+  readonly authority: EditionAuthority | undefined;
+}
+
+/** The time-outs that still run, and the nicknames that members were given by others. */
+export function carryGuestbookFacts(
+  rumors: readonly PlainRumor[],
+  community: Community,
+  state: ControlState,
+  { authority, exclude, recipients, self }: Carrier,
+  nowMs: number,
+): StreamRumor[] {
+  const { banned, ownerHex, roster } = state;
+  const context = { ...guestbookRights(state, community.id), nowMs, banned, ownerHex };
+  const timeouts = foldTimeouts(rumors, context);
+  const excluded = new Set(exclude);
+  const running = [...timeouts].filter(
+    ([member, timeout]) =>
+      !excluded.has(member) &&
+      isTimeoutActive(timeout, nowMs) &&
+      canActOnMember(roster, self, ownerHex, member, PERMISSIONS.MODERATE_MEMBERS),
+  );
+  const livePk = currentGuestbookStreamKey(community).pk;
+  const live = rumors.filter(({ streamPk }) => streamPk === livePk);
+  const staying = new Set(recipients);
+  const named = [...foldNicknames(live, { ...context, timeouts })].filter(
+    ([member, { author }]) =>
+      author !== member && staying.has(member) && canSetNickname(roster, self, ownerHex, member),
+  );
+  return [
+    ...running.map(([member, { ms, until }]) => buildTimeoutRumor(self, member, until, ms, authority)),
+    ...named.map(([member, { ms, nick }]) => buildNicknameRumor(self, member, nick, ms, authority)),
+  ];
+}

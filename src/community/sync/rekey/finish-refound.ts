@@ -1,0 +1,144 @@
+// What follows once a new root is out. Each part is noted when it is done, so that the device can go on after a reload.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
+import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import { clearReadCutPending, getReadCutPending, readCutPendingReady } from '../wire/read-cut-records.ts';
+import { carryGuestbook } from './carry-guestbook.ts';
+import { communityNow } from './community-now.ts';
+import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
+import { adoptOwnKeys } from './rekey-channel.ts';
+import { republishInviteBundles } from './republish-invite-bundles.ts';
+import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
+import type { KeyAccess, RefoundRequest } from './types.ts';
+
+const TEXTS = messageDescriptorMap({
+  linksDead: { id: 'useRekey.linksDead.title', defaultMessage: 'Your invite links no longer work' },
+  linksDeadHint: {
+    id: 'useRekey.linksDead.description',
+    defaultMessage:
+      'The keys rotated to cut off the removed member. Your links stay on the old keys, because refreshing them would give the new keys to anyone holding the URL. Revoke them and make new ones.',
+  },
+  linksStale: { id: 'useRekey.linksStale.title', defaultMessage: 'Live invite links may serve the old keys' },
+  linksStaleHint: {
+    id: 'useRekey.linksStale.description',
+    defaultMessage:
+      'Key rotation succeeded, but refreshing your invite links failed. Reopen the community to retry, or new joiners on those links could land on the previous epoch.',
+  },
+});
+const CHANNELS_ABREAST = 4;
+const LINK_TRIES = 3;
+
+export interface Founding {
+  /** The community under the root that was replaced, and under the new one. */
+  readonly prior: Community;
+  readonly next: Community;
+  readonly state: ControlState;
+  readonly journal: RefoundJournal;
+}
+
+export async function finishRefound(
+  access: KeyAccess,
+  { journal: begun, next, prior, state }: Founding,
+  onProgress: NonNullable<RefoundRequest['onProgress']>,
+): Promise<void> {
+  const self = access.user.pubkey;
+  let journal = begun;
+  const note = (done: Partial<RefoundJournal>) => {
+    journal = { ...journal, ...done };
+    saveRefoundJournal(self, next.idHex, journal);
+  };
+
+  if (!journal.guestbook) {
+    onProgress({ step: 'guestbook' });
+    const isWritten = await carryGuestbook(access, prior, next, state, journal).then(
+      () => true,
+      () => false, // Members keep their places meanwhile; the next visit tries again.
+    );
+    if (isWritten) note({ guestbook: true });
+  }
+
+  await rotateChannels(access, prior, state, journal, (done, total) => onProgress({ step: 'channels', done, total }));
+
+  if (!journal.links) {
+    if (journal.exclude.length > 0) await tellDeadLinks(access, next);
+    else {
+      onProgress({ step: 'links' });
+      await refreshLinks(access, next, state);
+    }
+    note({ links: true });
+  }
+
+  onProgress({ step: 'saving' });
+  await clearCoveredReadCut(self, next, journal.exclude);
+  if (journal.guestbook) note({ finished: true });
+}
+
+/** Those who left with the old root held these keys too. */
+async function rotateChannels(
+  access: KeyAccess,
+  prior: Community,
+  state: ControlState,
+  { channelBase, exclude, recipients }: RefoundJournal,
+  onProgress: (done: number, total: number) => void,
+): Promise<void> {
+  const { changeList, pool, user } = access;
+  const idOf = ({ id }: ChannelKey) => bytesToHex(id) as ChannelId;
+  // What somebody has replaced meanwhile, or was made since, is not in the hands of those who left.
+  const held = (communityNow(access, prior.idHex)?.privateChannels ?? prior.privateChannels).filter(
+    (channel) => channelBase[idOf(channel)] === String(channel.epoch),
+  );
+  if (held.length === 0) return;
+  const earlier = await findOwnChannelRotations(pool, prior, held, user.pubkey);
+  const mayView = (member: Pubkey, channelId: ChannelId) =>
+    member === user.pubkey || canViewChannel(state.roster, state.ownerHex, member, channelId);
+  const removed = [...new Set([...exclude, ...state.banned])];
+  let done = 0;
+  const renewed = await mapAbreast(held, CHANNELS_ABREAST, async (channel) => {
+    const channelId = idOf(channel);
+    const readers = recipients.filter((member) => mayView(member, channelId));
+    const rotation = {
+      community: prior,
+      state,
+      channel,
+      recipients: readers,
+      removed,
+      earlier: earlier.get(channelId),
+    };
+    const next = await rotateChannelKey(access, rotation);
+    onProgress(++done, held.length);
+    return next;
+  });
+  await adoptOwnKeys(changeList, prior.idHex, renewed);
+}
+
+async function tellDeadLinks({ loadOwnInviteLinks }: KeyAccess, { idHex }: Community): Promise<void> {
+  const links = await loadOwnInviteLinks().catch(() => []);
+  if (!links.some(({ community_id }) => community_id === idHex)) return;
+  toast({ title: translate(TEXTS.linksDead), description: translate(TEXTS.linksDeadHint) });
+}
+
+async function refreshLinks(access: KeyAccess, next: Community, state: ControlState): Promise<void> {
+  for (let attempt = 1; attempt <= LINK_TRIES; attempt++) {
+    try {
+      return await republishInviteBundles(access, next, state);
+    } catch {
+      // Asked once more, or the person hears of it.
+    }
+  }
+  toast({
+    title: translate(TEXTS.linksStale),
+    description: translate(TEXTS.linksStaleHint),
+    variant: 'destructive',
+  });
+}
+
+async function clearCoveredReadCut(self: Pubkey, { idHex }: Community, exclude: readonly Pubkey[]): Promise<void> {
+  await readCutPendingReady();
+  const targets = getReadCutPending(self, idHex)?.targets;
+  if (targets?.every((target) => exclude.some((member) => member === target))) clearReadCutPending(self, idHex);
+}

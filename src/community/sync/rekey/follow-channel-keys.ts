@@ -1,0 +1,71 @@
+// Looks whether private channels have got new keys, and takes them up.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
+import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { ChannelKey, Community, ControlState, Epoch } from '#src/community/protocol/types.ts';
+import { encodePrivateChannelEntries } from '../list/join-material.ts';
+import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
+import { findChannelKeys } from './adopt-channel-keys.ts';
+import { keyReaderOf } from './key-reader.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import type { KeyAccess } from './types.ts';
+
+/** A member who was away may have missed some. */
+const EPOCHS_AHEAD = 8;
+
+/** Whose keys are looked for, up to which epoch: the name under which it is remembered what has been read. */
+export const channelKeysSignature = ({ privateChannels }: Pick<Community, 'privateChannels'>): string =>
+  privateChannels
+    .map(({ epoch, id }) => `${bytesToHex(id)}:${epoch + 1n}`)
+    .toSorted()
+    .join();
+
+/** One look. True when the account's list has got other keys. */
+export async function followChannelKeys(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState,
+  entry: CommunityListEntry,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const { changeList, pool, user } = access;
+  const { heldRoots, id: communityId, idHex, privateChannels, rootEpoch } = community;
+  const reader = keyReaderOf(user);
+  if (!reader || privateChannels.length === 0) return false;
+  const signature = channelKeysSignature(community);
+  const epochs = (channel: ChannelKey): Epoch[] =>
+    // The present one as well: somebody else may have replaced the key before it at the same time.
+    Array.from({ length: EPOCHS_AHEAD + 1 }, (_, ahead) => channel.epoch + BigInt(ahead));
+  const keys = heldRoots.flatMap((root) =>
+    privateChannels.flatMap((channel) =>
+      epochs(channel).map((epoch) => deriveRekeyPseudonymKey(root.key, channel.id, epoch)),
+    ),
+  );
+  // With another root there are other places to look at.
+  const cursorAt = (relay: string) => channelRekeyScope(idHex, `${signature}@${rootEpoch}`, relay);
+  const { rows } = await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal);
+  const wanted = privateChannels.flatMap((channel) =>
+    epochs(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
+  );
+  const rotations = trustedChannelRotations(await storedRekeyChunks(community, wanted, rows), state, communityId);
+
+  const renewed: ChannelKey[] = [];
+  const cuts: ChannelCut[] = [];
+  for (const channel of privateChannels) {
+    const finding = await findChannelKeys(rotations, channel, state, reader, entry.added_at);
+    if (finding.kind === 'found') renewed.push(finding.channel);
+    if (finding.kind === 'cut') cuts.push({ id: bytesToHex(channel.id), epoch: Number(finding.epoch) });
+  }
+  signal?.throwIfAborted();
+  if (renewed.length === 0 && cuts.length === 0) return false;
+  const channels = encodePrivateChannelEntries(renewed);
+  await changeList({
+    type: 'refresh-channels',
+    communityId: idHex,
+    channels,
+    upsert: true,
+    ...(cuts.length > 0 && { cuts }),
+  });
+  return true;
+}

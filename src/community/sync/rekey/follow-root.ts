@@ -1,0 +1,114 @@
+// Looks whether somebody has founded the community anew, and moves along.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { deviceSeconds } from '#src/core/clock.ts';
+import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
+import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
+import type { CommunityListEntry } from '../list/types.ts';
+import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';
+import { communityNow, saveNewRoot } from './community-now.ts';
+import { keyReaderOf } from './key-reader.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { republishInviteBundles } from './republish-invite-bundles.ts';
+import type { KeyAccess } from './types.ts';
+
+/** For so long after a change of the root a rival of the new one may still turn up. */
+const RIVAL_SECS = 86_400;
+
+/**
+ * `moved`: to another root. `cut`: the others have left this account behind on purpose. `stranded`: they had moved on when
+ * it came in.
+ */
+export type RootStanding = 'current' | 'moved' | 'cut' | 'stranded';
+
+/** One look. The account's list has whatever comes of it. While this device founds a root itself, it waits for that. */
+export const followRoot = (
+  access: KeyAccess,
+  community: Community,
+  state: ControlState,
+  entry: CommunityListEntry,
+  signal?: AbortSignal,
+): Promise<RootStanding> =>
+  runSerialByKey(rootLock(community), async () => {
+    const now = communityNow(access, community.idHex);
+    return now && now.rootEpoch !== community.rootEpoch ? 'moved' : look(access, community, state, entry, signal);
+  });
+
+/** One change of a community's root at a time. */
+export const rootLock = ({ idHex }: Pick<Community, 'idHex'>): string => `root of ${idHex}`;
+
+async function look(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState,
+  entry: CommunityListEntry,
+  signal: AbortSignal | undefined,
+): Promise<RootStanding> {
+  const { pool, user } = access;
+  const reader = keyReaderOf(user);
+  if (!reader) return 'current';
+  const { id, idHex, root, rootEpoch } = community;
+  const prior = rivalledRoot(community);
+  const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
+    cursorAt: (relay: string) => rootRekeyScope(idHex, epoch, relay),
+    keys: [deriveBaseRekeyPseudonymKey(key, id, epoch)],
+  });
+  const scopes = [scopeOf(root, rootEpoch + 1n), ...(prior ? [scopeOf(prior.key, rootEpoch)] : [])];
+  const { rows } = await readRekeyScopes(pool, community, scopes, signal);
+  signal?.throwIfAborted();
+
+  const chunksOf = (newEpoch: Epoch) => storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
+  const preferred = prior && (await adoptSameEpochRoot(await chunksOf(rootEpoch), community, prior, state, reader));
+  if (preferred) {
+    await replaceLostRoot(access, community, preferred, entry);
+    return 'moved';
+  }
+
+  const next = await findNextRoot(await chunksOf(rootEpoch + 1n), community, state, reader, entry.added_at);
+  signal?.throwIfAborted();
+  if (next.kind === 'found') {
+    await saveNewRoot(access, next.community);
+    // Whoever has founded the root is told about the links when that is finished.
+    if (next.community.refounder !== user.pubkey) {
+      const severedEpoch = next.severed ? next.community.rootEpoch : undefined;
+      await republishInviteBundles(access, next.community, state, severedEpoch).catch(() => {});
+    }
+    return 'moved';
+  }
+  const excludedAt = Number(rootEpoch) + 1;
+  if (next.kind === 'cut' && (entry.excluded_at_epoch ?? 0) < excludedAt) {
+    await access.changeList({ type: 'exclude', communityId: idHex, epoch: excludedAt });
+  }
+  return next.kind === 'nothing' ? 'current' : next.kind;
+}
+
+/** The root before the present one, while others may still have gone another way from there. */
+function rivalledRoot({ heldRoots, rootEpoch }: Community): HeldRoot | undefined {
+  const prior = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n);
+  const isRecent = prior?.retiredAt !== undefined && deviceSeconds() < prior.retiredAt + RIVAL_SECS;
+  return isRecent ? prior : undefined;
+}
+
+/** What was written under the root that lost is not read, by anybody: only some have had it. */
+async function replaceLostRoot(
+  { changeList, entryNow }: KeyAccess,
+  { controlPk, refounder, root, rootEpoch }: Community,
+  preferred: Community,
+  entry: CommunityListEntry,
+): Promise<void> {
+  const material = joinMaterialFromCommunity(preferred, { prior: (entryNow(preferred.idHex) ?? entry).current });
+  const lost = {
+    epoch: Number(rootEpoch),
+    key: bytesToHex(root),
+    retired_at: LOST_ROOT_SECS,
+    ...(refounder && { refounder }),
+    ...(controlPk && { control_pk: controlPk }),
+  };
+  await changeList({
+    type: 'refresh-current',
+    current: { ...material, held_roots: [...(material.held_roots ?? []), lost] },
+  });
+}

@@ -1,0 +1,191 @@
+// A new root for the whole community. Whoever gets it moves along; whoever does not reads nothing that comes after it.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { type BaseKey, ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
+import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveBaseRekeyPseudonymKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { hasCommunityPermission, isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
+import { outranks } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, ControlState, Epoch, Hex64 } from '#src/community/protocol/types.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
+import { isServed, openRootKey } from './adopt-root.ts';
+import { carryEditions, editionsToCarry } from './carry-editions.ts';
+import { communityNow, saveNewRoot } from './community-now.ts';
+import { encryptForMembers } from './encrypt-for-members.ts';
+import { finishRefound } from './finish-refound.ts';
+import { keyReaderOf } from './key-reader.ts';
+import { readMembers, readWholeState } from './read-before-refounding.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
+import { REKEY_TEXTS } from './rekey-texts.ts';
+import { sendKeyRumor } from './send-key-rumor.ts';
+import type { RefoundAccess, RefoundRequest } from './types.ts';
+import { withNewRoot } from './with-new-root.ts';
+
+const TEXTS = messageDescriptorMap({
+  dontOutrankEvery: {
+    id: 'useRekey.dontOutrankEvery',
+    defaultMessage: "You don't outrank every member this would remove, so they would ignore the rotation.",
+  },
+  rotatedMeanwhile: {
+    id: 'useRekey.rotatedMeanwhile',
+    defaultMessage: 'The community rotated since this action began; reopen it and try again.',
+  },
+});
+const SENT_ABREAST = 8;
+
+/** `earlier` is what this device has announced before, from the same root: its keys may be with members already. */
+export async function foundNextRoot(
+  access: RefoundAccess,
+  community: Community,
+  { exclude, keep, onProgress = () => {} }: RefoundRequest,
+  earlier?: RefoundJournal,
+): Promise<void> {
+  const { pool, user } = access;
+  onProgress({ step: 'reading' });
+  const { editions, state } = await readWholeState(pool, community);
+  requireRight(state, user.pubkey, exclude);
+  const isPresent = communityNow(access, community.idHex)?.rootEpoch === community.rootEpoch;
+  if (!isPresent) throw new Error(translate(TEXTS.rotatedMeanwhile));
+
+  const members = await readMembers(access, community, state);
+  // Somebody else may have banned a member in the same moment, with a list that lost.
+  const removed = new Set([...exclude, ...state.banned, ...lostBans(editions, state, community.id)]);
+  const invited = [...keep, ...members].filter((member) => !removed.has(member));
+  const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited])];
+  const keys = await newRootKeys(access, community, state, [...removed], earlier !== undefined);
+
+  const epoch = community.rootEpoch + 1n;
+  const plain = wrapBaseKey(epoch, keys.newRoot, keys.controlPk);
+  const plainForStaff = wrapBaseKey(epoch, keys.newRoot, keys.controlPk, keys.controlRoot);
+  const isStaff = (member: Pubkey) =>
+    member === user.pubkey || isCommunityManager(state.roster, member, state.ownerHex);
+  const blobs = await encryptForMembers(
+    user,
+    recipients,
+    ROOT_SCOPE_HEX,
+    epoch,
+    (member) => (isStaff(member) ? plainForStaff : plain),
+    (done) => onProgress({ step: 'encrypting', done, total: recipients.length }),
+  );
+
+  const root = { epoch, key: keys.newRoot, controlPk: keys.controlPk, controlRoot: keys.controlRoot };
+  const refounder = user.pubkey;
+  // Everything is in its new place before anybody hears of it: whoever moves finds the community as it was.
+  const carried = editionsToCarry(state, editions);
+  await carryEditions(pool, community, withNewRoot(community, { ...root, refounder }, 0), carried, (done) =>
+    onProgress({ step: 'carrying', done, total: carried.length }),
+  );
+
+  const rotatedAtMs = nowMs();
+  const journal: RefoundJournal = {
+    newEpoch: String(epoch),
+    priorEpoch: String(community.rootEpoch),
+    newCommit: commitmentOf(epoch, keys.newRoot),
+    recipients,
+    exclude: [...new Set([...(earlier?.exclude ?? []), ...exclude, ...holdersAmong(removed, community, state)])],
+    rotatedAtMs,
+    channelBase: Object.fromEntries(
+      community.privateChannels.map((channel) => [bytesToHex(channel.id) as ChannelId, String(channel.epoch)]),
+    ),
+    snapshotId: bytesToHex(randomKey32()),
+  };
+  saveRefoundJournal(user.pubkey, community.idHex, journal);
+
+  const step = {
+    scopeHex: ROOT_SCOPE_HEX,
+    newEpoch: epoch,
+    prevEpoch: community.rootEpoch,
+    prevCommit: commitmentOf(community.rootEpoch, community.root),
+  };
+  const authority = authorityCitationFor(community, state, user.pubkey);
+  const severed = journal.exclude.length > 0;
+  const rumors = buildRekeyRumors(user.pubkey, step, blobs, rotatedAtMs, authority, { severed });
+  const streamKey = deriveBaseRekeyPseudonymKey(community.root, community.id, epoch);
+  let done = 0;
+  await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
+    if (!(await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey))) {
+      throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
+    }
+    onProgress({ step: 'rolling', done: ++done, total: rumors.length });
+  });
+
+  const next = withNewRoot(community, { ...root, refounder }, Math.floor(rotatedAtMs / 1000));
+  await saveNewRoot(access, next);
+  await finishRefound(access, { prior: community, next, state, journal }, onProgress);
+}
+
+/** Who was banned under the present root still has it, and may have invite links to it. */
+function holdersAmong(
+  removed: ReadonlySet<Pubkey>,
+  { heldRoots, rootEpoch }: Community,
+  { bannedAt }: ControlState,
+): Pubkey[] {
+  const beganSecs = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n)?.retiredAt ?? 0;
+  return [...removed].filter((member) => (bannedAt.get(member) ?? Number.POSITIVE_INFINITY) >= beganSecs);
+}
+
+export const commitmentOf = (epoch: Epoch, key: Uint8Array): Hex64 => bytesToHex(epochKeyCommitment(epoch, key));
+
+function requireRight({ ownerHex, roster }: ControlState, self: Pubkey, exclude: readonly Pubkey[]): void {
+  if (!hasCommunityPermission(roster, self, ownerHex, PERMISSIONS.BAN)) {
+    throw new Error(translate(REKEY_TEXTS.noPermission));
+  }
+  if (exclude.some((member) => member !== self && !outranks(roster, self, ownerHex, member))) {
+    throw new Error(translate(TEXTS.dontOutrankEvery));
+  }
+}
+
+/**
+ * The same keys for every try. Where the account has begun on another device, they are those; where somebody has founded
+ * the epoch already, this device has to follow first.
+ */
+async function newRootKeys(
+  { pool, secrets, user }: RefoundAccess,
+  community: Community,
+  state: ControlState,
+  removed: readonly Pubkey[],
+  isOwnRetry: boolean,
+): Promise<Required<BaseKey>> {
+  const { id, idHex, root, rootEpoch } = community;
+  const epoch = rootEpoch + 1n;
+  const begun = isOwnRetry ? [] : await readNextRotations(pool, community, state);
+  const own = begun.find(({ rotator }) => rotator === user.pubkey);
+  const reader = keyReaderOf(user);
+  const known = own && reader && (await openRootKey(own, id, reader));
+  const isTaken =
+    begun.some(({ complete }) => complete) || (own && (!known || removed.some((member) => isServed(own, member))));
+  if (isTaken) throw new Error(translate(TEXTS.rotatedMeanwhile));
+  if (known?.controlPk && known.controlRoot) {
+    return { newRoot: known.newRoot, controlPk: known.controlPk, controlRoot: known.controlRoot };
+  }
+  const prevCommit = commitmentOf(rootEpoch, root);
+  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit);
+  const controlRoot = await mintControlRoot(secrets, idHex, epoch, prevCommit);
+  return { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk };
+}
+
+async function readNextRotations(
+  pool: RefoundAccess['pool'],
+  community: Community,
+  state: ControlState,
+): Promise<RekeyRotation[]> {
+  const { id, root, rootEpoch } = community;
+  const newEpoch = rootEpoch + 1n;
+  const { rows } = await readRekeyScopes(pool, community, [
+    { keys: [deriveBaseRekeyPseudonymKey(root, id, newEpoch)] },
+  ]);
+  const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
+  return trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
+}

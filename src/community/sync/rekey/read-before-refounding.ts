@@ -1,0 +1,74 @@
+// Whoever founds a community anew decides what moves along, so all of it has to be there.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
+import { foldKnownControl } from '../control/fold-control.ts';
+import { guestbookPlaneStatus, quorumOf } from '../control/planes/plane-status.ts';
+import { readGuestbookPlane, readWholeControlPlane } from '../control/planes/read-planes.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { REKEY_TEXTS } from './rekey-texts.ts';
+import type { RefoundAccess } from './types.ts';
+
+const TEXTS = messageDescriptorMap({
+  refetchFailed: {
+    id: 'useRekey.refetchFailed',
+    defaultMessage: "Couldn't re-fetch the community's control plane; check your connection and try again.",
+  },
+  tooFewRelays: {
+    id: 'useRekey.tooFewRelays',
+    defaultMessage:
+      "Only {reached} of this community's {total} relays responded; rotation aborted so nothing is lost. Try again, or remove relays that are no longer running.",
+  },
+  flooded: {
+    id: 'useRekey.flooded',
+    defaultMessage:
+      "This community's history is being flooded and couldn't be read in full; rotation aborted so nothing is lost.",
+  },
+  memberListUnreachable: {
+    id: 'useRekey.memberListUnreachable',
+    defaultMessage:
+      "Couldn't read the community's member list from its relays; rotation aborted so no member is left without the new key. Check your connection and try again.",
+  },
+});
+const GUESTBOOK_READS = 3;
+
+export interface WholeState {
+  readonly state: ControlState;
+  readonly editions: readonly ControlEdition[];
+}
+
+/** The community's state as its relays have it now. Fails with a text for the person when it can't be complete. */
+export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<WholeState> {
+  const { isTruncated, reached } = await readWholeControlPlane(pool, community).catch(() => {
+    throw new Error(translate(TEXTS.refetchFailed));
+  });
+  const { length: total } = community.relays;
+  if (reached < quorumOf(total)) throw new Error(translate(TEXTS.tooFewRelays, { reached, total }));
+  if (isTruncated) throw new Error(translate(TEXTS.flooded));
+  return foldStoredState(community);
+}
+
+/** The same from what the device has. */
+export async function foldStoredState(community: Community): Promise<WholeState> {
+  const state = await foldKnownControl(community);
+  if (!state || state.incomplete.size > 0) throw new Error(translate(REKEY_TEXTS.stateUnreachable));
+  return { state, editions: decodeControlEditions(await loadPlaneRumors(community.idHex, 'control')) };
+}
+
+/** Who belongs to the community, after asking its relays until none has more to say. */
+export async function readMembers(
+  { loadMembers, pool }: RefoundAccess,
+  community: Community,
+  state: ControlState,
+): Promise<ReadonlySet<Pubkey>> {
+  for (let read = 0; read < GUESTBOOK_READS; read++) {
+    await readGuestbookPlane(pool, community).catch(() => []);
+    const { answered, unread } = guestbookPlaneStatus(community);
+    if (answered === 0 || unread === 0) break;
+  }
+  if (guestbookPlaneStatus(community).answered === 0) throw new Error(translate(TEXTS.memberListUnreachable));
+  return loadMembers(community, state);
+}

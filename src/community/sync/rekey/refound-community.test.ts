@@ -1,0 +1,148 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
+import type { RefoundProgress } from './types.ts';
+
+let harbour: KeyCommunity;
+beforeEach(async () => {
+  harbour = await openKeyCommunity();
+});
+afterEach(() => harbour.close());
+
+test('whoever is left out reads nothing that comes after, and all others read on', async () => {
+  const { backRoom, deviceOf, general, members } = harbour;
+  const [mod, alice, bob, eve] = [
+    await deviceOf('mod'),
+    await deviceOf('alice'),
+    await deviceOf('bob'),
+    await deviceOf('eve'),
+  ];
+  for (const device of [mod, alice, bob, eve]) await device.join();
+  await mod.say(general, 'before');
+  await mod.ban(members.eve.pubkey);
+  const steps = new Set<string>();
+  await mod.refound({ exclude: [members.eve.pubkey], onProgress: ({ step }) => steps.add(step) });
+  expect([...steps]).toEqual(['reading', 'encrypting', 'carrying', 'rolling', 'guestbook', 'channels', 'saving']);
+  await mod.say(general, 'after');
+  await mod.say(backRoom, 'among us');
+
+  expect([await alice.follow(), await bob.follow(), await eve.follow()]).toEqual(['current', 'current', 'cut']);
+  expect(await alice.read(general)).toEqual(['after', 'before']);
+  expect(await alice.read(backRoom)).toEqual(['among us']);
+  expect(await bob.read(general)).toEqual(['after', 'before']);
+  expect(await eve.read(general)).toEqual(['before']);
+  expect(await eve.read(backRoom)).toEqual([]);
+  expect((await alice.state()).channels.size).toBe(2);
+});
+
+test('a device that is closed at any moment goes on from there', async () => {
+  const { backRoom, deviceOf, general, members } = harbour;
+  const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
+  for (const device of [mod, alice, eve]) await device.join();
+  const exclude = [members.eve.pubkey];
+  const goDark = () => {
+    mod.actLimit = mod.actCount;
+  };
+  for (const stop of ['encrypting', 'carrying', 'rolling', 'guestbook', 'channels'] as const) {
+    eve.enter(mod.community);
+    await mod.say(backRoom, `with ${stop}`);
+    const before = { epoch: mod.community.rootEpoch, eveReads: await eve.read(backRoom) };
+    const stopped = mod.refound({ exclude, onProgress: ({ step }) => step === stop && goDark() });
+    await stopped.catch(() => {});
+    await mod.reload();
+
+    await mod.follow();
+    await mod.refound({ exclude });
+    const [word, secret] = [`without ${stop}`, `secret ${stop}`];
+    await mod.say(general, word);
+    await mod.say(backRoom, secret);
+    await alice.follow();
+    await eve.follow();
+    expect({
+      stop,
+      epochs: mod.community.rootEpoch - before.epoch,
+      eveRead: before.eveReads.includes(`with ${stop}`),
+      alice: [(await alice.read(general)).includes(word), (await alice.read(backRoom)).includes(secret)],
+      eve: [(await eve.read(general)).includes(word), (await eve.read(backRoom)).includes(secret)],
+    }).toEqual({ stop, epochs: 1n, eveRead: true, alice: [true, true], eve: [false, false] });
+  }
+});
+
+test('two who cut somebody off at once end with one root, which neither of the two has', async () => {
+  const { backRoom, deviceOf, general, members } = harbour;
+  const [mod, otherMod, alice, bob, eve] = [
+    await deviceOf('mod'),
+    await deviceOf('otherMod'),
+    await deviceOf('alice'),
+    await deviceOf('bob'),
+    await deviceOf('eve'),
+  ];
+  for (const device of [mod, otherMod, alice, bob, eve]) await device.join();
+  // Neither has heard of the other, so each of the two roots is in the hands of one who has to go.
+  await Promise.all([
+    mod.refound({ exclude: [members.eve.pubkey] }),
+    otherMod.refound({ exclude: [members.bob.pubkey] }),
+  ]);
+  expect(otherMod.community.root).not.toEqual(mod.community.root);
+  // Whoever lost looks after it without being asked.
+  for (let visit = 0; visit < 2; visit++) {
+    for (const device of [mod, otherMod]) {
+      await device.follow();
+      await device.refound({ resumeOnly: true });
+    }
+  }
+  await mod.follow();
+  await mod.say(general, 'after');
+  await mod.say(backRoom, 'among us');
+  for (const device of [otherMod, alice, bob, eve]) await device.follow();
+
+  expect(otherMod.community.root).toEqual(mod.community.root);
+  expect(alice.community.root).toEqual(mod.community.root);
+  for (const device of [otherMod, alice]) {
+    expect(await device.read(general)).toEqual(['after']);
+    expect(await device.read(backRoom)).toEqual(['among us']);
+  }
+  for (const device of [bob, eve]) {
+    expect(await device.read(general)).toEqual([]);
+    expect(await device.read(backRoom)).toEqual([]);
+  }
+});
+
+test('who got the root of an unfinished founding does not keep it when it is their turn to go', async () => {
+  const { deviceOf, general, members } = harbour;
+  const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
+  for (const device of [mod, alice, eve]) await device.join();
+  const isOut = (progress: RefoundProgress) => progress.step === 'rolling' && progress.done === progress.total;
+  const stopped = mod.refound({
+    onProgress: (progress) => {
+      if (isOut(progress)) mod.actLimit = mod.actCount;
+    },
+  });
+  await expect(stopped).rejects.toThrow('the device is gone');
+  await eve.follow();
+  expect(eve.community.rootEpoch).toBe(1n);
+
+  await mod.reload();
+  await mod.refound({ exclude: [members.eve.pubkey] });
+  await mod.say(general, 'after');
+  await alice.follow();
+  expect(await eve.follow()).toBe('cut');
+  expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], []]);
+});
+
+test('neither a relay that is gone nor a signer that refuses once stops it', async () => {
+  const { deviceOf, general, members, relays } = harbour;
+  const [mod, alice] = [await deviceOf('mod'), await deviceOf('alice')];
+  for (const device of [mod, alice]) await device.join();
+  relays[2]!.script({ down: true });
+  mod.beforeSigning = () => {
+    mod.beforeSigning = () => {};
+    throw new Error('not now');
+  };
+  const exclude = [members.eve.pubkey];
+  await expect(mod.refound({ exclude })).rejects.toThrow('not now');
+  await mod.refound({ exclude });
+  await mod.say(general, 'after');
+  await alice.follow();
+  expect(await alice.read(general)).toEqual(['after']);
+});

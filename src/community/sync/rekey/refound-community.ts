@@ -1,0 +1,153 @@
+// Members are removed for good by founding the community anew without them. It can end at any moment, and goes on from
+// where it was.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { checkRotation, groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { isServed } from './adopt-root.ts';
+import { communityNow } from './community-now.ts';
+import { finishRefound, type Founding } from './finish-refound.ts';
+import { commitmentOf, foundNextRoot } from './found-next-root.ts';
+import { rootLock } from './follow-root.ts';
+import { foldStoredState } from './read-before-refounding.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import {
+  clearRefoundJournal,
+  getRefoundJournal,
+  type RefoundJournal,
+  refoundJournalReady,
+  refoundStage,
+} from './refound-journal.ts';
+import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
+import type { RefoundAccess, RefoundRequest } from './types.ts';
+
+const TEXTS = messageDescriptorMap({
+  finishedEarlier: {
+    id: 'useRekey.finishedEarlier',
+    defaultMessage:
+      'An earlier key rotation was still unfinished, and has now been completed. Try again to remove the rest.',
+  },
+  cantResume: {
+    id: 'useRekey.cantResume',
+    defaultMessage: 'This device no longer holds what it needs to finish the earlier key rotation.',
+  },
+});
+
+/**
+ * Gives the community a new root, and everything below it new keys. False when it should only resume, and there was
+ * nothing to. Fails with a text for the person; the next call goes on from there.
+ */
+export const refoundCommunity = (
+  access: RefoundAccess,
+  community: Community,
+  request: RefoundRequest,
+): Promise<boolean> =>
+  runSerialByKey(rootLock(community), () =>
+    refound(access, communityNow(access, community.idHex) ?? community, request),
+  );
+
+async function refound(access: RefoundAccess, community: Community, request: RefoundRequest): Promise<boolean> {
+  const { idHex } = community;
+  const self = access.user.pubkey;
+  const { exclude, onProgress = () => {}, resumeOnly = false } = request;
+  if ((await readDissolvedAt(idHex)) !== undefined) throw new Error(translate(REKEY_TEXTS.dissolvedNoAdvance));
+  requireCipher(access.user);
+  await refoundJournalReady();
+  const journal = getRefoundJournal(self, idHex);
+  const isCovered = exclude.every((member) => journal?.exclude.includes(member));
+
+  switch (journal && stageOf(journal, community)) {
+    case 'unfinished':
+      await finishRefound(access, await refoundResumeInput(community, journal!), onProgress);
+      if (isCovered) return true;
+      throw new Error(translate(TEXTS.finishedEarlier));
+
+    case 'announced': {
+      const { exclude: excluded, recipients } = journal!;
+      const isSent = exclude.some((member) => recipients.includes(member));
+      if (!resumeOnly && !isSent) {
+        const united = { ...request, exclude: [...new Set([...excluded, ...exclude])] };
+        await foundNextRoot(access, community, united, journal);
+        return true;
+      }
+      // Who has to go now may have that root already. It is completed as it was begun, and then replaced as well.
+      await foundNextRoot(access, community, { keep: [], exclude: excluded, onProgress }, journal);
+      if (isCovered) return true;
+      const moved = communityNow(access, idHex);
+      if (!moved || moved.rootEpoch <= community.rootEpoch) throw new Error(translate(TEXTS.finishedEarlier));
+      await foundNextRoot(access, moved, request);
+      return true;
+    }
+
+    case 'overtaken': {
+      const { exclude: excluded, recipients } = journal!;
+      const rotation = excluded.length > 0 ? await findPresentRotation(access.pool, community) : undefined;
+      // While that can't be told, everybody counts as having the root that is in force.
+      const holdsRoot = (member: Pubkey) => !rotation || isServed(rotation, member);
+      const isHeld = excluded.some(holdsRoot);
+      if (!isHeld) clearRefoundJournal(self, idHex);
+      if (!isHeld && resumeOnly) return false;
+      const keep = isHeld ? [...new Set([...recipients.filter(holdsRoot), ...request.keep])] : request.keep;
+      const all = isHeld ? [...new Set([...excluded, ...exclude])] : exclude;
+      await foundNextRoot(access, community, { keep, exclude: all, onProgress });
+      return true;
+    }
+
+    case 'finished':
+    case undefined: {
+      if (resumeOnly) return false;
+      await foundNextRoot(access, community, request);
+      return true;
+    }
+  }
+}
+
+/** Whether this account has begun something here that it should finish by itself. */
+export function isRefoundOwed(self: Pubkey, community: Community): boolean {
+  const journal = getRefoundJournal(self, community.idHex);
+  return journal !== undefined && stageOf(journal, community) !== 'finished';
+}
+
+const stageOf = (journal: RefoundJournal, { root, rootEpoch }: Community) =>
+  refoundStage(journal, rootEpoch, commitmentOf(rootEpoch, root));
+
+/** What the rest of the work needs, from what the device has kept. */
+async function refoundResumeInput(next: Community, journal: RefoundJournal): Promise<Founding> {
+  const priorRoot = next.heldRoots.find(({ epoch }) => String(epoch) === journal.priorEpoch);
+  if (!priorRoot || !next.controlRoot || !next.controlPk) throw new Error(translate(TEXTS.cantResume));
+  const { controlPk: _, controlRoot: __, ...rest } = next;
+  const { controlPk, epoch, key } = priorRoot;
+  const prior: Community = {
+    ...rest,
+    root: key,
+    rootEpoch: epoch,
+    ...(controlPk && { controlPk }),
+    heldRoots: next.heldRoots.filter((root) => root.epoch <= epoch),
+  };
+  const { state } = await foldStoredState(prior);
+  return { prior, next, state, journal };
+}
+
+/** How the root in force was handed out; nothing when that can't be read to the end. */
+async function findPresentRotation(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+): Promise<RekeyRotation | undefined> {
+  const { heldRoots, id, refounder, rootEpoch } = community;
+  const before = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n);
+  if (!before) return undefined;
+  const { rows } = await readRekeyScopes(pool, community, [
+    { keys: [deriveBaseRekeyPseudonymKey(before.key, id, rootEpoch)] },
+  ]);
+  const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch }], rows);
+  return groupRekeyChunks(chunks).find(
+    (rotation) =>
+      rotation.complete && rotation.rotator === refounder && checkRotation(rotation, before.epoch, before.key).ok,
+  );
+}

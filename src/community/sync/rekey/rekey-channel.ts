@@ -1,0 +1,86 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { outranks } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import { readDissolvedAt } from '../control/dissolution.ts';
+import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { encodePrivateChannelEntries } from '../list/join-material.ts';
+import { communityNow } from './community-now.ts';
+import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
+import { resealChannels } from './reseal-channels.ts';
+import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
+import type { ChannelRekeyRequest, KeyAccess } from './types.ts';
+
+const TEXTS = messageDescriptorMap({
+  noChannelKey: { id: 'useRekey.noChannelKey', defaultMessage: "You don't hold this channel's key." },
+  needsPermission: {
+    id: 'useRekey.channelRotateNeedsPermission',
+    defaultMessage: 'Rotating a channel key needs the Manage-channels permission.',
+  },
+  dontOutrankCut: {
+    id: 'useRekey.dontOutrankCut',
+    defaultMessage:
+      "{count, plural, one {You don't outrank one of the members this would cut, so they would ignore the rotation.} other {You don't outrank # of the members this would cut, so they would ignore the rotation.}}",
+  },
+});
+
+/** Replaces the key of a private channel, one channel after another. Fails with a text for the person. */
+export const rekeyChannel = (
+  access: KeyAccess,
+  community: Community,
+  state: ControlState | undefined,
+  request: ChannelRekeyRequest,
+): Promise<void> =>
+  runSerialByKey(`channel keys of ${community.idHex}`, () =>
+    // The one before may have brought other keys.
+    replaceKey(access, communityNow(access, community.idHex) ?? community, state, request),
+  );
+
+async function replaceKey(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState | undefined,
+  request: ChannelRekeyRequest,
+): Promise<void> {
+  const { channelIdHex, keepRecipients, removedTargets } = request;
+  const { changeList, pool, user } = access;
+  if ((await readDissolvedAt(community.idHex)) !== undefined) throw new Error(translate(REKEY_TEXTS.dissolved));
+  requireCipher(user);
+  const channel = community.privateChannels.find(({ id }) => bytesToHex(id) === channelIdHex);
+  if (!channel) throw new Error(translate(TEXTS.noChannelKey));
+  requireRight(community, state, user.pubkey, request);
+
+  const recipients = [...new Set([user.pubkey, ...keepRecipients])];
+  const earlier = (await findOwnChannelRotations(pool, community, [channel], user.pubkey)).get(channelIdHex);
+  const rotation = { community, state, channel, recipients, removed: removedTargets, earlier };
+  const next = await rotateChannelKey(access, rotation);
+  // The relays have it, so this device finds its own announcement again when something fails from here on.
+  await adoptOwnKeys(changeList, community.idHex, [next]).catch(() => {});
+  await resealChannels(access, community, state, [next]).catch(() => {}); // A duty looks after what is left open.
+}
+
+export const adoptOwnKeys = (
+  changeList: KeyAccess['changeList'],
+  communityId: string,
+  channels: readonly ChannelKey[],
+): Promise<unknown> =>
+  changeList({ type: 'refresh-channels', communityId, channels: encodePrivateChannelEntries(channels), upsert: true });
+
+function requireRight(
+  { owner }: Community,
+  state: ControlState | undefined,
+  self: Pubkey,
+  { forBan, removedTargets }: ChannelRekeyRequest,
+): void {
+  if (self === owner) return;
+  const rights = [PERMISSIONS.MANAGE_CHANNELS, ...(forBan ? [PERMISSIONS.BAN] : [])];
+  if (!state || !rights.some((bits) => hasCommunityPermission(state.roster, self, owner, bits))) {
+    throw new Error(translate(TEXTS.needsPermission));
+  }
+  const above = removedTargets.filter((target) => target !== self && !outranks(state.roster, self, owner, target));
+  if (above.length > 0) throw new Error(translate(TEXTS.dontOutrankCut, { count: above.length }));
+}

@@ -1,0 +1,132 @@
+// A new key for a private channel, handed to all who stay.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { mintedKeyReadersName } from '#src/core/names/kv-prefixes.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import {
+  groupRekeyChunks,
+  type RekeyRotation,
+  rotationPublishedMs,
+} from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { ChannelKey, Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
+import { channelDisplayName } from '../channels/build-channel-list.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { mintRekeyKey } from '../keys/minted-keys.ts';
+import { openChannelKey } from './adopt-channel-keys.ts';
+import { isServed } from './adopt-root.ts';
+import { encryptForMembers } from './encrypt-for-members.ts';
+import { keyReaderOf } from './key-reader.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { REKEY_TEXTS } from './rekey-texts.ts';
+import { sendKeyRumor } from './send-key-rumor.ts';
+import type { KeyAccess } from './types.ts';
+import { withNewChannelKey } from './with-new-root.ts';
+
+const EARLIER_ROTATION_LANDING = {
+  id: 'useRekey.earlierRotationLanding',
+  defaultMessage: 'An earlier rotation of this channel is still landing; try again in a moment.',
+};
+/** Parts of one announcement that are on their way at once. */
+const SENT_ABREAST = 4;
+
+export interface ChannelRotation {
+  readonly community: Community;
+  readonly state: ControlState | undefined;
+  /** With the key that is replaced. */
+  readonly channel: ChannelKey;
+  /** Everybody who gets the new key, this account included. */
+  readonly recipients: readonly Pubkey[];
+  /** Who must not have it. */
+  readonly removed: readonly Pubkey[];
+  /** What this account has announced before, from the same key. */
+  readonly earlier?: RekeyRotation | undefined;
+}
+
+/**
+ * Resolves to the channel with its new key once the relays have it. A second try hands out the same key as the first;
+ * if that one went to somebody who has to go now, it is finished, and replaced in its turn.
+ */
+export async function rotateChannelKey(access: KeyAccess, rotation: ChannelRotation): Promise<ChannelKey> {
+  const { channel, earlier, recipients, removed } = rotation;
+  const staying = new Set(recipients);
+  const served = (await readFolded<Pubkey[]>(readersNameOf(rotation))) ?? [];
+  const reader = keyReaderOf(access.user);
+  const knownKey = earlier && reader && (await openChannelKey(earlier, reader));
+  const isLeaked =
+    served.some((member) => !staying.has(member)) ||
+    (earlier !== undefined && removed.some((member) => isServed(earlier, member)));
+  if (!isLeaked) {
+    const isOut = earlier?.complete && recipients.every((member) => isServed(earlier, member));
+    if (!isOut || !knownKey) return announceKey(access, rotation, knownKey);
+    return withNewChannelKey(channel, { epoch: earlier.newEpoch, key: knownKey }, publishedSecs(earlier));
+  }
+
+  if (served.length === 0 && !(earlier?.complete && knownKey)) throw new Error(translate(EARLIER_ROTATION_LANDING));
+  const isFinished = earlier?.complete === true && knownKey !== undefined;
+  const next = isFinished
+    ? withNewChannelKey(channel, { epoch: earlier.newEpoch, key: knownKey }, publishedSecs(earlier))
+    : await announceKey(access, { ...rotation, recipients: served }, knownKey);
+  return rotateChannelKey(access, { ...rotation, channel: next, earlier: undefined });
+}
+
+const publishedSecs = (rotation: RekeyRotation): number => Math.floor(rotationPublishedMs(rotation) / 1000);
+
+const commitmentOf = ({ epoch, key }: ChannelKey): Hex64 => bytesToHex(epochKeyCommitment(epoch, key));
+
+const readersNameOf = ({ channel, community }: ChannelRotation): string =>
+  mintedKeyReadersName(community.idHex, bytesToHex(channel.id), channel.epoch + 1n, commitmentOf(channel));
+
+async function announceKey(
+  { pool, secrets, user }: KeyAccess,
+  rotation: ChannelRotation,
+  knownKey: Uint8Array | undefined,
+): Promise<ChannelKey> {
+  const { channel, community, recipients, state } = rotation;
+  const idHex = bytesToHex(channel.id) as ChannelId;
+  const epoch = channel.epoch + 1n;
+  const step = { scopeHex: idHex, newEpoch: epoch, prevEpoch: channel.epoch, prevCommit: commitmentOf(channel) };
+  const key = knownKey ?? (await mintRekeyKey(secrets, community.idHex, idHex, epoch, step.prevCommit));
+  const plain = wrapEpochKey(channel.id, epoch, key);
+  const blobs = await encryptForMembers(user, recipients, idHex, epoch, () => plain);
+  // From here on they may have it.
+  await writeFolded(readersNameOf(rotation), [...recipients]);
+
+  const ms = nowMs();
+  const rumors = buildRekeyRumors(user.pubkey, step, blobs, ms, authorityCitationFor(community, state, user.pubkey));
+  const streamKey = deriveRekeyPseudonymKey(community.root, channel.id, epoch);
+  await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
+    if (await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey)) return;
+    const name = channelDisplayName(community, state, idHex);
+    throw new Error(translate(REKEY_TEXTS.noRelayAcceptedChannelRotation, { channel: name }));
+  });
+  return withNewChannelKey(channel, { epoch, key }, Math.floor(ms / 1000));
+}
+
+/**
+ * What this account has announced for these channels from the keys at hand, perhaps on another device. Fails when no
+ * relay could say: nobody knows then who has which key.
+ */
+export async function findOwnChannelRotations(
+  pool: KeyAccess['pool'],
+  community: Community,
+  channels: readonly ChannelKey[],
+  self: Pubkey,
+): Promise<ReadonlyMap<ChannelId, RekeyRotation>> {
+  if (channels.length === 0) return new Map();
+  const keys = channels.map(({ epoch, id }) => deriveRekeyPseudonymKey(community.root, id, epoch + 1n));
+  const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys }]);
+  if (wholeRelays === 0) throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
+  const wanted = channels.map(({ epoch, id }) => ({ scopeIdHex: bytesToHex(id), newEpoch: epoch + 1n }));
+  const commitments = new Set(channels.map(commitmentOf));
+  const own = groupRekeyChunks(await storedRekeyChunks(community, wanted, rows)).filter(
+    ({ prevCommit, rotator }) => rotator === self && commitments.has(prevCommit),
+  );
+  return new Map(own.map((rotation) => [rotation.scopeHex as ChannelId, rotation]));
+}

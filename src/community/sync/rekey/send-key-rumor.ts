@@ -1,0 +1,45 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { giveWay } from '#src/core/relay/in-slices.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { settleAfterFirstSuccess } from '../control/settle-after-first-success.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const TIMEOUT_MS = 8_000;
+
+/** Signs a rumor into a stream that only members can read. False when no relay took it. */
+export async function sendKeyRumor(
+  pool: Pool,
+  relays: readonly string[],
+  signer: Pick<Signer, 'signEvent'>,
+  rumor: StreamRumor,
+  streamKey: StreamKey,
+): Promise<boolean> {
+  registerStreamAuthKeys([streamKey], relays);
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, streamKey, signer);
+  await giveWay();
+  const wrap = await wrapStreamSeal(seal, streamKey);
+  await giveWay();
+  return sendToRelays(pool, relays, wrap);
+}
+
+/** To all relays at once. False when none took it; those that are slower than the first get another moment. */
+export async function sendToRelays(
+  pool: Pool,
+  relays: readonly string[],
+  event: NostrEvent,
+  graceMs?: number,
+): Promise<boolean> {
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const results = await settleAfterFirstSuccess(
+    relays.map(async (relay) => pool.relay(relay).event(event, { signal })),
+    graceMs,
+  );
+  return results.some(({ status }) => status === 'fulfilled');
+}

@@ -1,0 +1,58 @@
+// What changing the keys of a community takes, and what can be asked for.
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { KvStore } from '#src/core/contracts/store.ts';
+import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import type { CommunityListAction, CommunityListEntry } from '../list/types.ts';
+
+/** Whose keys move, and the ways to what is kept elsewhere. */
+export interface KeyAccess {
+  readonly pool: Pick<RelayPool, 'relay'>;
+  readonly user: SignedInUser;
+  /** Seals what it keeps. */
+  readonly secrets: KvStore;
+  /** The community as the account's list has it now; nothing once it has been left. */
+  readonly entryNow: (idHex: CommunityId) => CommunityListEntry | undefined;
+  /** Changes the account's published list of communities, on all of its devices. Fails when that can't be done now. */
+  readonly changeList: (action: CommunityListAction) => Promise<unknown>;
+  /** The invite links that this account has made, for any community. */
+  readonly loadOwnInviteLinks: () => Promise<readonly InviteLinkEntry[]>;
+}
+
+/** A new key for one private channel. */
+export interface ChannelRekeyRequest {
+  readonly channelIdHex: ChannelId;
+  /** Who gets the new key, beside the one who makes it. */
+  readonly keepRecipients: readonly Pubkey[];
+  /** Who is cut off by it. */
+  readonly removedTargets: readonly Pubkey[];
+  /** For a ban, whose right is enough to cut somebody off. */
+  readonly forBan?: boolean;
+}
+
+/** A new root for the whole community. */
+export interface RefoundRequest {
+  /** Members who get the new keys, beside those whom the guestbook names. */
+  readonly keep: readonly Pubkey[];
+  /** Members who must not. */
+  readonly exclude: readonly Pubkey[];
+  readonly onProgress?: (progress: RefoundProgress) => void;
+  /** Only finishes what was begun earlier. */
+  readonly resumeOnly?: boolean;
+}
+
+export type RefoundProgress =
+  | { readonly step: 'reading' | 'guestbook' | 'links' | 'saving' }
+  | {
+      readonly step: 'encrypting' | 'rolling' | 'carrying' | 'channels';
+      readonly done: number;
+      readonly total: number;
+    };
+
+/** What founding anew has to know beside the keys. */
+export interface RefoundAccess extends KeyAccess {
+  /** Who belongs to the community, from what this device has stored. */
+  readonly loadMembers: (community: Community, state: ControlState) => Promise<ReadonlySet<Pubkey>>;
+}

@@ -1,0 +1,61 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
+import { SenderFixture } from './channel-sender.fixture.ts';
+import { resendUnreadMessages } from './resend-unread-messages.ts';
+import { sendChannelMessage } from './send-channel-message.ts';
+
+let relay: TestRelay;
+let fixture: SenderFixture;
+beforeEach(async () => {
+  relay = await startTestRelay();
+  fixture = new SenderFixture([relay.url]);
+  await fixture.open();
+});
+afterEach(async () => {
+  await fixture.pool.close();
+  await relay.close();
+});
+
+/** What somebody reads who has the community's present root alone. */
+async function readUnder({ community, state }: { readonly community: Community } & Pick<SenderFixture, 'state'>) {
+  const newest = { ...community, heldRoots: community.heldRoots.slice(0, 1) };
+  const rows = await openChatBatch(relay.events, buildCommunityChannelList(newest, state)[0]!);
+  return rows.toSorted((a, b) => a.ms - b.ms);
+}
+
+const newRoot = { key: randomKey32(), refounder: new SenderFixture([]).owner.pubkey };
+
+test('what was written under a key after its end is sent again, with what belongs to it, and only once', async () => {
+  const { channel, community, state } = fixture;
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'Too late' });
+  await sendChannelMessage(fixture.sender(), { kind: 7, content: '+', target: rumorId });
+  await expect.poll(() => relay.events.length).toBe(2);
+
+  const moved = withNewRoot(community, { ...newRoot, epoch: 1n }, nowSeconds() - 60);
+  const sender = { ...fixture.sender(), community: moved, lostRoot: undefined };
+  expect(await resendUnreadMessages(sender)).toBe(2);
+  expect(await resendUnreadMessages(sender)).toBe(0);
+  await expect.poll(() => relay.events.length).toBe(4);
+  const [message, reaction] = await readUnder({ community: moved, state });
+  expect(message).toMatchObject({ content: 'Too late', epoch: 1n, channelIdHex: channel.idHex });
+  expect(reaction?.tags).toContainEqual(['e', message?.rumorId]);
+});
+
+test('what was written under a root that lost stands under the other one as the same message', async () => {
+  const { community, state } = fixture;
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'To half of them' });
+  await expect.poll(() => relay.events.length).toBe(1);
+  const moved = withNewRoot(community, { ...newRoot, epoch: 0n }, 0);
+  const sender = { ...fixture.sender(), community: moved, lostRoot: community.root };
+  expect(await resendUnreadMessages(sender)).toBe(1);
+  expect(await resendUnreadMessages(sender)).toBe(0);
+  await expect.poll(() => relay.events.length).toBe(2);
+  expect(await readUnder({ community: moved, state })).toMatchObject([{ rumorId }]);
+});
