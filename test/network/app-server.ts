@@ -44,6 +44,8 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
   const server = await createDevServer({
     logLevel: 'warn',
     server: { host: 'localhost', port, strictPort: true, hmr: { port: socketPort } },
+    // Found late, a package would reload the page under whoever uses it.
+    optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
     plugins: [
       {
         name: 'network-settings',

@@ -9,7 +9,7 @@ const communityId = new Uint8Array(32).fill(7);
 const [owner, member, other] = ['a', 'b', 'c'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, Pubkey, Pubkey];
 const [hash, otherHash] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
 const entityId = grantEntityId(communityId, parseHex32(member));
-const citation = { entityId, version: 3, editionHash: hash };
+const citation = { entityId, version: 3n, editionHash: hash };
 
 test('a citation comes back from its tag, and a malformed one is none', () => {
   const tag = authorityTag(citation);
@@ -22,13 +22,13 @@ test('a citation comes back from its tag, and a malformed one is none', () => {
 });
 
 test.each([
-  ['the owner, without citation', owner, undefined, 3, true],
-  ['a member without citation', member, undefined, 3, false],
-  ['the known version', member, citation, 3, true],
-  ['another edition of that version', member, { ...citation, editionHash: otherHash }, 3, false],
-  ['a version that has a successor', member, { ...citation, editionHash: otherHash }, 4, true],
-  ['a version nobody has seen', member, citation, 2, false],
-  ["somebody else's grant", other, citation, 3, false],
+  ['the owner, without citation', owner, undefined, 3n, true],
+  ['a member without citation', member, undefined, 3n, false],
+  ['the known version', member, citation, 3n, true],
+  ['another edition of that version', member, { ...citation, editionHash: otherHash }, 3n, false],
+  ['a version that has a successor', member, { ...citation, editionHash: otherHash }, 4n, true],
+  ['a version nobody has seen', member, citation, 2n, false],
+  ["somebody else's grant", other, citation, 3n, false],
 ])('citesCurrentGrant: %s', (_, author, authority, version, current) => {
   const heads = new Map([[bytesToHex(entityId), { version, hash }]]);
   expect(citesCurrentGrant({ heads, ownerHex: owner }, communityId, author, authority)).toBe(current);

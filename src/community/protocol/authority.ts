@@ -18,7 +18,19 @@ export function parseAuthorityTag(tags: readonly (readonly string[])[]): Edition
   const [, entity, version = '', hash] = tags.find((tag) => tag[0] === 'vac' && tag.length >= 4) ?? [];
   const [entityHex, hashHex] = [entity?.toLowerCase(), hash?.toLowerCase()];
   if (!isHex64(entityHex) || !isHex64(hashHex) || !/^(?:0|[1-9]\d*)$/.test(version)) return undefined;
-  return { entityId: hexToBytes(entityHex), version: Number(version), editionHash: hexToBytes(hashHex) };
+  return { entityId: hexToBytes(entityHex), version: BigInt(version), editionHash: hexToBytes(hashHex) };
+}
+
+/** The author's grant as it stands, to be cited. The owner has none and needs none. */
+export function grantCitation(
+  { heads, ownerHex }: Pick<ControlState, 'heads' | 'ownerHex'>,
+  communityId: Uint8Array,
+  author: Pubkey,
+): EditionAuthority | undefined {
+  if (author === ownerHex) return undefined;
+  const grant = entityIdsOf(communityId).grant(author);
+  const head = heads.get(grant);
+  return head && { entityId: hexToBytes(grant), version: head.version, editionHash: head.hash };
 }
 
 /**

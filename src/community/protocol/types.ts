@@ -49,9 +49,12 @@ export interface OpenedRumorRow extends PlainRumor {
   readonly seal: NostrEvent;
 }
 
+/** Counts the editions of one entity, from 1. It has no upper end, so there is always a next one. */
+export type EditionVersion = bigint;
+
 export interface EditionAuthority {
   readonly entityId: Uint8Array;
-  readonly version: number;
+  readonly version: EditionVersion;
   readonly editionHash: Uint8Array;
 }
 
@@ -59,10 +62,9 @@ export interface ControlEdition {
   readonly author: Pubkey;
   readonly vsk: string;
   readonly entityId: Uint8Array;
-  readonly version: number;
+  readonly version: EditionVersion;
   readonly prevHash?: Uint8Array;
   readonly content: string;
-  /** Computed from the decimal text of the version, not from the number. */
   readonly selfHash: Uint8Array;
   readonly binding?: Uint8Array;
   readonly createdAt: number;
@@ -73,7 +75,7 @@ export interface ControlEdition {
 
 /** The newest edition of an entity that this device has accepted; an older one never replaces it. */
 export interface EditionFloor {
-  readonly version: number;
+  readonly version: EditionVersion;
   readonly hash: Uint8Array;
   readonly rumorId?: Hex64;
   readonly author?: Pubkey;

@@ -74,6 +74,8 @@ export const foldStateKey = (communityId: string) => `${FOLD_STATE_PREFIX}${comm
 export const dissolvedAtName = (communityId: string) => `tavrine2-dissolved:${communityId}`;
 /** What a fold left for the next one, by community id. */
 export const CONTROL_HINTS_PREFIX = 't2stored:';
+/** What is left to publish of a community's move to ranked roles, by account and community. */
+export const RANKED_SWITCH_PREFIX = 't2activate:';
 /** The keys that own the wraps of this account's messages, by rumor id. They are sealed. */
 export const wrapOwnerKey = (rumorId: string) => `t2wrapown:${rumorId}`;
 /** Messages that were taken for spam once, by community and channel. */

@@ -147,6 +147,8 @@ export const communityRumorsKey = (communityId: string | null, channelIds: reado
 export const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
+/** While members of a community are being banned. */
+export const banMutationKey = (communityId: string | null) => ['tavrine-ban', communityId] as const;
 /** Reads the control entries and guestbooks of all communities again. */
 export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 /** The channels whose history is fetched in the background. */

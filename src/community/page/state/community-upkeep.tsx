@@ -1,4 +1,6 @@
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-staff-key-adoption.ts';
+import { useResumeBanRotation } from '#src/community/moderation/actions/use-resume-ban-rotation.ts';
 import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
@@ -24,5 +26,7 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useCarryOwnNickname(community);
   useRestoreOwnJoin(community);
   useOwnerBanKickSweep(community, useLatestActivity(community, channels));
+  useStaffKeyAdoption(community);
+  useResumeBanRotation(community);
   return null;
 }

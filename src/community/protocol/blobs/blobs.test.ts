@@ -115,7 +115,7 @@ describe('rotations', () => {
   const chunkTags = (rumors: readonly StreamRumor[]) => rumors.map(({ tags }) => tags[4]?.slice(1).join('/'));
 
   test('are cut into chunks that come back whole', () => {
-    const authority = { entityId: bytes(1), version: 4, editionHash: bytes(2) };
+    const authority = { entityId: bytes(1), version: 4n, editionHash: bytes(2) };
     const rumors = buildRekeyRumors(alice, step, blobs, 5_042, authority, { severed: true });
     expect(chunkTags(rumors)).toEqual(['1/3', '2/3', '3/3']);
     expect(rumors[0]?.tags.map(([name]) => name)).toEqual([

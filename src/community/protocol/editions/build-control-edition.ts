@@ -3,12 +3,12 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { authorityTag } from '../authority.ts';
 import { buildStreamRumor, rumorWithId } from '../codec/build-stream-rumor.ts';
 import { CONTROL_EDITION_KIND } from '../kinds.ts';
-import type { EditionAuthority, StreamRumor } from '../types.ts';
+import type { EditionAuthority, EditionVersion, StreamRumor } from '../types.ts';
 
 /** What every edition says beside what it is about. */
 export interface EditionFields {
   /** 1, or the head's version and one. */
-  readonly version: number;
+  readonly version: EditionVersion | number;
   /** The head's hash. */
   readonly prevHash?: Uint8Array;
   /** The author's own grant; the owner cites none. */

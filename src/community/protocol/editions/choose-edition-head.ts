@@ -1,5 +1,5 @@
 // The head of an entity whose editions form one chain: each names the hash of the version before it.
-import type { Hex64 } from '../types.ts';
+import type { EditionVersion, Hex64 } from '../types.ts';
 import { byVersion, type EditionLink, oldestFirst } from './edition-link.ts';
 
 export interface ChainWalk {
@@ -12,7 +12,7 @@ export interface ChainWalk {
 }
 
 /** Where nothing needs to be proven: the highest version, and of equals the one with the smallest id. */
-export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0): number | undefined {
+export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0n): number | undefined {
   let best: number | undefined;
   links.forEach(({ id, version }, index) => {
     const leader = best === undefined ? undefined : links[best];
@@ -28,21 +28,21 @@ export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0
  */
 export function chooseEditionHead(
   links: readonly EditionLink[],
-  floorVersion = 0,
+  floorVersion = 0n,
   floorHash?: Hex64,
   mayAnchor: (link: EditionLink) => boolean = () => false,
 ): ChainWalk {
   const groups = byVersion(links.filter(({ version }) => version >= floorVersion).toSorted(oldestFirst));
   if (groups.length === 0) return { gap: false, anchored: false, reached: [] };
-  if (floorVersion > 0 && floorHash !== undefined) return walkFromFloor(groups, floorVersion, floorHash, mayAnchor);
+  if (floorVersion > 0n && floorHash !== undefined) return walkFromFloor(groups, floorVersion, floorHash, mayAnchor);
   return walkFromStart(groups, floorVersion);
 }
 
 type Versions = readonly (readonly EditionLink[])[];
 
-function walkFromStart([first = [], ...later]: Versions, floorVersion: number): ChainWalk {
+function walkFromStart([first = [], ...later]: Versions, floorVersion: EditionVersion): ChainWalk {
   const anchor =
-    floorVersion === 0 && first[0]?.version === 1 ? first.find(({ prev }) => prev === undefined) : undefined;
+    floorVersion === 0n && first[0]?.version === 1n ? first.find(({ prev }) => prev === undefined) : undefined;
   let frontier: readonly EditionLink[] = anchor ? [anchor] : first.slice(0, 1);
   const reached = [...frontier];
   let gap = !anchor;
@@ -58,7 +58,7 @@ function walkFromStart([first = [], ...later]: Versions, floorVersion: number): 
 
 function walkFromFloor(
   groups: Versions,
-  floorVersion: number,
+  floorVersion: EditionVersion,
   floorHash: Hex64,
   mayAnchor: (link: EditionLink) => boolean,
 ): ChainWalk {
@@ -70,7 +70,7 @@ function walkFromFloor(
     const children = new Set(childrenOf(frontier, group));
     const isAdmitted = (link: EditionLink): boolean => {
       if (link.version === floorVersion) return isFloor(link) || isFloorHeld || mayAnchor(link);
-      return children.has(link) || (link.version === floorVersion + 1 && link.prev === floorHash);
+      return children.has(link) || (link.version === floorVersion + 1n && link.prev === floorHash);
     };
     const admitted = group.filter(isAdmitted);
     reached.push(...admitted);
@@ -87,7 +87,7 @@ function walkFromFloor(
 
 /** The editions of the next version that follow from one of the parents. */
 function childrenOf(parents: readonly EditionLink[], next: readonly EditionLink[]): readonly EditionLink[] {
-  if (parents[0]?.version !== (next[0]?.version ?? 0) - 1) return [];
+  if (parents[0]?.version !== (next[0]?.version ?? 0n) - 1n) return [];
   const hashes = new Set(parents.map(({ hash }) => hash));
   return next.filter(({ prev }) => prev !== undefined && hashes.has(prev));
 }

@@ -6,18 +6,18 @@ import type { EditionFloor } from '../types.ts';
 import { chooseEditionHead, latestEditionIndex } from './choose-edition-head.ts';
 import { chooseRankedHead } from './choose-ranked-head.ts';
 import { idOf, keyOf } from './community.fixture.ts';
-import type { EditionLink } from './edition-link.ts';
+import { type EditionLink, newestFirst } from './edition-link.ts';
 
 /** "2 0b < 0a": version 2, by the owner, follows the edition 0a. */
 function linkOf(text: string): EditionLink {
   const [version = '', name = '', , previous] = text.split(' ');
   const author = keyOf(name.charAt(0));
   const hash = idOf(name.charAt(1));
-  const edition = { author, version: Number(version), selfHash: hexToBytes(hash), rumorId: hexToBytes(hash) };
+  const edition = { author, version: BigInt(version), selfHash: hexToBytes(hash), rumorId: hexToBytes(hash) };
   return {
     edition: edition as unknown as EditionLink['edition'],
     author,
-    version: Number(version),
+    version: BigInt(version),
     entity: '',
     hash,
     ...(previous && { prev: idOf(previous.charAt(1)) }),
@@ -43,7 +43,7 @@ describe('a chain', () => {
 
   test('where nothing needs to be proven the highest version counts', () => {
     const links = ['2 0a', '5 0c', '5 0b'].map(linkOf);
-    expect([latestEditionIndex(links), latestEditionIndex(links, 6)]).toEqual([2, undefined]);
+    expect([latestEditionIndex(links), latestEditionIndex(links, 6n)]).toEqual([2, undefined]);
   });
 });
 
@@ -70,7 +70,7 @@ describe('a ranked entity', () => {
       rumorId: at.id,
       author: at.author,
     };
-    const candidates = editions.map(linkOf).sort((a, b) => b.version - a.version || (a.id < b.id ? -1 : 1));
+    const candidates = editions.map(linkOf).sort(newestFirst);
     const { beyond, choice } = chooseRankedHead(
       { entity: '', candidates, floor, holdsFloor: candidates.some(({ id }) => id === at?.id) },
       {

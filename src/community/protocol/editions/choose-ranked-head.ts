@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { LOWEST_POSITION } from '../roster/permissions.ts';
 import type { RoleIndex } from '../roster/role-index.ts';
-import type { EditionFloor, Hex64 } from '../types.ts';
+import type { EditionFloor, EditionVersion, Hex64 } from '../types.ts';
 import { isAtFloor } from './edition-floor.ts';
 import { byVersion, type EditionLink, groupByHash } from './edition-link.ts';
 
@@ -92,7 +92,7 @@ export function chooseRankedHead<Candidate extends EditionLink>(
   }
 
   const descendants = descendantsOfFloor(entity, floor, rules);
-  const isBeyond = (version: number): boolean =>
+  const isBeyond = (version: EditionVersion): boolean =>
     [...accepted].some((candidate) => candidate.version > version && !descendants.has(candidate));
   const isSure = (candidate: Candidate): boolean =>
     candidate.version === floor.version ||
@@ -123,7 +123,7 @@ export function chooseRankedHead<Candidate extends EditionLink>(
 type Verdicts = ReadonlyMap<EditionLink, Verdict>;
 
 const isParent = (candidate: EditionLink, child: EditionLink): boolean =>
-  candidate.version === child.version - 1 && candidate.hash === child.prev;
+  candidate.version === child.version - 1n && candidate.hash === child.prev;
 
 /** Among rivals: the author's rank decides, then the smaller id. */
 function outranks(verdicts: Verdicts, candidate: EditionLink, rival: EditionLink): boolean {
@@ -149,7 +149,7 @@ function judgeCandidates<Candidate extends EditionLink>(
   for (const group of byVersion(entity.candidates).toReversed()) {
     const judged = group.map((candidate) => {
       const { prev, version } = candidate;
-      const standing = prev === undefined ? { isProven: version === 1 } : standingOf(prev, version);
+      const standing = prev === undefined ? { isProven: version === 1n } : standingOf(prev, version);
       const rank = lowestOf(rankOf(candidate), lowestOf(currentRank, standing.rank)) ?? LOWEST_POSITION;
       const isEligible =
         !isBeatenByFloor(entity, candidate, rules) && (group.length === 1 || admit(candidate, rank) !== 'refused');
@@ -189,18 +189,18 @@ function chainStandings<Candidate extends EditionLink>(
   { candidates, floor }: RankedEntity<Candidate>,
   { rankOf }: RankedRules<Candidate>,
   verdicts: Verdicts,
-): (prev: Hex64, version: number) => Standing {
+): (prev: Hex64, version: EditionVersion) => Standing {
   const byHash = groupByHash(candidates);
   const known = new Map<string, Standing>();
 
-  function walk(prev: Hex64, version: number): Standing {
+  function walk(prev: Hex64, version: EditionVersion): Standing {
     let hash = prev;
     let rank: number | undefined;
     let isFloorPassed = false;
     for (let step = 1; step <= CHAIN_WALK_LIMIT; step++) {
       const parents: readonly Candidate[] = byHash.get(hash) ?? [];
       const [first] = parents;
-      if (!first || first.version !== version - step) return { isProven: false };
+      if (!first || first.version !== version - BigInt(step)) return { isProven: false };
       for (const parent of parents) {
         const verdict = verdicts.get(parent);
         if (!verdict || verdict.admission === 'refused') continue;
@@ -247,9 +247,9 @@ function descendantsOfFloor<Candidate extends EditionLink>(
   let parents = new Set<Hex64>();
   let parentVersion = floor.version;
   for (const group of byVersion(entity.candidates).toReversed()) {
-    const version = group[0]?.version ?? 0;
+    const version = group[0]?.version ?? 0n;
     if (version < floor.version) continue;
-    const isNext = version === parentVersion + 1;
+    const isNext = version === parentVersion + 1n;
     const hashes = new Set<Hex64>();
     for (const candidate of group) {
       const { hash, prev } = candidate;
@@ -257,7 +257,7 @@ function descendantsOfFloor<Candidate extends EditionLink>(
         version === floor.version
           ? !isBeatenByFloor(entity, candidate, rules)
           : prev !== undefined &&
-            ((isNext && parents.has(prev)) || (version === floor.version + 1 && prev === floorHash));
+            ((isNext && parents.has(prev)) || (version === floor.version + 1n && prev === floorHash));
       if (!descends) continue;
       descendants.add(candidate);
       hashes.add(hash);

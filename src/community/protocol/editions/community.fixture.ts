@@ -1,25 +1,14 @@
 // For tests: a community whose members write editions as their devices would, and as they shouldn't.
-import { hexToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { PLAIN_SEAL_KIND } from '../kinds.ts';
-import type { ControlEdition, EditionAuthority, Hex64, PlainRumor, StreamRumor } from '../types.ts';
+import type { ControlEdition, EditionAuthority, Hex64, StreamRumor } from '../types.ts';
 import { buildControlEditionRumor, type EditionFields } from './build-control-edition.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { EntityIds } from './entity-ids-of.ts';
+import { openedOf } from './opened-of.ts';
 
 export const idOf = (digit: string): Hex64 => digit.repeat(64);
 export const keyOf = (digit: string): Pubkey => idOf(digit) as Pubkey;
-
-export const openedOf = ({ content, created_at, id, kind, pubkey, tags }: StreamRumor): PlainRumor => ({
-  rumorId: id,
-  author: pubkey,
-  kind,
-  content,
-  tags,
-  ms: created_at * 1000,
-  createdAt: created_at,
-  sealKind: PLAIN_SEAL_KIND,
-});
 
 export interface WriteOptions {
   /** The edition that this one follows; the newest one of the entity when absent, none when null. */
@@ -63,7 +52,7 @@ export class CommunityFixture {
       vsk,
       entityId: hexToBytes(entity),
       content,
-      version: (previous?.version ?? 0) + 1,
+      version: (previous?.version ?? 0n) + 1n,
       prevHash: previous?.selfHash,
       authority: this.citationOf(author),
       binding: this.isRanked ? this.ids.binding : undefined,
@@ -71,9 +60,14 @@ export class CommunityFixture {
       createdAtSecs: this.secs++,
       ...fields,
     });
+    return this.take(rumor);
+  }
+
+  /** Also what a device has planned itself. */
+  take(rumor: StreamRumor): ControlEdition {
     const edition = decodeControlEdition(openedOf(rumor));
     this.editions.push(edition);
-    this.heads.set(entity, edition);
+    this.heads.set(bytesToHex(edition.entityId), edition);
     return edition;
   }
 }

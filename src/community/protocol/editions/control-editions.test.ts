@@ -8,7 +8,7 @@ import { deriveControlSignerKey, deriveControlStreamKey } from '../keys/stream-k
 import answers from '../known-answers.json' with { type: 'json' };
 import type { Community } from '../types.ts';
 import { addEditionBinding, buildControlEditionRumor } from './build-control-edition.ts';
-import { openedOf } from './community.fixture.ts';
+import { openedOf } from './opened-of.ts';
 import { currentControlStreamKey, heldControlStreamKeys } from './control-stream-keys.ts';
 import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
@@ -44,7 +44,7 @@ test('all members compute the same hashes', () => {
 });
 
 describe('decoding', () => {
-  const authority = { entityId: channelId, version: 3, editionHash: prevHash };
+  const authority = { entityId: channelId, version: 3n, editionHash: prevHash };
   const fields = { version: 2, prevHash, authority, actorPubkey: member, createdAtSecs: 1_700_000_000 };
   const rumor = buildControlEditionRumor({ ...fields, vsk: '2', entityId: channelId, content: '{}', binding });
   const opened = openedOf(rumor);
@@ -58,7 +58,7 @@ describe('decoding', () => {
     expect(edition).toMatchObject({
       author: member,
       vsk: '2',
-      version: 2,
+      version: 2n,
       prevHash,
       binding,
       createdAt: 1_700_000_000,
@@ -174,7 +174,7 @@ describe('control streams', () => {
     // Its key can arrive later than the wrap.
     expect(openControlWraps([wrap], heldControlStreamKeys(community))).toEqual([]);
     const [edition] = openControlWraps([wrap], [currentControlStreamKey({ ...community, controlPk })]);
-    expect(edition).toMatchObject({ author: owner, vsk: '0', version: 1 });
+    expect(edition).toMatchObject({ author: owner, vsk: '0', version: 1n });
     expect(openControlWraps([wrap], [])[0]).toBe(edition);
   });
 

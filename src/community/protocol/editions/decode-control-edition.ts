@@ -53,7 +53,7 @@ export function decodeControlEdition(opened: PlainRumor): ControlEdition {
     author,
     vsk,
     entityId,
-    version: Number(version),
+    version: BigInt(version),
     ...(prevHash && { prevHash }),
     content,
     selfHash: binding

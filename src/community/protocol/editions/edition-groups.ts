@@ -53,11 +53,8 @@ function merge(grouped: EditionsByEntity, added: EditionsByEntity): EditionsByEn
   return merged.size > grouped.size ? new Map([...merged].sort(([a], [b]) => compareTexts(a, b))) : merged;
 }
 
-function belongsHere({ binding, version, vsk }: ControlEdition, ids: EntityIds): boolean {
-  // After a version that a number can't hold exactly nobody could write the next one.
-  if (!Number.isSafeInteger(version)) return false;
-  return binding ? equalBytes(binding, ids.binding) : !BOUND_KINDS.has(vsk);
-}
+const belongsHere = ({ binding, vsk }: ControlEdition, ids: EntityIds): boolean =>
+  binding ? equalBytes(binding, ids.binding) : !BOUND_KINDS.has(vsk);
 
 const NONE: EditionsByEntity = new Map();
 

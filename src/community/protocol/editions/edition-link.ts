@@ -1,13 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import type { ControlEdition, Hex64 } from '../types.ts';
+import type { ControlEdition, EditionVersion, Hex64 } from '../types.ts';
 import { perEdition } from './per-object.ts';
 
 /** An edition as chains and folds look at it: with its ids as text, which sorts as the bytes do and is a map's key. */
 export interface EditionLink {
   readonly edition: ControlEdition;
   readonly author: Pubkey;
-  readonly version: number;
+  readonly version: EditionVersion;
   readonly entity: Hex64;
   readonly hash: Hex64;
   readonly prev?: Hex64;
@@ -33,10 +33,15 @@ export function compareTexts(a: string, b: string): number {
   return a < b ? -1 : 1;
 }
 
+function compareVersions(a: EditionLink, b: EditionLink): number {
+  if (a.version === b.version) return 0;
+  return a.version < b.version ? -1 : 1;
+}
+
 export const newestFirst = (a: EditionLink, b: EditionLink): number =>
-  b.version - a.version || compareTexts(a.id, b.id);
+  compareVersions(b, a) || compareTexts(a.id, b.id);
 export const oldestFirst = (a: EditionLink, b: EditionLink): number =>
-  a.version - b.version || compareTexts(a.id, b.id);
+  compareVersions(a, b) || compareTexts(a.id, b.id);
 
 /** The editions of each version, in the order in which they come. */
 export function byVersion<Link extends EditionLink>(sorted: readonly Link[]): readonly (readonly Link[])[] {

@@ -5,7 +5,7 @@ import { type ChainWalk, chooseEditionHead, latestEditionIndex } from '../editio
 import { type FoldedHeads, isAtFloor, storeHead } from '../editions/edition-floor.ts';
 import { admitWithAncestors, type EditionLink, newestFirst } from '../editions/edition-link.ts';
 import { EDITION } from '../kinds.ts';
-import type { EditionFloor } from '../types.ts';
+import type { EditionFloor, EditionVersion } from '../types.ts';
 
 export interface CandidateOptions {
   /** "filter": only admitted editions take part. "retry": only where too much seems to be missing without that. */
@@ -34,7 +34,7 @@ export function editionCandidates(editions: readonly EditionLink[], query: Candi
   }
   let working = options?.mode === 'filter' ? admitWithAncestors(editions, options.admit) : editions;
   const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
-  const minVersion = floor?.version ?? 0;
+  const minVersion = floor?.version ?? 0n;
   // Nothing is missing: the floor's edition is here, and its author has lost the right to it. What was before it counts.
   const isFloorRefused = isHeld && working.every(({ version }) => version < minVersion);
   if (isFloorRefused) return editionCandidates(editions, { ...query, floor: undefined });
@@ -64,7 +64,7 @@ export function editionCandidates(editions: readonly EditionLink[], query: Candi
 function ordered(
   head: EditionLink | undefined,
   links: readonly EditionLink[],
-  minVersion: number,
+  minVersion: EditionVersion,
 ): readonly EditionLink[] {
   const others = links.filter((link) => link !== head && link.version >= minVersion).toSorted(newestFirst);
   return head ? [head, ...others] : others;

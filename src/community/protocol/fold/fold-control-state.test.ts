@@ -101,7 +101,7 @@ describe.each([
     town.rename(owner, 'harbour');
     const cited = town.citationOf(admin);
     town.write(member, EDITION.metadata, town.ids.community, '{"name":"mine"}', { fields: { authority: cited } });
-    const ahead = cited && { ...cited, version: 7 };
+    const ahead = cited && { ...cited, version: 7n };
     town.write(admin, EDITION.metadata, town.ids.community, '{"name":"mine"}', { fields: { authority: ahead } });
     expect(town.fold().metadata?.name).toBe('harbour');
     town.rename(admin, 'port');
@@ -125,6 +125,18 @@ describe('ranked rosters', () => {
     expect(foldControlState(town.editions, town.communityId, owner).rankedRoster).toBeUndefined();
   });
 
+  test('after a version of any size there is a next one', () => {
+    const town = new Town();
+    town.role(owner, idOf('d'), 3, 0n);
+    const role = serializeRoleV2({ roleId: idOf('d'), name: 'for ever', rank: '3', permissions: 0n, color: 0 });
+    town.write(admin, EDITION.role, idOf('d'), role, { fields: { version: 2n ** 64n + 1n } });
+    const nameIn = ({ roster }: ControlState) => roster.roles.find(({ roleId }) => roleId === idOf('d'))?.name;
+    const grabbed = town.fold();
+    town.role(owner, idOf('d'), 3, 0n);
+    const names = [grabbed, town.fold(), town.fold(town.editions, grabbed)].map(nameIn);
+    expect(names).toEqual(['for ever', 'role 3', 'role 3']);
+  });
+
   test('channels keep the old rules that the owner exempted at first', () => {
     const town = new CommunityFixture(true);
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n, [CHANNEL]));
@@ -141,7 +153,7 @@ describe('ranked rosters', () => {
     ['gone', 1_000],
   ])('a role whose deletion refutes itself is %s with %i roles more', (outcome, more) => {
     const town = new Town();
-    const forged = { entityId: new Uint8Array(32), version: 1, editionHash: new Uint8Array(32) };
+    const forged = { entityId: new Uint8Array(32), version: 1n, editionHash: new Uint8Array(32) };
     const deletion = town.write(admin, EDITION.role, idOf('b'), serializeRoleDeletion(idOf('b')), {
       fields: { authority: forged },
     });
@@ -235,7 +247,7 @@ describe('channels', () => {
     town.channel(owner, 'square');
     town.write(owner, EDITION.channel, CHANNEL, 'nonsense');
     const state = town.fold();
-    expect([channelName(state), state.heads.get(CHANNEL)?.version]).toEqual(['square', 2]);
+    expect([channelName(state), state.heads.get(CHANNEL)?.version]).toEqual(['square', 2n]);
   });
 
   test('nobody can hide a channel, or take its place, with lists under its id', () => {

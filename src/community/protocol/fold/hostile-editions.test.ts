@@ -1,8 +1,9 @@
 import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
-import { type CommunityFixture, keyOf, openedOf } from '../editions/community.fixture.ts';
+import { type CommunityFixture, keyOf } from '../editions/community.fixture.ts';
 import { buildControlEditionRumor } from '../editions/build-control-edition.ts';
+import { openedOf } from '../editions/opened-of.ts';
 import { clearControlEditionMemos, decodeControlEditions } from '../editions/opened-editions.ts';
 import type { ControlEdition, ControlState } from '../types.ts';
 import { foldControlState } from './fold-control-state.ts';
@@ -15,7 +16,7 @@ const MALLORY = keyOf('9');
 /** Editions as someone without any role could write them, under the ids, hashes and grants of others. */
 function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbitrary<ControlEdition[]> {
   const some = fc.constantFrom(...editions);
-  const version = fc.oneof(fc.nat(12), fc.constantFrom(2 ** 53 - 1, 2 ** 53, 1e21, Number.MAX_VALUE));
+  const versions = fc.oneof(fc.bigInt(0n, 12n), fc.constantFrom(2n ** 53n, 2n ** 64n, 10n ** 300n));
   const strangeKind = fc.constantFrom('', '5', 'constructor', '__proto__');
   const forged = fc.record({
     content: some,
@@ -23,16 +24,16 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
     kind: fc.oneof({ weight: 4, arbitrary: fc.constant(undefined) }, strangeKind),
     previous: fc.option(some),
     cited: fc.option(some),
-    version,
+    version: versions,
   });
   return fc.array(forged, { minLength: 1, maxLength: 12 }).map((list) =>
     decodeControlEditions(
-      list.map(({ cited, content, entity, kind, previous, version: number }) => {
+      list.map(({ cited, content, entity, kind, previous, version }) => {
         const rumor = buildControlEditionRumor({
           vsk: kind ?? content.vsk,
           entityId: entity.entityId,
           content: content.content,
-          version: number,
+          version,
           prevHash: previous?.selfHash,
           authority: cited
             ? { entityId: cited.entityId, version: cited.version, editionHash: cited.selfHash }
@@ -41,8 +42,7 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
           actorPubkey: MALLORY,
           createdAtSecs: 1_700_000_000,
         });
-        const tags = rumor.tags.map((tag) => (tag[0] === 'ev' ? ['ev', BigInt(number).toString()] : tag));
-        return openedOf({ ...rumor, tags });
+        return openedOf(rumor);
       }),
     ),
   );

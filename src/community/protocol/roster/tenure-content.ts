@@ -16,8 +16,8 @@ export interface Tenure {
   readonly sealed: readonly TenureRank[];
 }
 
-const MAX_RANKS = 16;
-const MAX_HEADS = 512;
+export const MAX_TENURE_RANKS = 16;
+export const MAX_TENURE_HEADS = 512;
 
 export function parseTenure(text: string): Tenure | undefined {
   const content = parseStrictObject(text, RANKED_INTEGER_KEYS);
@@ -27,7 +27,7 @@ export function parseTenure(text: string): Tenure | undefined {
   const ranks = sealed.map(parseTenureRank);
   if (!ranks.every((entry) => entry !== undefined)) return undefined;
   const valid = ranks.filter(({ rank }) => isValidRankKey(rank));
-  return { member: content.member.toLowerCase(), sealed: valid.slice(0, MAX_RANKS) };
+  return { member: content.member.toLowerCase(), sealed: valid.slice(0, MAX_TENURE_RANKS) };
 }
 
 function parseTenureRank(value: unknown): TenureRank | undefined {
@@ -35,7 +35,7 @@ function parseTenureRank(value: unknown): TenureRank | undefined {
   const permissions = parsePermissionBits(value.permissions);
   const { rank, heads = [] } = value;
   if (typeof rank !== 'string' || permissions === undefined || !isTextList(heads)) return undefined;
-  return { rank, permissions, heads: heads.flatMap((hash) => parseHexId(hash) ?? []).slice(0, MAX_HEADS) };
+  return { rank, permissions, heads: heads.flatMap((hash) => parseHexId(hash) ?? []).slice(0, MAX_TENURE_HEADS) };
 }
 
 export function serializeTenure(member: string, sealed: readonly TenureRank[]): string {

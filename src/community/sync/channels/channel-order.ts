@@ -1,6 +1,7 @@
 import type { ChannelCategory, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 
 type Comparator = (a: CommunityChannel, b: CommunityChannel) => number;
+type PositionedChannel = Pick<CommunityChannel, 'name' | 'position'>;
 
 /** For ranked communities: by category, then by the channel's place in it. */
 export function compareChannelsByRank({ categories }: Pick<ControlState, 'categories'>): Comparator {
@@ -8,18 +9,19 @@ export function compareChannelsByRank({ categories }: Pick<ControlState, 'catego
   return (a, b) =>
     a.categoryId === b.categoryId
       ? compareKeys(a.positionKey, b.positionKey) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex)
-      : compareCategories(categoryOf(a) || undefined, categoryOf(b) || undefined);
+      : compareUncategorized(categoryOf(a) || undefined, categoryOf(b) || undefined);
 }
 
 /** For communities without ranked roles; screens group the channels afterwards. */
-export const compareChannelsByPosition: Comparator = (a, b) =>
+export const compareChannelsByPosition = (a: PositionedChannel, b: PositionedChannel): number =>
   (a.position ?? Number.MAX_SAFE_INTEGER) - (b.position ?? Number.MAX_SAFE_INTEGER) || a.name.localeCompare(b.name);
 
 /** Channels without a category stand above all categories. */
-function compareCategories(a: ChannelCategory | undefined, b: ChannelCategory | undefined): number {
-  if (!a || !b) return Number(a !== undefined) - Number(b !== undefined);
-  return compareKeys(a.position, b.position) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex);
-}
+const compareUncategorized = (a: ChannelCategory | undefined, b: ChannelCategory | undefined): number =>
+  a && b ? compareCategories(a, b) : Number(a !== undefined) - Number(b !== undefined);
+
+export const compareCategories = (a: ChannelCategory, b: ChannelCategory): number =>
+  compareKeys(a.position, b.position) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex);
 
 /** What has no key comes last. */
 const compareKeys = (a: string | undefined, b: string | undefined): number =>

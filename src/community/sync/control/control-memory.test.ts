@@ -45,7 +45,7 @@ test('hints come back after a reload as they were, but for what others have made
   });
 });
 
-const floor = (version: number, vsk: string, more: Partial<EditionFloor> = {}): EditionFloor => ({
+const floor = (version: bigint, vsk: string, more: Partial<EditionFloor> = {}): EditionFloor => ({
   version,
   hash: new Uint8Array(32),
   vsk,
@@ -53,12 +53,12 @@ const floor = (version: number, vsk: string, more: Partial<EditionFloor> = {}): 
 });
 
 test.each<[string, EditionFloor | undefined, EditionFloor, boolean]>([
-  ['the first head', undefined, floor(1, '2'), true],
-  ['a newer one', floor(1, '2'), floor(2, '2'), true],
-  ['an older one', floor(2, '2'), floor(1, '2'), false],
-  ['an older one that was settled anew', floor(2, '2'), floor(1, '2', { rebased: true }), true],
-  ['a role in the place of anything else', floor(9, '2'), floor(1, '13'), true],
-  ['anything else in the place of a role', floor(1, '13'), floor(9, '2'), false],
+  ['the first head', undefined, floor(1n, '2'), true],
+  ['a newer one', floor(1n, '2'), floor(2n, '2'), true],
+  ['an older one', floor(2n, '2'), floor(1n, '2'), false],
+  ['an older one that was settled anew', floor(2n, '2'), floor(1n, '2', { rebased: true }), true],
+  ['a role in the place of anything else', floor(9n, '2'), floor(1n, '13'), true],
+  ['anything else in the place of a role', floor(1n, '13'), floor(9n, '2'), false],
 ])('%s: becomes the floor or not', (_, known, head, replaces) => {
   const floors = new Map(known && [[idOf('e'), known]]);
   rememberFold(community.idHex, floors, new Map([[idOf('e'), head]]), undefined);
@@ -67,7 +67,7 @@ test.each<[string, EditionFloor | undefined, EditionFloor, boolean]>([
 
 test('a new root begins without the floors of the old one, and a screen that lags behind changes nothing', () => {
   const renewed = { ...community, rootEpoch: 1n };
-  controlFloorsFor(community).set(idOf('e'), floor(1, '2'));
+  controlFloorsFor(community).set(idOf('e'), floor(1n, '2'));
   const floors = controlFloorsFor(renewed);
   expect([floors.size, controlFloorsFor(community).size]).toEqual([0, 0]);
   expect(controlFloorsFor(renewed)).toBe(floors);

@@ -129,6 +129,8 @@ export function isFoldedControlState(value: unknown): value is ControlState {
   if (typeof value !== 'object' || value === null) return false;
   const { channels, heads, pinLists, signals } = value as Partial<ControlState>;
   if (![channels, heads, pinLists, signals].every((part) => part instanceof Map)) return false;
+  // Older builds counted versions with numbers.
+  if ([...(heads?.values() ?? [])].some(({ version }) => typeof version !== 'bigint')) return false;
   return [...(channels?.values() ?? [])].every(({ metadata }) => typeof metadata === 'object' && metadata !== null);
 }
 

@@ -3,7 +3,7 @@ import { decodeControlEditions } from '#src/community/protocol/editions/opened-e
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
-import { nextEditionFields } from '../control/next-edition.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { runSerialByKey } from '../control/run-serial-by-key.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';

@@ -26,7 +26,7 @@ import type { FixtureMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { guestbookCoalesceOptions } from '../control/guestbook-context.ts';
-import { nextEditionFields } from '../control/next-edition.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { readControlPlane } from '../control/planes/read-planes.ts';
 import { onRosterEditionPublished, publishControlEdition } from '../control/publish-control-edition.ts';
 import { collectWriterMaterial } from '../keys/collect-writer-material.ts';

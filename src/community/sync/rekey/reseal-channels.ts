@@ -6,7 +6,7 @@ import { buildChannelEditionRaw } from '#src/community/protocol/editions/kind-ed
 import { resealPrivateChannel } from '#src/community/protocol/editions/seal-private-channel.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
-import { nextEditionFields } from '../control/next-edition.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { runSerialByKey } from '../control/run-serial-by-key.ts';
 import type { KeyAccess } from './types.ts';

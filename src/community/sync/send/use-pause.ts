@@ -1,17 +1,16 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { buildSignalEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { PAUSE_SIGNAL, type PauseSignal } from '#src/community/protocol/fold/pause-signal.ts';
 import { signalEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { authorityCitationFor } from '../control/authority-citation.ts';
 import { invalidateControlQuery } from '../control/control-rumors.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
@@ -54,13 +53,9 @@ export function usePause(community: Community | undefined) {
     if (!state || !canPause) throw new Error(translate(TEXTS.noPermission));
     await runSerialByKey(community.idHex, async () => {
       const current = await foldControlFromStore(community).catch(() => state);
-      const head = current.heads.get(bytesToHex(signalEntityId(community.id, PAUSE_SIGNAL)));
-      const edition = buildSignalEdition(community.id, PAUSE_SIGNAL, signal, {
-        actorPubkey: user.pubkey,
-        version: (head?.version ?? 0) + 1,
-        ...(head && { prevHash: head.hash }),
-        authority: authorityCitationFor(community, current, user.pubkey),
-      });
+      const entity = signalEntityId(community.id, PAUSE_SIGNAL);
+      const fields = nextEditionFields(current, community.id, user.pubkey, entity);
+      const edition = buildSignalEdition(community.id, PAUSE_SIGNAL, signal, fields);
       await publishControlEdition(nostr, community, user.signer, edition);
     });
     await invalidateControlQuery(queryClient, community.idHex);

@@ -8,10 +8,10 @@ test('who is still to be cut out is known after a restart, until it is done', as
   const [me, ana, ben, eva] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, ...Pubkey[]];
   const community = 'e'.repeat(64) as CommunityId;
   await addReadCutPending(me, community, ana!, [me, ben!, eva!]);
-  await addReadCutPending(me, community, ben!, [me, ben!, eva!]);
+  await addReadCutPending(me, community, ben!, [me, ben!, eva!], true);
   resetKvPrefixMaps();
   await readCutPendingReady();
-  expect(getReadCutPending(me, community)).toEqual({ targets: [ana, ben], keep: [me, eva] });
+  expect(getReadCutPending(me, community)).toEqual({ targets: [ana, ben], keep: [me, eva], isForced: true });
   clearReadCutPending(me, community);
   expect(getReadCutPending(me, community)).toBeUndefined();
 });

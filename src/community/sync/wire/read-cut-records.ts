@@ -7,6 +7,8 @@ export interface ReadCutRecord {
   /** Members who must not get the new keys. */
   readonly targets: readonly string[];
   readonly keep: readonly string[];
+  /** Whoever banned them wanted new keys although others have live invite links. */
+  readonly isForced: boolean;
 }
 
 const records = new KvPrefixMap<Partial<Record<keyof ReadCutRecord, unknown>>>({ prefix: READ_CUTS_PREFIX });
@@ -14,9 +16,9 @@ const records = new KvPrefixMap<Partial<Record<keyof ReadCutRecord, unknown>>>({
 export const readCutPendingReady = (): Promise<void> => records.ready();
 
 export function getReadCutPending(self: Pubkey, communityId: CommunityId): ReadCutRecord | undefined {
-  const { keep, targets } = records.get(recordId(self, communityId)) ?? {};
+  const { isForced, keep, targets } = records.get(recordId(self, communityId)) ?? {};
   if (!Array.isArray(keep) || !Array.isArray(targets)) return undefined;
-  const record = { targets: targets.filter(isText), keep: keep.filter(isText) };
+  const record = { targets: targets.filter(isText), keep: keep.filter(isText), isForced: isForced === true };
   return record.targets.length > 0 ? record : undefined;
 }
 
@@ -25,11 +27,14 @@ export async function addReadCutPending(
   communityId: CommunityId,
   target: Pubkey,
   keepList: readonly Pubkey[],
+  isForced = false,
 ): Promise<void> {
   await records.ready();
-  const targets = new Set([...(getReadCutPending(self, communityId)?.targets ?? []), target]);
+  const pending = getReadCutPending(self, communityId);
+  const targets = new Set([...(pending?.targets ?? []), target]);
   const keep = keepList.filter((member) => !targets.has(member));
-  records.set(recordId(self, communityId), { targets: [...targets], keep });
+  const record = { targets: [...targets], keep, isForced: isForced || pending?.isForced === true };
+  records.set(recordId(self, communityId), record);
 }
 
 export const clearReadCutPending = (self: Pubkey, communityId: CommunityId): void =>

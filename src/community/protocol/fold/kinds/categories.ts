@@ -5,7 +5,7 @@ import type { ChannelCategory, ControlState } from '../../types.ts';
 import { foldDeletable } from '../deletable-entities.ts';
 import type { FoldPass } from '../fold-pass.ts';
 
-const MAX_CATEGORIES = 100;
+export const MAX_CATEGORIES = 100;
 
 export function foldCategories(pass: FoldPass): Partial<ControlState> {
   const categories = foldDeletable(pass, {

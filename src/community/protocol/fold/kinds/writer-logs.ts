@@ -74,7 +74,7 @@ function logTest(
       pass.validUntilMs = Math.min(pass.validUntilMs, last.at - MAX_AHEAD_MS);
       return false;
     }
-    if (prev === undefined) return version === 1 && log.entries.length === 1 && log.retired.length === 0;
+    if (prev === undefined) return version === 1n && log.entries.length === 1 && log.retired.length === 0;
     const previous = byHash.get(prev);
     // What a banned member has written is only there for others to build on, and they did so when it still counted.
     if (previous && !pass.isExcluded(previous)) {

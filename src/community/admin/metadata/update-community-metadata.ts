@@ -1,0 +1,70 @@
+import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import type { EncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import type { CommunityMetadata } from '#src/community/protocol/types.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { type HashtagAliases, readHashtagAliases, withHashtagAliases } from './hashtag-aliases.ts';
+
+/** What changes of a community's name, look and settings. Members that are absent stay as they are. */
+export interface CommunityMetadataPatch {
+  readonly name?: string;
+  readonly description?: string;
+  /** `null` takes the picture away. */
+  readonly icon?: EncryptedImageRef | null;
+  readonly banner?: EncryptedImageRef | null;
+  readonly relays?: readonly string[];
+  /** Where calls can run. */
+  readonly av_brokers?: readonly string[];
+  /** In seconds; 0 keeps messages for good. */
+  readonly message_expiration?: number;
+  readonly hashtagAliases?: HashtagAliases;
+  /** Further settings; an undefined value takes its setting away. */
+  readonly custom?: Readonly<Record<string, unknown>>;
+}
+
+export async function updateCommunityMetadata(
+  { community, pool, user }: Pick<CommunityAccess, 'pool' | 'user' | 'community'>,
+  patch: CommunityMetadataPatch,
+): Promise<void> {
+  const { id, idHex, name, relays } = community;
+  await runSerialByKey(idHex, async () => {
+    const state = await newestControlState(community);
+    const next = patchMetadata(state.metadata ?? { name, relays }, patch);
+    const edition = buildMetadataEdition(id, next, nextEditionFields(state, id, user.pubkey, id));
+    // Members who still read the former relays learn there of the new ones.
+    const targets = patch.relays && { relays: [...new Set<string>([...relays, ...patch.relays])] };
+    await publishControlEdition(pool, community, user.signer, edition, targets);
+  });
+}
+
+export function patchMetadata(base: CommunityMetadata, patch: CommunityMetadataPatch): CommunityMetadata {
+  const { custom, hashtagAliases, ...fields } = patch;
+  const { av_brokers: brokers, banner, description, icon, message_expiration: lifetime, name, relays } = fields;
+  const aliased = hashtagAliases ? withCheckedAliases(base, hashtagAliases) : base;
+  const settings = present({ ...(isRecord(aliased.custom) && aliased.custom), ...custom });
+  const next = {
+    ...base,
+    ...(name !== undefined && { name: name.trim() }),
+    ...(description !== undefined && { description: description.trim() || undefined }),
+    ...(icon !== undefined && { icon: icon ?? undefined }),
+    ...(banner !== undefined && { banner: banner ?? undefined }),
+    ...(relays && { relays }),
+    ...(brokers && { av_brokers: brokers.length > 0 ? brokers : undefined }),
+    ...(lifetime !== undefined && { message_expiration: lifetime >= 1 ? Math.floor(lifetime) : undefined }),
+    custom: Object.keys(settings).length > 0 ? settings : undefined,
+  };
+  return present(next) as CommunityMetadata;
+}
+
+/** Readers leave out groups that are out of order, so what they would not read back is not written. */
+function withCheckedAliases(base: CommunityMetadata, aliases: HashtagAliases): CommunityMetadata {
+  const next = withHashtagAliases(base, aliases);
+  if (JSON.stringify(readHashtagAliases(next)) !== JSON.stringify(aliases)) throw new Error('Invalid hashtag aliases');
+  return next;
+}
+
+const present = (record: Readonly<Record<string, unknown>>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));

@@ -1,0 +1,188 @@
+// Everything that can be changed about a ranked community's roles, permissions and categories. Each change reads what it
+// needs, plans its editions and publishes them; it fails with a text for the person.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { findRole, rolesIncludeManager } from '#src/community/protocol/roster/member-permissions.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { ControlState, Grant, Hex64, PermissionOverwrite, StreamRumor } from '#src/community/protocol/types.ts';
+import { newestControlState } from '../../community-access.ts';
+import { applyPublishedEditions } from '../ranked/apply-published-editions.ts';
+import {
+  planCreateCategory,
+  planDeleteCategory,
+  planMoveCategory,
+  planRenameCategory,
+} from '../ranked/plan-categories.ts';
+import { planSetOverwrite, planSetSync } from '../ranked/plan-channel-permissions.ts';
+import { planMoveRole, planRoleReorder, type RoleMove } from '../ranked/plan-move-role.ts';
+import {
+  losesPermissions,
+  planCreateRole,
+  planDeleteRole,
+  planEditRole,
+  planSetEveryone,
+  type RoleFields,
+} from '../ranked/plan-roles.ts';
+import { idsOf, type RankedEdit } from '../ranked/ranked-edit.ts';
+import { staffRoleIndex } from '../ranked/role-order.ts';
+import { staffKeyWrapFor } from '../staff-key/wrap-staff-key.ts';
+import {
+  rankedSwitchJournalOf,
+  rankedSwitchJournalReady,
+  resumeRankedSwitch,
+  startRankedSwitch,
+} from '../switch/ranked-switch.ts';
+import {
+  type EditAccess,
+  type EditBasis,
+  publishEditions,
+  readQuickly,
+  readWhole,
+  runEdit,
+  sealTenure,
+} from './run-edit.ts';
+
+/** `template`: the staff tier for which the role is meant, which says where it stands. */
+export const createRole = (
+  access: EditAccess,
+  { template, ...fields }: RoleFields & { readonly template?: StaffTier },
+): Promise<Hex64> =>
+  runEdit(access, async () => {
+    const edit = await readQuickly(access);
+    const index = template && staffRoleIndex(edit.state, edit.actor, template);
+    const { role, rumor } = planCreateRole(edit, fields, index);
+    await publishEditions(access, [rumor]);
+    return role.roleId;
+  });
+
+export const editRole = (
+  access: EditAccess,
+  { fields, roleId }: { readonly roleId: Hex64; readonly fields: RoleFields },
+): Promise<void> =>
+  runEdit(access, async () => {
+    const known = await newestControlState(access.community).catch(() => undefined);
+    const role = known && findRole(known.roster, roleId);
+    const isReduced = role !== undefined && losesPermissions(role, fields.permissions);
+    const edit = isReduced ? await readWhole(access) : await readQuickly(access);
+    const { holders, reduces, rumor } = planEditRole(edit, roleId, fields);
+    if (reduces) await sealTenure(access, edit, holders);
+    await publishEditions(access, [rumor]);
+  });
+
+export const deleteRole = (access: EditAccess, { roleId }: { readonly roleId: Hex64 }): Promise<void> =>
+  runEdit(access, async () => {
+    const edit = await readWhole(access);
+    const { holders, rumor } = planDeleteRole(edit, roleId);
+    await sealTenure(access, edit, holders);
+    await publishEditions(access, [rumor]);
+  });
+
+export const moveRole = (access: EditAccess, move: RoleMove): Promise<void> =>
+  runEdit(access, async () => {
+    await publishMove(access, await readQuickly(access), move);
+  });
+
+/** Resolves to the number of roles that had to be moved. */
+export const reorderRoles = (
+  access: EditAccess,
+  { ordered }: { readonly ordered: readonly Hex64[] },
+): Promise<number> =>
+  runEdit(access, async () => {
+    let edit = await readQuickly(access);
+    const moves = planRoleReorder(edit.state, ordered);
+    for (const move of moves) edit = { ...edit, state: await publishMove(access, edit, move) };
+    return moves.length;
+  });
+
+/** Resolves to the state in which the role has moved. */
+async function publishMove(access: EditAccess, edit: EditBasis, { index, roleId }: RoleMove): Promise<ControlState> {
+  const { holders, lowers, rank, resign, rumor } = planMoveRole(edit, roleId, index);
+  const published = lowers ? [...(await sealTenure(access, edit, holders))] : [];
+  for (const grant of resign) {
+    const edition = await grantEdition(access, edit, grant);
+    await publishEditions(access, [edition]);
+    published.push(edition);
+  }
+  await publishEditions(access, [rumor]);
+  return applyPublishedEditions(edit.state, [...published, rumor], { roleId, rank });
+}
+
+/** A member's grant, with the key that managers need. */
+export async function grantEdition(
+  { community, user }: EditAccess,
+  { actor, communityId, state }: RankedEdit,
+  { member, roleIds }: Pick<Grant, 'member' | 'roleIds'>,
+): Promise<StreamRumor> {
+  const isManager = rolesIncludeManager(state.roster, roleIds);
+  const controlWrap = await staffKeyWrapFor(community, isManager, user.signer.nip44, member);
+  const fields = nextEditionFields(state, communityId, actor, idsOf({ communityId }).grant(member));
+  return buildGrantEdition(communityId, { member, roleIds, ...(controlWrap && { controlWrap }) }, fields);
+}
+
+type Plan = (edit: EditBasis, heldPrivateIds: ReadonlySet<Hex64>) => readonly StreamRumor[];
+
+/** A change by which nobody loses what they have decided. */
+const editQuickly = (access: EditAccess, plan: Plan): Promise<void> =>
+  runEdit(access, async () => {
+    const held = new Set(access.community.privateChannels.map(({ id }) => bytesToHex(id)));
+    await publishEditions(access, plan(await readQuickly(access), held));
+  });
+
+export const setEveryone = (access: EditAccess, { permissions }: { readonly permissions: bigint }): Promise<void> =>
+  editQuickly(access, (edit) => [planSetEveryone(edit, permissions)]);
+
+export const setOverwrite = (access: EditAccess, overwrite: PermissionOverwrite): Promise<void> =>
+  editQuickly(access, (edit, held) => [planSetOverwrite(edit, held, overwrite)]);
+
+export const setSync = (
+  access: EditAccess,
+  { category, channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: Hex64 },
+): Promise<void> => editQuickly(access, (edit, held) => [planSetSync(edit, held, channelIdHex, category)]);
+
+/** Lets channels follow a category's permissions, or none; all of them or not one. */
+export const syncChannels = (
+  access: EditAccess,
+  { category, channelIds }: { readonly channelIds: readonly ChannelId[]; readonly category?: Hex64 },
+): Promise<void> =>
+  editQuickly(access, (edit, held) => channelIds.map((channelId) => planSetSync(edit, held, channelId, category)));
+
+export const createCategory = (access: EditAccess, { name }: { readonly name: string }): Promise<Hex64> =>
+  runEdit(access, async () => {
+    const { idHex, rumor } = planCreateCategory(await readQuickly(access), name);
+    await publishEditions(access, [rumor]);
+    return idHex;
+  });
+
+export const renameCategory = (
+  access: EditAccess,
+  { idHex, name }: { readonly idHex: Hex64; readonly name: string },
+): Promise<void> => editQuickly(access, (edit) => [planRenameCategory(edit, idHex, name)]);
+
+export const moveCategory = (
+  access: EditAccess,
+  { idHex, index }: { readonly idHex: Hex64; readonly index: number },
+): Promise<void> => editQuickly(access, (edit) => planMoveCategory(edit, idHex, index));
+
+export const deleteCategory = (access: EditAccess, { idHex }: { readonly idHex: Hex64 }): Promise<void> =>
+  editQuickly(access, (edit) => [planDeleteCategory(edit, idHex)]);
+
+/**
+ * Moves the community to ranked roles, or finishes that. Resolves to the private channels that stay where they are,
+ * since this account lacks their keys.
+ */
+export const activateRankedRoles = (
+  access: EditAccess,
+  { everyone }: { readonly everyone: bigint },
+): Promise<readonly ChannelId[]> =>
+  runEdit(access, async () => {
+    const { community, progress, user } = access;
+    await rankedSwitchJournalReady();
+    if (rankedSwitchJournalOf(user.pubkey, community.idHex).length > 0) {
+      await resumeRankedSwitch(access, progress);
+      return [];
+    }
+    const { state } = await readWhole(access);
+    return startRankedSwitch(access, state, everyone, progress);
+  });

@@ -1,0 +1,183 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';
+import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
+import { staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import {
+  ADMIN,
+  admin,
+  CATEGORY,
+  CHANNEL,
+  guest,
+  HELPER,
+  helper,
+  MODERATOR,
+  moderator,
+  owner,
+  PAINTER,
+  RankedTown,
+} from '../ranked-town.fixture.ts';
+import { planCreateCategory, planMoveCategory, sortedCategories } from './plan-categories.ts';
+import { planSetOverwrite, planSetSync } from './plan-channel-permissions.ts';
+import { checkMemberRoles, planSetStaffTier } from './plan-member-roles.ts';
+import { planMoveRole, planRoleReorder } from './plan-move-role.ts';
+import { planCreateRole, planDeleteRole, planEditRole, planSetEveryone } from './plan-roles.ts';
+import { applyPublishedEditions } from './apply-published-editions.ts';
+import type { RankedEdit } from './ranked-edit.ts';
+import { rankedRolesInOrder } from './role-order.ts';
+
+beforeEach(clearControlEditionMemos);
+
+type Plan = (edit: RankedEdit) => StreamRumor;
+
+/** What members see of a state. Ranks say how roles stand; their positions count the ranks of refused editions too. */
+const seen = ({ categories, channels, roster }: ControlState): string =>
+  encodeFolded({ categories, channels, ...roster, roles: roster.roles.map((role) => ({ ...role, position: 0 })) });
+
+const fields = (permissions: bigint) => ({ name: 'new', permissions, color: 1 });
+const create =
+  (permissions: bigint, index?: number): Plan =>
+  (edit) =>
+    planCreateRole(edit, fields(permissions), index).rumor;
+const editOf =
+  (roleId: Hex64, permissions: bigint): Plan =>
+  (edit) =>
+    planEditRole(edit, roleId, fields(permissions)).rumor;
+const remove =
+  (roleId: Hex64): Plan =>
+  (edit) =>
+    planDeleteRole(edit, roleId).rumor;
+const move =
+  (roleId: Hex64, index: number): Plan =>
+  (edit) =>
+    planMoveRole(edit, roleId, index).rumor;
+const give =
+  (member: Pubkey, ...roleIds: Hex64[]): Plan =>
+  (edit) => {
+    const { actor, communityId, state } = edit;
+    const grant = { member, roleIds: checkMemberRoles(edit, member, roleIds) };
+    const entity = new RankedTown().ids.grant(member);
+    return buildGrantEdition(communityId, grant, nextEditionFields(state, communityId, actor, entity));
+  };
+const deny =
+  (target: Parameters<typeof planSetOverwrite>[2]['target'], bits: bigint): Plan =>
+  (edit) =>
+    planSetOverwrite(edit, new Set(), { scope: CHANNEL, target, allow: 0n, deny: bits });
+
+test.each<[string, Pubkey, Plan]>([
+  ['a role for what the actor may do itself', moderator, create(P.KICK)],
+  ['a role right beneath its own', moderator, create(0n, 2)],
+  ['a role beneath changed', moderator, editOf(HELPER, 0n)],
+  ['a role beneath deleted', moderator, remove(HELPER)],
+  ['a role moved up beneath its own', moderator, move(PAINTER, 2)],
+  ['what everyone may do', moderator, (edit) => planSetEveryone(edit, P.VIEW_CHANNEL)],
+  ['a role beneath for a member', moderator, give(guest, PAINTER)],
+  ['a role taken from a member beneath', moderator, give(helper)],
+  ['a role beneath silenced in a channel', moderator, deny({ kind: 'role', id: HELPER }, P.SEND_MESSAGES)],
+  ['a channel that follows a category', moderator, (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY)],
+  ['a category', admin, (edit) => planCreateCategory(edit, 'Harbour').rumor],
+])('%s: what the plan makes counts for everybody', (_, actor, plan) => {
+  const town = new RankedTown();
+  const before = seen(town.fold());
+  town.take(plan(town.editBy(actor)));
+  expect(seen(town.fold())).not.toBe(before);
+});
+
+test.each<[string, Pubkey, Plan, string]>([
+  ['a role above its own', moderator, create(0n, 1), 'only create roles beneath'],
+  ['a role for more than it may do', moderator, create(P.BAN), "permissions you don't hold"],
+  ['a role, without the right', helper, create(0n), 'needs the Manage roles permission'],
+  ['its own role changed', moderator, editOf(MODERATOR, 0n), 'only edit roles beneath'],
+  ['a role beneath given more than it has', moderator, editOf(HELPER, P.BAN), "permissions you don't hold"],
+  ['a role above deleted', moderator, remove(ADMIN), 'only delete roles beneath'],
+  ['a role moved above its own', moderator, move(PAINTER, 1), 'to a place beneath your own'],
+  ['more for everyone than it may do', moderator, (edit) => planSetEveryone(edit, P.BAN), "You can't give everyone"],
+  ['its own role for a member', moderator, give(guest, MODERATOR), "You can't grant “role 2”"],
+  ['another role for itself', moderator, give(moderator, MODERATOR, HELPER), 'members beneath you'],
+  ['the roles of a member above', moderator, give(admin), 'members beneath you'],
+  ['a role above silenced', moderator, deny({ kind: 'role', id: ADMIN }, P.SEND_MESSAGES), 'beneath you'],
+  ['a member above silenced', moderator, deny({ kind: 'member', id: admin }, P.SEND_MESSAGES), 'beneath you'],
+  ['the same, without the right', helper, (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY), 'Manage roles'],
+  ['a category, without the right', moderator, (edit) => planCreateCategory(edit, 'Harbour').rumor, 'Manage channels'],
+])('%s: is refused, and counts for nobody when it is written by hand', (_, actor, plan, reason) => {
+  const town = new RankedTown();
+  const before = seen(town.fold());
+  expect(() => plan(town.editBy(actor))).toThrow(reason);
+  const { content, tags } = plan(town.editBy(owner));
+  town.write(actor, tagValue(tags, 'vsk') ?? '', tagValue(tags, 'eid') ?? '', content);
+  expect(seen(town.fold())).toBe(before);
+});
+
+/** Publishes what a plan has made, and folds again. */
+function publish(town: RankedTown, ...rumors: StreamRumor[]): ControlState {
+  for (const rumor of rumors) town.take(rumor);
+  return town.fold();
+}
+
+const orderIn = (state: ControlState) => rankedRolesInOrder(state).map(({ roleId }) => roleId);
+
+test.each([
+  ['nothing to do', [ADMIN, MODERATOR, HELPER, PAINTER], 0],
+  ['the last one first', [PAINTER, ADMIN, MODERATOR, HELPER], 1],
+  ['the other way round', [PAINTER, HELPER, MODERATOR, ADMIN], 3],
+  ['one that is left out goes last', [HELPER, ADMIN, PAINTER], 2],
+])('roles are reordered with as few moves as can be: %s', (_, ordered, count) => {
+  const town = new RankedTown();
+  const moves = planRoleReorder(town.fold(), ordered);
+  expect(moves).toHaveLength(count);
+  let projected = town.fold();
+  for (const { index, roleId } of moves) {
+    const { rank, rumor } = planMoveRole({ ...town.editBy(owner), state: projected }, roleId, index);
+    projected = applyPublishedEditions(projected, [rumor], { roleId, rank });
+    town.take(rumor);
+  }
+  const left = [ADMIN, MODERATOR, HELPER, PAINTER].filter((roleId) => !ordered.includes(roleId));
+  expect([orderIn(town.fold()), orderIn(projected)]).toEqual([
+    [...ordered, ...left],
+    [...ordered, ...left],
+  ]);
+});
+
+test('a role that rises above whoever gave it stays with its members, if the actor can give it again', () => {
+  const town = new RankedTown();
+  publish(town, give(guest, PAINTER)(town.editBy(moderator)));
+  const { resign, rumor } = planMoveRole(town.editBy(owner), PAINTER, 1);
+  expect(resign).toEqual([{ member: guest, roleIds: [PAINTER] }]);
+  const regiven = give(guest, PAINTER)(town.editBy(owner));
+  const holders = ({ roster }: ControlState) => roster.grants.filter(({ roleIds }) => roleIds.includes(PAINTER));
+  expect(holders(publish(town, regiven, rumor))).toHaveLength(1);
+  const careless = new RankedTown();
+  publish(careless, give(guest, PAINTER)(careless.editBy(moderator)));
+  expect(holders(publish(careless, planMoveRole(careless.editBy(owner), PAINTER, 1).rumor))).toHaveLength(0);
+});
+
+test('somebody becomes a moderator with one call, also where there is no such role yet, and stops being one', () => {
+  const town = new RankedTown();
+  publish(town, give(guest, PAINTER)(town.editBy(owner)));
+  const setTier = (tier?: 'moderator') => {
+    const { create, roleIds } = planSetStaffTier(town.editBy(owner), guest, tier);
+    if (create) town.take(create.rumor);
+    return publish(town, give(guest, ...roleIds)(town.editBy(owner))).roster;
+  };
+  expect(staffTierByGrant(setTier('moderator'), guest)).toBe('moderator');
+  const roster = setTier();
+  expect([staffTierByGrant(roster, guest), memberRoles(roster, guest).length]).toEqual([undefined, 1]);
+  expect(() => planSetStaffTier(town.editBy(moderator), guest, 'moderator')).toThrow("You can't grant “Moderator”");
+});
+
+test('categories without a place of their own get one before another is moved', () => {
+  const town = new RankedTown();
+  const twin = planCreateCategory(town.editBy(owner), ' Harbour ').idHex;
+  town.write(owner, '15', twin, '{"name":"Harbour","position":"5"}');
+  const { idHex, rumor } = planCreateCategory(town.editBy(owner), 'Beach');
+  publish(town, rumor);
+  const repaired = planMoveCategory(town.editBy(owner), idHex, 1);
+  expect(repaired).toHaveLength(2);
+  expect(sortedCategories(publish(town, ...repaired)).map(({ name }) => name)).toEqual(['Harbour', 'Beach', 'Town']);
+});

@@ -1,0 +1,61 @@
+// Where only staff can write the community's settings, whoever joins the staff gets the key for that with the role.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Cipher } from '#src/core/contracts/signer.ts';
+import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { decodeControlWrap, encodeControlWrap } from '#src/community/protocol/blobs/key-blobs.ts';
+import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+
+const TEXTS = messageDescriptorMap({
+  noStaffKey: {
+    id: 'useRoles.noStaffKey',
+    defaultMessage: "You don't hold this community's staff write key, so you can't promote to staff yet.",
+  },
+  staffKeyCorrupt: {
+    id: 'useRoles.staffKeyCorrupt',
+    defaultMessage:
+      "This community's staff write key on this device is damaged. Let it sync again before promoting anyone to staff.",
+  },
+  signerCantDeliverStaffKey: {
+    id: 'useRoles.signerCantDeliverStaffKey',
+    defaultMessage: "This signer can't deliver the staff write key (NIP-44 unsupported).",
+  },
+});
+
+type StaffKeys = Pick<Community, 'id' | 'rootEpoch' | 'controlPk' | 'controlRoot'>;
+
+/** The key for a member whose roles let it manage the community. Nothing where everybody can write. */
+export async function staffKeyWrapFor(
+  { controlPk, controlRoot, id, rootEpoch }: StaffKeys,
+  isForManager: boolean,
+  nip44: Cipher | undefined,
+  member: Pubkey,
+): Promise<string | undefined> {
+  if (!controlPk || !isForManager) return undefined;
+  if (!controlRoot) throw new Error(translate(TEXTS.noStaffKey));
+  if (deriveControlSignerKey(controlRoot, id, rootEpoch).pk !== controlPk) {
+    throw new Error(translate(TEXTS.staffKeyCorrupt));
+  }
+  if (!nip44) throw new Error(translate(TEXTS.signerCantDeliverStaffKey));
+  return nip44.encrypt(member, bytesToBase64(encodeControlWrap(rootEpoch, controlRoot)));
+}
+
+/** The key that a grant brings; nothing when it is damaged or for another epoch. */
+export async function openStaffKeyWrap(
+  { controlPk, id, rootEpoch }: StaffKeys,
+  wrap: string,
+  author: Pubkey,
+  nip44: Cipher,
+): Promise<Uint8Array | undefined> {
+  try {
+    // The key is kept sealed in the community list, and nowhere else.
+    const text = await nip44.decrypt(author, wrap, { cache: false });
+    const { controlRoot, epoch } = decodeControlWrap(base64ToBytes(text));
+    const fits = epoch === rootEpoch && deriveControlSignerKey(controlRoot, id, epoch).pk === controlPk;
+    return fits ? controlRoot : undefined;
+  } catch {
+    return undefined; // whoever gave the role may have written anything
+  }
+}

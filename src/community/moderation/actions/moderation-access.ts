@@ -1,0 +1,104 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import type { EditAccess } from '#src/community/admin/roles/edits/run-edit.ts';
+import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import type { ChannelRekeyRequest, RefoundRequest } from '#src/community/sync/rekey/types.ts';
+
+/** New keys, as far as this account can make any. */
+export interface KeyChanges {
+  /** Founds the community on a new root key. Absent when the signer can't encrypt. */
+  readonly refound?: (request: RefoundRequest) => Promise<unknown>;
+  /** Gives a private channel a new key. Absent when the account may not cut anybody off. */
+  readonly rekeyChannel?: (request: ChannelRekeyRequest) => Promise<unknown>;
+}
+
+export interface ModerationAccess extends EditAccess {
+  /** Everyone who stays when the keys change. */
+  readonly members: readonly Pubkey[];
+  readonly guestbook: Pick<GuestbookQuery, 'coalesced' | 'data'>;
+  readonly keys: KeyChanges;
+  readonly dissolvedAtMs?: number | null | undefined;
+}
+
+export const MODERATION_TEXTS = messageDescriptorMap({
+  notReady: { id: 'useModeration.notReady', defaultMessage: 'Not ready.' },
+  banNoPermissionOne: {
+    id: 'useModeration.banNoPermissionOne',
+    defaultMessage: "You don't have permission to ban this member.",
+  },
+  banNoPermissionMany: {
+    id: 'useModeration.banNoPermissionMany',
+    defaultMessage: "You don't have permission to ban any of these members.",
+  },
+  banNeedsEncryption: {
+    id: 'useModeration.banNeedsEncryption',
+    defaultMessage:
+      "Banning from a private community rotates the community keys, which your signer can't do. Ask an admin whose signer supports encryption to carry out the ban.",
+  },
+  memberListUnread: {
+    id: 'useModeration.memberListUnread',
+    defaultMessage:
+      "Still reading this community's member list, so rotating the keys now could cut members off. Try again in a moment.",
+  },
+  channelsNotCutTitle: {
+    id: 'useModeration.channelsNotCut.title',
+    defaultMessage: 'Private channel keys not rotated',
+  },
+  channelsNotCut: {
+    id: 'useModeration.channelsNotCut.description',
+    defaultMessage:
+      '{count, plural, one {The banned member can} other {The banned members can}} still read {channels} until someone who holds the key and can manage channels rotates it.',
+  },
+  noPermission: { id: 'useModeration.noPermission', defaultMessage: "You don't have permission." },
+  kickNoPermissionOne: {
+    id: 'useModeration.kickNoPermissionOne',
+    defaultMessage: "You don't have permission to kick this member.",
+  },
+  kickNoPermissionMany: {
+    id: 'useModeration.kickNoPermissionMany',
+    defaultMessage: "You don't have permission to kick any of these members.",
+  },
+  kickFailed: { id: 'useModeration.kickFailed', defaultMessage: 'Kick failed.' },
+  stillSyncing: {
+    id: 'useModeration.stillSyncing',
+    defaultMessage: 'Still syncing this community; try again shortly.',
+  },
+  rotateNoPermission: {
+    id: 'useModeration.rotateNoPermission',
+    defaultMessage: "You don't have permission to rotate this community's keys.",
+  },
+  rotateNeedsEncryption: {
+    id: 'useModeration.rotateNeedsEncryption',
+    defaultMessage:
+      "Rotating the community keys needs a signer that supports encryption, which yours doesn't. Ask an admin whose signer does.",
+  },
+  rotationCompletedTitle: {
+    id: 'useModeration.rotationCompleted.title',
+    defaultMessage: 'Key rotation completed',
+  },
+  rotationCompleted: {
+    id: 'useModeration.rotationCompleted.description',
+    defaultMessage: "An earlier ban's key rotation has now finished.",
+  },
+});
+
+const mayActWith =
+  (bits: bigint) =>
+  ({ ownerHex, roster }: ControlState, actor: Pubkey, target: Pubkey): boolean =>
+    canActOnMember(roster, actor, ownerHex, target, bits);
+
+export const mayBan = mayActWith(PERMISSIONS.BAN);
+export const mayKick = mayActWith(PERMISSIONS.KICK);
+export const mayStripRoles = mayActWith(PERMISSIONS.MANAGE_ROLES);
+
+/** The targets, each once, and whether the actor may act on them. */
+export function splitTargets(
+  targets: readonly Pubkey[],
+  mayAct: (target: Pubkey) => boolean,
+): { readonly eligible: readonly Pubkey[]; readonly skipped: readonly Pubkey[] } {
+  const distinct = [...new Set(targets)];
+  return { eligible: distinct.filter(mayAct), skipped: distinct.filter((target) => !mayAct(target)) };
+}

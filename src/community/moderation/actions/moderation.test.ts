@@ -1,0 +1,204 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { beforeEach, expect, type Mock, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { setPlaneMark } from '#src/community/admin/guestbook/plane-marks.ts';
+import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
+import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
+import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
+import { activateRankedRoles, createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
+import { buildChannelEdition, buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
+import type { Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
+import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { getReadCutPending } from '#src/community/sync/wire/read-cut-records.ts';
+import { banMembers, type BanPhase, unbanMember } from './ban-members.ts';
+import { kickMembers } from './kick-members.ts';
+import type { KeyChanges, ModerationAccess } from './moderation-access.ts';
+import { resumeBanRotation, rotateKeys } from './rotate-keys.ts';
+
+type Member = ReturnType<typeof newMember>;
+const [owner, mod, guard, ana, ben] = Array.from({ length: 5 }, newMember) as [Member, Member, Member, Member, Member];
+
+let device: OwnerDevice;
+let roles: { readonly mod: Hex64; readonly guard: Hex64 };
+let refound: Mock<NonNullable<KeyChanges['refound']>>;
+let rekeyChannel: Mock<NonNullable<KeyChanges['rekeyChannel']>>;
+
+function accessOf({ pubkey, sk }: Member, more: Partial<ModerationAccess> = {}): ModerationAccess {
+  return {
+    pool: device.pool,
+    user: { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) },
+    community: device.community,
+    members: [owner, mod, guard, ana, ben].map((member) => member.pubkey),
+    guestbook: { coalesced: new Map(), data: [] },
+    keys: { refound, rekeyChannel },
+    ...more,
+  };
+}
+
+const fold = () => foldControlFromStore(device.community);
+const publishAs = ({ sk }: Member, edition: StreamRumor) =>
+  publishControlEdition(device.pool, device.community, new SecretKeySigner(sk), edition);
+const members = async () => loadGuestbookMembers(device.community, await fold());
+const pendingOf = ({ pubkey }: Member) => getReadCutPending(pubkey, device.community.idHex);
+
+async function giveInviteLink(member: Member): Promise<void> {
+  const { id } = device.community;
+  const entity = inviteLinksEntityId(id, parseHex32(member.pubkey));
+  const fields = nextEditionFields(await fold(), id, member.pubkey, entity);
+  await publishAs(member, buildInviteLinksEdition(id, member.pubkey, [bytesToHex(randomKey32())], fields));
+}
+
+/** The owner above a moderator who may ban and give roles, above a guard who may only ban. */
+beforeEach(async () => {
+  refound = vi.fn<NonNullable<KeyChanges['refound']>>(async () => true);
+  rekeyChannel = vi.fn<NonNullable<KeyChanges['rekeyChannel']>>(async () => {});
+  device = await openOwnerDevice(owner.pubkey);
+  const access = accessOf(owner);
+  await activateRankedRoles(access, { everyone: DEFAULT_EVERYONE_PERMISSIONS | P.CREATE_INVITE });
+  const fields = { color: 0, name: 'role' };
+  roles = {
+    mod: await createRole(access, { ...fields, permissions: P.MANAGE_ROLES | P.MANAGE_CHANNELS | P.BAN | P.KICK }),
+    guard: await createRole(access, { ...fields, permissions: P.BAN }),
+  };
+  await setMemberRoles(access, { member: mod.pubkey, roleIds: [roles.mod] });
+  await setMemberRoles(access, { member: guard.pubkey, roleIds: [roles.guard] });
+  setPlaneMark(device.community, 'walked');
+  return device.close;
+});
+
+test('a ban hides, strips and locks out, and nothing of it comes back when it is lifted', async () => {
+  const channel = randomKey32();
+  const fields = nextEditionFields(await fold(), device.community.id, mod.pubkey, channel);
+  await publishAs(mod, buildChannelEdition(channel, { name: 'pier', private: false }, fields));
+
+  // Only what follows this second grant can take it back.
+  await setMemberRoles(accessOf(owner), { member: mod.pubkey, roleIds: [roles.mod] });
+
+  const phases: BanPhase[] = [];
+  const targets = [mod.pubkey, owner.pubkey, ana.pubkey, mod.pubkey];
+  const outcome = await banMembers(accessOf(owner), { targets, onPhase: (phase) => phases.push(phase) });
+  const banned = [mod.pubkey, ana.pubkey];
+  expect(outcome).toEqual({ rekeyed: true, publicBan: false, banned, skipped: [owner.pubkey] });
+  expect(phases).toEqual(['silence', 'roles', 'rekey']);
+  const keep = [owner.pubkey, guard.pubkey, ben.pubkey];
+  expect(refound).toHaveBeenCalledExactlyOnceWith({ keep, exclude: banned, onProgress: undefined });
+  expect(pendingOf(owner)).toBeUndefined();
+
+  await unbanMember(accessOf(owner), mod.pubkey);
+  const state = await fold();
+  expect([[...state.banned], state.roster.grants.map(({ member }) => member)]).toEqual([[ana.pubkey], [guard.pubkey]]);
+  expect(state.channels.get(bytesToHex(channel))?.name).toBe('pier');
+});
+
+test('only who outranks somebody bans or kicks them, and who may not give roles takes none', async () => {
+  const refused: [Member, Member][] = [
+    [ben, ana],
+    [guard, mod],
+    [mod, owner],
+    [mod, mod],
+  ];
+  for (const [actor, { pubkey: target }] of refused) {
+    await expect(banMembers(accessOf(actor), { targets: [target] })).rejects.toThrow("don't have permission to ban");
+    await expect(kickMembers(accessOf(actor), { targets: [target] })).rejects.toThrow("don't have permission to kick");
+    await expect(unbanMember(accessOf(actor), target)).rejects.toThrow("You don't have permission.");
+  }
+  await expect(rotateKeys(accessOf(ben))).rejects.toThrow('permission to rotate');
+  const painter = await createRole(accessOf(owner), { name: 'painter', color: 0, permissions: 0n });
+  await setMemberRoles(accessOf(owner), { member: ana.pubkey, roleIds: [painter] });
+  await banMembers(accessOf(guard), { targets: [ana.pubkey] });
+  expect([...(await fold()).banned]).toEqual([ana.pubkey]);
+  await unbanMember(accessOf(guard), ana.pubkey);
+  expect((await fold()).roster.grants.map(({ member }) => member)).toContain(ana.pubkey);
+});
+
+test('a ban that could not change the keys is finished later', async () => {
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  const outcome = await banMembers(accessOf(mod), { targets: [ana.pubkey] });
+  expect([outcome.rekeyed, outcome.publicBan]).toEqual([false, false]);
+  expect(pendingOf(mod)?.targets).toEqual([ana.pubkey]);
+  expect(await resumeBanRotation(accessOf(mod), await fold())).toBe('finished');
+  expect(refound.mock.lastCall?.[0].exclude).toEqual([ana.pubkey]);
+  expect([pendingOf(mod), await resumeBanRotation(accessOf(mod), await fold())]).toEqual([undefined, 'none']);
+});
+
+test('a ban that reached no relay locks nobody out', async () => {
+  for (const relay of device.relays) relay.script({ refuseEvents: 'blocked: no' });
+  await expect(banMembers(accessOf(mod), { targets: [ana.pubkey] })).rejects.toThrow('blocked: no');
+  expect(await resumeBanRotation(accessOf(mod), await fold())).toBe('none');
+  expect(refound).not.toHaveBeenCalled();
+});
+
+test('while others hold invite links only private channels get new keys, unless somebody insists', async () => {
+  const [held, other] = [randomKey32(), randomKey32()];
+  const ids = [held, other].map((id) => bytesToHex(id) as ChannelId) as [ChannelId, ChannelId];
+  const key = { id: held, key: randomKey32(), epoch: 0n, name: 'vault', priors: [] };
+  const community = { ...device.community, privateChannels: [key] };
+  for (const id of [held, other]) {
+    const fields = nextEditionFields(await fold(), community.id, owner.pubkey, id);
+    await publishAs(owner, buildChannelEdition(id, { name: 'vault', private: true }, fields));
+  }
+  const both = { ...community, privateChannels: [key, { ...key, id: other }] };
+  for (const scope of ids) {
+    const target = { kind: 'member', id: ana.pubkey } as const;
+    await setOverwrite(accessOf(owner, { community: both }), { scope, target, allow: P.VIEW_CHANNEL, deny: 0n });
+  }
+  await giveInviteLink(ben);
+  const access = accessOf(owner, { community });
+  const outcome = await banMembers(access, { targets: [ana.pubkey] });
+  expect([outcome.publicBan, outcome.rekeyed, refound.mock.calls.length, pendingOf(owner)]).toEqual([
+    true,
+    false,
+    0,
+    undefined,
+  ]);
+  const cut = { channelIdHex: ids[0], keepRecipients: [owner.pubkey], removedTargets: [ana.pubkey], forBan: true };
+  expect(rekeyChannel).toHaveBeenCalledExactlyOnceWith(cut);
+
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers(access, { targets: [guard.pubkey], forceRotate: true });
+  expect(await resumeBanRotation(access, await fold())).toBe('finished');
+});
+
+test('nothing is written when the keys would have to change and can’t', async () => {
+  const sent = device.relays[0].events.length;
+  const targets = [ana.pubkey];
+  const ban = (access: ModerationAccess) => banMembers(access, { targets });
+  await expect(ban(accessOf(owner, { keys: {} }))).rejects.toThrow("your signer can't do");
+  const unread = { ...device.community, rootEpoch: 1n, heldRoots: [] };
+  await expect(ban(accessOf(owner, { community: unread }))).rejects.toThrow('Still reading');
+  expect(device.relays[0].events).toHaveLength(sent);
+});
+
+test('who is kicked loses membership and roles, one failure aside, and can join again', async () => {
+  for (const member of [ana, ben, guard])
+    await publishGuestbookEntry(device.pool, device.community, accessOf(member).user, { type: 'join' });
+  expect((await members()).size).toBe(3);
+  const access = accessOf(mod);
+  const signer = new SecretKeySigner(mod.sk);
+  const sign = vi.spyOn(signer, 'signEvent').mockRejectedValueOnce(new Error('Refused.'));
+  const progress: number[] = [];
+  const outcome = await kickMembers(
+    { ...access, user: { ...access.user, signer } },
+    {
+      targets: [ana, ben, guard, owner].map(({ pubkey }): Pubkey => pubkey),
+      onProgress: (done) => progress.push(done),
+    },
+  );
+  sign.mockRestore();
+  expect(outcome).toEqual({
+    kicked: [ben.pubkey, guard.pubkey],
+    failed: [{ target: ana.pubkey, message: 'Refused.' }],
+    skipped: [owner.pubkey],
+  });
+  expect([progress, [...(await members())]]).toEqual([[1, 2, 3], [ana.pubkey]]);
+  expect((await fold()).roster.grants.map(({ member }) => member)).toEqual([mod.pubkey]);
+});

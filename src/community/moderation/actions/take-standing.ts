@@ -1,0 +1,41 @@
+// A member who is kicked or banned loses all roles. What the member has decided until then stays in force.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { type EditAccess, publishEditions, readWhole } from '#src/community/admin/roles/edits/run-edit.ts';
+import { grantedRoleIds } from '#src/community/admin/roles/ranked/plan-member-roles.ts';
+import { planTenureWrite } from '#src/community/admin/roles/tenure/plan-tenure-write.ts';
+import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { mayStripRoles } from './moderation-access.ts';
+
+/**
+ * Vouches for the members' decisions as far as that can be done: whoever has to go doesn't stay for want of it. Resolves
+ * to the newest state with their roles.
+ */
+export async function sealStanding(
+  access: EditAccess,
+  state: ControlState,
+  members: readonly Pubkey[],
+): Promise<ControlState> {
+  const deciding = members.filter((member) => grantedRoleIds(state, member).length > 0);
+  if (!state.rankedRoster || deciding.length === 0) return state;
+  const whole = await readWhole(access).catch(() => undefined);
+  if (!whole) return state;
+  const plans = deciding.map((member) => planTenureWrite(whole, member, { force: true, served: whole.served }));
+  await publishEditions(
+    access,
+    plans.flatMap((plan) => (plan.kind === 'write' ? plan.rumor : [])),
+  );
+  return whole.state;
+}
+
+/** `state`: with the member's roles. Whoever may not give roles takes none. */
+export async function stripRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
+  const { community, user } = access;
+  if (grantedRoleIds(state, member).length === 0 || !mayStripRoles(state, user.pubkey, member)) return;
+  const entity = grantEntityId(community.id, parseHex32(member));
+  const fields = nextEditionFields(state, community.id, user.pubkey, entity);
+  await publishEditions(access, [buildGrantEdition(community.id, { member, roleIds: [] }, fields)]);
+}

@@ -1,0 +1,77 @@
+// Runs in the page of the sources. It does what screens will do: it binds a member's rights to functions that a test calls.
+import { QueryClientProvider } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { createRoot } from 'react-dom/client';
+import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
+import { useGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
+import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
+import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
+import { useRoles } from '#src/community/admin/roles/use-roles.ts';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
+import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { QUERY_CLIENT } from '#src/shell/layout/query-client.ts';
+import { hexToBytes } from '@noble/hashes/utils.js';
+
+const NO_POSTS = new Map();
+const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+
+function useTools(communityId: string) {
+  const community = useCommunity(communityId);
+  const { data: state } = useControlState(community);
+  const { nostr: pool } = useNostr();
+  const { user } = useCurrentUser();
+  const tools = {
+    state: state as ControlState,
+    community: community as Community,
+    ranked: useRankedRoles(community),
+    roles: useRoles(community),
+    metadata: useCommunityMetadata(community),
+    guestbook: useGuestbookModeration(community),
+    moderation: useModeration(community, []),
+    members: useGuestbookMembers(community, NO_POSTS).members,
+    /** Signs and sends whatever it is told to, as no screen would. */
+    forge: async (vsk: string, entity: Hex64, content: string) => {
+      if (!community || !state || !user) throw new Error('Not ready.');
+      const fields = nextEditionFields(state, community.id, user.pubkey, entity);
+      const rumor = buildControlEditionRumor({ ...fields, vsk, entityId: hexToBytes(entity), content });
+      await publishControlEdition(pool, community, user.signer, rumor);
+    },
+  };
+  return community && state ? tools : undefined;
+}
+
+export type MemberTools = NonNullable<ReturnType<typeof useTools>>;
+
+/** The tools as they are now; nothing while the community is loading. */
+export function startMemberTools(communityId: string): () => MemberTools | undefined {
+  let current: MemberTools | undefined;
+  function Tools(): null {
+    const tools = useTools(communityId);
+    useEffect(() => {
+      current = tools;
+    });
+    return null;
+  }
+  createRoot(document.createElement('div')).render(
+    <QueryClientProvider client={QUERY_CLIENT}>
+      <AppContext value={settingsOf()}>
+        <EventStoreProvider>
+          <NostrProvider relaySets={relaySets}>
+            <Tools />
+          </NostrProvider>
+        </EventStoreProvider>
+      </AppContext>
+    </QueryClientProvider>,
+  );
+  return () => current;
+}
