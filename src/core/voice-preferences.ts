@@ -146,9 +146,13 @@ export function setPreferredVoiceServer(text: string): void {
 /** The chosen voice server as an https origin; nothing when what was typed can't be one. */
 export function preferredVoiceServerOrigin(): string | undefined {
   const typed = getPreferredVoiceServer();
-  if (!typed) return undefined;
   const address = typed.replace(/^ws(s?):\/\//i, 'http$1://');
-  const url = parseUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`);
+  return typed ? normalizeBrokerUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`) : undefined;
+}
+
+/** A voice broker's https origin; nothing for any other address, and for one that brings a login along. */
+export function normalizeBrokerUrl(text: string): string | undefined {
+  const url = parseUrl(text);
   if (!url || url.protocol !== 'https:' || url.username || url.password) return undefined;
   return `https://${url.host}`;
 }

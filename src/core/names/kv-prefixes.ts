@@ -126,6 +126,8 @@ export const retiredListRescuedName = (pubkey: string) => `tavrine2-retired-list
 export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-joins:${pubkey}`);
 /** The newest event of each invite link that was opened, by the link's signer. Its content stays encrypted. */
 export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
+/** The invite links that an account has made, with the secrets to revoke them. It is sealed. */
+export const creatorInviteListCacheKey = (pubkey: string) => foldedKey(`tavrine2-invite-list:${pubkey}`);
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 

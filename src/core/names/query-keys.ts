@@ -33,6 +33,13 @@ export const settingsDocQueryKey = (name: string, pubkey?: string) =>
 export const CUSTOM_EMOJIS_KEY = ['custom-emojis'] as const;
 /** The invite links that an account has made. */
 export const INVITE_LISTS_KEY = ['tavrine', 'invite-list'] as const;
+export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubkey] as const;
+/** What others have handed over so that the account can write in these restricted channels. */
+export const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
+  ['tavrine', 'writer-access', communityId, rootEpoch, channelIds] as const;
+/** The root epochs that the account's links of a community lead to, by their tokens. */
+export const inviteEpochsKey = (communityId: string | null, tokens: readonly string[]) =>
+  ['tavrine', 'invite-epochs', communityId, tokens.toSorted().join()] as const;
 export const GIF_FAVORITES_SYNC_KEY = ['favorite-gifs-sync'] as const;
 /** What the account's documents say, under these settings roots. */
 export const favoriteGifsSyncKey = (pubkey: string, roots: readonly string[]) =>

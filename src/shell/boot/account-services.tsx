@@ -57,6 +57,10 @@ const WorkspaceMedia = lazyPart(
   'page',
   async () => (await import('#src/media/sources/workspace-media-service.tsx')).WorkspaceMedia,
 );
+const PresenceBeacon = lazyPart(
+  'page',
+  async () => (await import('#src/community/admin/presence/community-presence-beacon.tsx')).CommunityPresenceBeacon,
+);
 const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
 const FavoriteGifsSync = lazyPart(
   'page',
@@ -78,7 +82,7 @@ const SERVICES: readonly ComponentType[] = [
   GroupListSync,
 ];
 /** With push as well. */
-const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries, CommunityKeys];
+const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries, Presence, CommunityKeys];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery];
 
@@ -135,6 +139,14 @@ function CommunityKeys() {
   return (
     <LaterPart>
       <CommunityDutiesHost />
+    </LaterPart>
+  );
+}
+
+function Presence() {
+  return (
+    <LaterPart>
+      <PresenceBeacon />
     </LaterPart>
   );
 }

@@ -1,6 +1,6 @@
 // The newest event of each invite link that this device has seen. A relay may still serve an older one, from before the
 // link was revoked or the community got new keys.
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { bundleHeadKey } from '#src/core/names/kv-prefixes.ts';
@@ -28,6 +28,12 @@ export function writeBundleHead(linkSigner: Hex64, event: NostrEvent): void {
   getLocalDb()
     .kv.set(bundleHeadKey(linkSigner), event)
     .catch(() => {});
+}
+
+/** How the link's next event is dated, in seconds: a relay keeps the latest, and of two of one second either. */
+export async function nextBundleSecs(linkSigner: Hex64): Promise<number> {
+  const head = await readBundleHead(linkSigner);
+  return Math.max(nowSeconds(), (head?.created_at ?? nowSeconds()) + 1);
 }
 
 /** What the link led to when it was last opened here; null when that is unknown, or over. */

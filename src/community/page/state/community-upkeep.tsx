@@ -1,5 +1,7 @@
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-staff-key-adoption.ts';
+import { useInviteUpkeep } from '#src/community/admin/invites/use-invite-upkeep.ts';
+import { useWriterAccessSync } from '#src/community/admin/presence/use-writer-access-sync.ts';
 import { useResumeBanRotation } from '#src/community/moderation/actions/use-resume-ban-rotation.ts';
 import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
@@ -25,6 +27,8 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useResumeRefound(community);
   useCarryOwnNickname(community);
   useRestoreOwnJoin(community);
+  useInviteUpkeep(community);
+  useWriterAccessSync(community);
   useOwnerBanKickSweep(community, useLatestActivity(community, channels));
   useStaffKeyAdoption(community);
   useResumeBanRotation(community);

@@ -7,7 +7,7 @@ import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { canSendInChannel } from '#src/community/sync/keys/writer-binding.ts';
+import { useWriterBinding } from '#src/community/admin/channels/use-writer-binding.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useStreamAuthFor } from '#src/community/admin/stream-auth/use-stream-auth.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -55,6 +55,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     isDesktop: useIsDesktop(),
   });
   useRememberChannel(communityId, channel?.idHex);
+  const mayPost = useWriterBinding(community, channel?.idHex, me, control, guestbook.history);
   useMemberProfiles(members);
   useStreamAuthFor(communityId);
   const wireKey = community && wireKeyForCommunity(community.idHex);
@@ -84,7 +85,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
         channel !== undefined &&
         !(isDissolved || isExcluded || isStranded) &&
         timedOutUntil === undefined,
-      post: canSendInChannel(control, community?.id, channel?.idHex, me, guestbook.history),
+      post: mayPost,
     },
     members,
     nicknames: guestbook.nicknames,

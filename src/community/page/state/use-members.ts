@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import { withStaff } from '#src/community/admin/presence/with-staff.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { StableResults } from '#src/community/sync/view/stable-results.ts';
 import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
@@ -21,13 +22,8 @@ export function useMembers(
 ): readonly Pubkey[] {
   const activityMs = useLatestActivity(community, channels);
   const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
-  const banned = control?.banned ?? new Set();
-  const members = currentMembers(coalesced, activityMs, banned, control?.bannedAt, refound);
-  const staff = (control?.roster.grants ?? []).flatMap(({ member, roleIds }) => (roleIds.length > 0 ? member : []));
-  const owner = control?.ownerHex ?? community?.owner;
-  for (const member of [...staff, me]) if (member && !banned.has(member)) members.add(member);
-  if (owner) members.add(owner);
-  return lists.get('', [...members]);
+  const members = currentMembers(coalesced, activityMs, control?.banned ?? new Set(), control?.bannedAt, refound);
+  return lists.get('', [...withStaff(members, control, community?.owner, me)]);
 }
 
 /** When each person last wrote something, in milliseconds. */

@@ -18,7 +18,7 @@ const BAN_LIST_FULL = {
   defaultMessage: 'The ban list holds at most {max} members. Unban someone first.',
 };
 
-function refuseLongName(name: string, what: string): void {
+export function refuseLongName(name: string, what: string): void {
   if (!isAtMostBytes(name, MAX_NAME_BYTES)) throw new Error(`${what} name exceeds ${MAX_NAME_BYTES} bytes`);
 }
 

@@ -16,7 +16,7 @@ export type ChannelKeys = Pick<ChannelKey, 'id' | 'key' | 'epoch'> & Partial<Pic
 export interface PrivateChannelExtras {
   /** Who made the channel, and sees it for as long as it may manage channels. */
   readonly creator?: Pubkey;
-  /** Until when the channel was public, in seconds. */
+  /** Until when the channel was public, in milliseconds. */
   readonly publicUntil?: number;
 }
 

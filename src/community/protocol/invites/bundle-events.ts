@@ -16,17 +16,21 @@ import { isInviteBundleExpired, validateInviteBundle } from './validate-invite-b
 
 const MARKER = { bundle: '6', revoked: '9' } as const;
 
-export const buildInviteBundleEvent = (
+export function buildInviteBundleEvent(
   bundle: InviteBundle,
   token: Uint8Array,
   linkSignerSecret: Uint8Array,
-): Promise<NostrEvent> =>
-  signAtLinkAddress(MARKER.bundle, encryptForStream(deriveInviteKey(token), JSON.stringify(bundle)), linkSignerSecret);
+  createdAtSecs?: number,
+): Promise<NostrEvent> {
+  const content = encryptForStream(deriveInviteKey(token), JSON.stringify(bundle));
+  return signAtLinkAddress(MARKER.bundle, content, linkSignerSecret, createdAtSecs);
+}
 
 /** The bundles of several links of one community. A link whose secrets are damaged is left out. */
 export async function buildInviteBundleEvents(
   baseBundle: InviteBundle,
   entries: readonly InviteLinkEntry[],
+  createdAtSecs?: number,
 ): Promise<NostrEvent[]> {
   const events = entries.map(async ({ expires_at, label, signer_sk, token }) => {
     const expirySecs = expirySeconds(expires_at);
@@ -35,22 +39,32 @@ export async function buildInviteBundleEvents(
       ...(expirySecs !== undefined && { expires_at: expirySecs * 1000 }),
       ...(label && { label }),
     };
-    return buildInviteBundleEvent(bundle, hexToBytes(token), hexToBytes(signer_sk));
+    return buildInviteBundleEvent(bundle, hexToBytes(token), hexToBytes(signer_sk), createdAtSecs);
   });
   return (await Promise.allSettled(events)).flatMap((event) => (event.status === 'fulfilled' ? event.value : []));
 }
 
-/** Takes the place of the bundle: who opens the link from now on learns that it is revoked. */
-export const buildInviteRevocationEvent = (linkSignerSecret: Uint8Array): Promise<NostrEvent> =>
-  signAtLinkAddress(MARKER.revoked, '', linkSignerSecret);
+/**
+ * Takes the place of the bundle: who opens the link from now on learns that it is revoked. Of two events of one second a
+ * relay may keep either, so without a date this one is later than a bundle that was made just now.
+ */
+export const buildInviteRevocationEvent = (
+  linkSignerSecret: Uint8Array,
+  createdAtSecs = nowSeconds() + 1,
+): Promise<NostrEvent> => signAtLinkAddress(MARKER.revoked, '', linkSignerSecret, createdAtSecs);
 
-const signAtLinkAddress = (marker: string, content: string, linkSignerSecret: Uint8Array): Promise<NostrEvent> => {
+function signAtLinkAddress(
+  marker: string,
+  content: string,
+  linkSignerSecret: Uint8Array,
+  created_at = nowSeconds(),
+): Promise<NostrEvent> {
   const tags = [
     ['d', ''],
     ['vsk', marker],
   ];
-  return finalizeWithPow({ kind: INVITE_BUNDLE_KIND, content, tags, created_at: nowSeconds() }, linkSignerSecret);
-};
+  return finalizeWithPow({ kind: INVITE_BUNDLE_KIND, content, tags, created_at }, linkSignerSecret);
+}
 
 const markerOf = ({ tags }: NostrEvent): string | undefined => tags.find(([name]) => name === 'vsk')?.[1];
 

@@ -46,8 +46,8 @@ export function channelViewOf({ view, voice }: ChannelMetadata): ChannelView {
 }
 
 export function withChannelView(metadata: ChannelMetadata, view: ChannelView): ChannelMetadata {
-  const { view: _, ...rest } = metadata;
-  return view === 'chat' ? (rest as ChannelMetadata) : { ...metadata, view };
+  const { view: _, voice: __, ...rest } = metadata;
+  return { ...rest, ...(view !== 'chat' && { view }) } as ChannelMetadata;
 }
 
 function customOf({ custom }: ChannelMetadata, key: string): Record<string, unknown> | undefined {

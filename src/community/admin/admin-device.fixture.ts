@@ -1,0 +1,130 @@
+// For tests: the device of somebody who runs a community on two relays, and what others write there. All other relays of the
+// world are the first of the two.
+import { QueryClient } from '@tanstack/react-query';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
+import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
+import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
+import type { Community, ControlState, StreamRumor } from '#src/community/protocol/types.ts';
+import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { createCommunity } from './create/create-community.ts';
+import type { OpenCommunityAccess } from './use-community-change.ts';
+
+export const userOf = ({ pubkey, sk }: FixtureMember): SignedInUser => ({
+  method: 'nsec',
+  pubkey,
+  signer: new SecretKeySigner(sk),
+});
+
+export class AdminDevice {
+  readonly relays: readonly [TestRelay, TestRelay];
+  readonly pool: RoutedRelayPool;
+  /** For screens, which open sockets of their own. */
+  readonly socketClass: new (url: string) => WebSocket;
+  readonly owner: FixtureMember;
+  readonly user: SignedInUser;
+  readonly queryClient = new QueryClient();
+  #list: CommunityList | undefined;
+  #communityId: CommunityId | undefined;
+
+  private constructor(relays: readonly [TestRelay, TestRelay], owner: FixtureMember) {
+    this.relays = relays;
+    this.owner = owner;
+    this.user = userOf(owner);
+    const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+    this.socketClass = class extends WebSocket {
+      constructor(url: string) {
+        super(url.startsWith('ws://localhost') ? url : relays[0].url);
+      }
+    };
+    this.pool = new RoutedRelayPool({ relaySets }, ((url) => new this.socketClass(url)) as OpenSocket);
+  }
+
+  static async open(owner = newMember()): Promise<AdminDevice> {
+    await wipeLocalDatabases();
+    return new AdminDevice([await startTestRelay(), await startTestRelay()], owner);
+  }
+
+  get urls() {
+    return normalizeRelayList(this.relays.map(({ url }) => url));
+  }
+
+  readonly changeList = async (action: CommunityListAction): Promise<CommunityList> => {
+    const { pool, queryClient, urls: relays, user } = this;
+    return (this.#list = await mutateCommunityList({ pool, queryClient, relays, user }, action));
+  };
+
+  async found(name = 'Harbour'): Promise<void> {
+    this.use((await createCommunity(this, { name, relays: this.urls })).communityId);
+  }
+
+  /** The community that all else here is about. */
+  use(communityId: CommunityId): void {
+    this.#communityId = communityId;
+  }
+
+  /** As communities were before roles had ranks. */
+  async foundWithoutRanks(): Promise<void> {
+    const { community } = freshCommunity('Harbour', this.owner.pubkey, this.urls);
+    const { id, idHex, relays } = community;
+    const material = joinMaterialFromCommunity(community, { relays });
+    const entry = { community_id: idHex, seed: material, current: material, added_at: nowMs() };
+    await this.changeList({ type: 'add', entry });
+    this.use(idHex);
+    const fields = { version: 1, actorPubkey: this.owner.pubkey };
+    const edition = buildMetadataEdition(id, { name: 'Harbour', relays }, fields);
+    await publishControlEdition(this.pool, community, this.user.signer, edition);
+  }
+
+  /** With the keys that the account's list has now. */
+  get community(): Community {
+    const entry = this.#list?.entries.find(({ community_id }) => community_id === this.#communityId);
+    return communityFromEntry(entry!)!;
+  }
+
+  /** As the owner, or as somebody else who uses this device. */
+  access(user = this.user): OpenCommunityAccess {
+    const { changeList, community, pool, queryClient, urls: relays } = this;
+    return { changeList, community, pool, queryClient, relays, user };
+  }
+
+  /** What every member's device makes of all that the relays hold. */
+  async state(): Promise<ControlState> {
+    const read = await foldControlPlaneExhaustive(this.pool, this.community);
+    if (!read) throw new Error('The community could not be read');
+    return read.folded;
+  }
+
+  /** An edition that somebody brings to the relays without asking the program. */
+  async writeByHand(author: FixtureMember, edition: StreamRumor): Promise<void> {
+    const { community } = this;
+    const bound = addEditionBinding(edition, editionBindingKey(community.id));
+    const wrap = await wrapControlEdition(bound, controlWriteKey(community), userOf(author).signer);
+    for (const relay of this.relays) relay.add(wrap);
+  }
+
+  async close(): Promise<void> {
+    await runExitResets();
+    clearFoldCache();
+    await this.pool.close();
+    await Promise.all(this.relays.map((relay) => relay.close()));
+  }
+}

@@ -1,0 +1,127 @@
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList, filterViewableChannels } from '#src/community/sync/channels/build-channel-list.ts';
+import { compareChannelsByPosition } from '#src/community/sync/channels/channel-order.ts';
+import {
+  legacyChannelPosition,
+  reorderPositions,
+  withLegacyCategory,
+  withLegacyPosition,
+} from '#src/community/sync/channels/legacy-placement.ts';
+import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { requireChannel, requireChannelManager } from './channel-rights.ts';
+import { editChannel } from './edit-channel.ts';
+import { resolveCategoryId, syncChannelsToCategory, withCategory } from './file-channels.ts';
+import { type ChannelMove, countWithinCategories, planChannelOrder } from './plan-channel-order.ts';
+
+const NEEDS_PERMISSION = {
+  id: 'useCommunityActions.rearrangeNeedsPermission',
+  defaultMessage: 'Rearranging channels needs the Manage-channels permission.',
+};
+
+/** `direction`: −1 is one place up, 1 one place down. At the end of its category a channel stays. */
+export const moveChannel = (
+  access: CommunityAccess,
+  { channelIdHex, direction }: { readonly channelIdHex: ChannelId; readonly direction: number },
+): Promise<void> => moveTo(access, channelIdHex, (index) => index + direction);
+
+export const reorderChannel = (
+  access: CommunityAccess,
+  { channelIdHex, toIndex }: { readonly channelIdHex: ChannelId; readonly toIndex: number },
+): Promise<void> => moveTo(access, channelIdHex, (_, count) => Math.min(Math.max(toIndex, 0), count - 1));
+
+export interface ArrangedChannel {
+  readonly idHex: ChannelId;
+  /** In the list that the person sees, the main channel included. Without ranked roles it is stored as it is. */
+  readonly position: number;
+  /** A name or an id; absent above all categories. */
+  readonly category?: string | undefined;
+}
+
+/** Moves several channels at once. Where it fails, the channels before have moved. */
+export async function arrangeChannels(access: CommunityAccess, arranged: readonly ArrangedChannel[]): Promise<void> {
+  const { community, user } = access;
+  const state = await newestControlState(community);
+  requireChannelManager(state, user.pubkey, NEEDS_PERMISSION);
+  if (state.rankedRoster) {
+    const channels = buildCommunityChannelList(community, state);
+    const visible = filterViewableChannels(channels, state, user.pubkey);
+    const moves = arranged.map(({ category, idHex, position }) => ({
+      idHex,
+      position,
+      categoryId: resolveCategoryId(state, category),
+    }));
+    await applyMoves(access, channels, countWithinCategories(channels, visible, moves));
+    return;
+  }
+  for (const { category, idHex, position } of arranged.filter((channel) => state.channels.has(channel.idHex))) {
+    await editChannel(access, idHex, () => ({
+      metadata: (metadata) => withLegacyPosition(withLegacyCategory(metadata, category), position),
+    }));
+  }
+}
+
+/** Nothing is written for a place that the list doesn't have, nor for the one where the channel stands. */
+async function moveTo(
+  access: CommunityAccess,
+  channelId: ChannelId,
+  placeOf: (index: number, count: number) => number,
+): Promise<void> {
+  const { community, user } = access;
+  const state = await newestControlState(community);
+  requireChannel(state, channelId);
+  requireChannelManager(state, user.pubkey, NEEDS_PERMISSION);
+  const channels = buildCommunityChannelList(community, state);
+  const moved = channels.find(({ idHex }) => idHex === channelId);
+  const list = state.rankedRoster
+    ? channels.filter(({ categoryId }) => categoryId === moved?.categoryId)
+    : legacyChannelList(state);
+  const index = list.findIndex(({ idHex }) => idHex === channelId);
+  const position = placeOf(index, list.length);
+  if (index < 0 || position === index || !list[position]) return;
+  if (state.rankedRoster) {
+    await applyMoves(access, channels, [{ idHex: channelId, position, categoryId: moved?.categoryId }]);
+    return;
+  }
+  for (const place of reorderPositions(list, index, position)) {
+    await editChannel(access, place.idHex, () => ({
+      metadata: (metadata) => withLegacyPosition(metadata, place.position),
+    }));
+  }
+}
+
+async function applyMoves(
+  access: CommunityAccess,
+  channels: readonly CommunityChannel[],
+  moves: readonly ChannelMove[],
+): Promise<void> {
+  const placements = planChannelOrder(channels, moves);
+  const moved = new Set(moves.map(({ idHex }) => idHex));
+  for (const { categoryId, idHex, positionKey: position } of placements) {
+    await editChannel(access, idHex, () => ({
+      metadata: (metadata) => ({
+        ...(moved.has(idHex) ? withCategory(metadata, categoryId) : metadata),
+        ...(position && { position }),
+      }),
+    }));
+  }
+  for (const categoryId of new Set(placements.map((placement) => placement.categoryId))) {
+    const filed = placements.filter((placement) => placement.hasNewCategory && placement.categoryId === categoryId);
+    if (!categoryId || filed.length === 0) continue;
+    await syncChannelsToCategory(
+      access,
+      filed.map(({ idHex }) => idHex),
+      categoryId,
+    );
+  }
+}
+
+const legacyChannelList = ({ channels }: ControlState) =>
+  [...channels.values()]
+    .filter(({ deleted }) => !deleted)
+    .map(({ channelIdHex, metadata, name }) => ({
+      idHex: channelIdHex,
+      name,
+      position: legacyChannelPosition(metadata),
+    }))
+    .toSorted(compareChannelsByPosition);

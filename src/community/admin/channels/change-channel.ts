@@ -1,0 +1,107 @@
+// What can be changed of a channel that exists. Each change fails with a text for the person, before anything is published.
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { TOPIC_MAX_BYTES } from '#src/community/protocol/editions/channel-metadata.ts';
+import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
+import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
+import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
+import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
+import type { CommunityAccess } from '../community-access.ts';
+import { channelNameOf } from './channel-name.ts';
+import { requireChannel, requireChannelManager, requireLiveChannel } from './channel-rights.ts';
+import { editChannel } from './edit-channel.ts';
+import { isTopicMoveSource, requireShortDescription, requireTopicParent } from './topics.ts';
+
+const TEXTS = messageDescriptorMap({
+  topicTooLong: {
+    id: 'useCommunityActions.topicTooLong',
+    defaultMessage: 'A channel topic can be at most {max} bytes.',
+  },
+  viewNeedsPermission: {
+    id: 'useCommunityActions.changeViewNeedsPermission',
+    defaultMessage: 'Changing how a channel opens needs the Manage-channels permission.',
+  },
+  alreadyPublic: { id: 'useCommunityActions.alreadyPublic', defaultMessage: 'This channel is already public.' },
+  publicNeedsPermission: {
+    id: 'useCommunityActions.makePublicNeedsPermission',
+    defaultMessage: 'Making a channel public needs the Manage-channels permission.',
+  },
+  mainChatRequired: {
+    id: 'ostrel.mainChatRequired',
+    defaultMessage: 'The main chat is always available and cannot be deleted.',
+  },
+  sourceInUse: {
+    id: 'topics.sourceInUse',
+    defaultMessage:
+      'This topic holds original messages displayed in other topics. Move them back before deleting the source topic.',
+  },
+});
+
+interface OfChannel {
+  readonly channelIdHex: ChannelId;
+}
+
+export async function renameChannel(
+  access: CommunityAccess,
+  { channelIdHex, name: text }: OfChannel & { readonly name: string },
+): Promise<void> {
+  const name = channelNameOf(text);
+  await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => ({ ...metadata, name }) }));
+}
+
+/** A detail that is not given stays as it was. */
+export async function updateTopic(
+  access: CommunityAccess,
+  { channelIdHex, details, name: text }: OfChannel & { readonly name: string; readonly details: TopicDetails },
+): Promise<void> {
+  const name = channelNameOf(text);
+  requireShortDescription(details);
+  await editChannel(access, channelIdHex, (state) => {
+    if ('parentId' in details) requireTopicParent(state, channelIdHex, details.parentId);
+    return { metadata: (metadata) => applyTopicDetails({ ...metadata, name }, details) };
+  });
+}
+
+export async function setChannelTopic(
+  access: CommunityAccess,
+  { channelIdHex, topic: text }: OfChannel & { readonly topic: string },
+): Promise<void> {
+  const topic = text.trim();
+  if (!isAtMostBytes(topic, TOPIC_MAX_BYTES)) throw new Error(translate(TEXTS.topicTooLong, { max: TOPIC_MAX_BYTES }));
+  await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => withTopic(metadata, topic) }));
+}
+
+function withTopic(metadata: ChannelMetadata, topic: string): ChannelMetadata {
+  const { topic: _, ...rest } = metadata;
+  return { ...(rest as ChannelMetadata), ...(topic && { topic }) };
+}
+
+export async function setChannelView(
+  access: CommunityAccess,
+  { channelIdHex, view }: OfChannel & { readonly view: NonNullable<CommunityChannel['view']> },
+): Promise<void> {
+  await editChannel(access, channelIdHex, (state) => {
+    requireLiveChannel(state, channelIdHex);
+    requireChannelManager(state, access.user.pubkey, TEXTS.viewNeedsPermission);
+    return { metadata: (metadata) => withChannelView(metadata, view) };
+  });
+}
+
+/** From now on all members read the channel; what was written while it was private stays with those who hold its key. */
+export async function publiciseChannel(access: CommunityAccess, { channelIdHex }: OfChannel): Promise<void> {
+  await editChannel(access, channelIdHex, (state) => {
+    if (!requireChannel(state, channelIdHex).isPrivate) throw new Error(translate(TEXTS.alreadyPublic));
+    requireLiveChannel(state, channelIdHex);
+    requireChannelManager(state, access.user.pubkey, TEXTS.publicNeedsPermission);
+    return { outcome: 'public' };
+  });
+}
+
+/** Also one of which only a key is known, as a creation that broke off leaves it. */
+export async function deleteChannel(access: CommunityAccess, { channelIdHex }: OfChannel): Promise<void> {
+  if (channelIdHex === MAIN_CHANNEL_ID) throw new Error(translate(TEXTS.mainChatRequired));
+  if (isTopicMoveSource(access.community.idHex, channelIdHex)) throw new Error(translate(TEXTS.sourceInUse));
+  await editChannel(access, channelIdHex, () => ({ outcome: 'deleted' }));
+}

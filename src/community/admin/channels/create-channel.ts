@@ -1,0 +1,153 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildChannelEdition, buildChannelEditionRaw } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { mayWriteChannelSync } from '#src/community/protocol/roster/may-write-overwrite.ts';
+import { setChannelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
+import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
+import type {
+  ChannelKey,
+  ChannelMetadata,
+  CommunityChannel,
+  ControlState,
+  Hex64,
+} from '#src/community/protocol/types.ts';
+import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { adoptOwnKeys } from '#src/community/sync/rekey/rekey-channel.ts';
+import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { planAccessRole } from './access-role.ts';
+import { channelNameOf } from './channel-name.ts';
+import { newAttachment, type RepositoryInput } from './channel-repositories.ts';
+import { requireChannelManager } from './channel-rights.ts';
+import { deliverChannelKey } from './deliver-channel-key.ts';
+import { requireShortDescription, requireTopicParent } from './topics.ts';
+import { syncChannel } from './sync-channel.ts';
+
+const TEXTS = messageDescriptorMap({
+  noSuchCategory: { id: 'rankedWrites.noSuchCategory', defaultMessage: 'No such category.' },
+  categoryRulesNeedRoles: {
+    id: 'useCommunityActions.categoryRulesNeedRoles',
+    defaultMessage:
+      'This category sets its own permissions, so a channel in it needs the Manage roles permission over them.',
+  },
+});
+
+export interface NewChannelInput {
+  readonly name: string;
+  readonly isPrivate?: boolean;
+  readonly view?: NonNullable<CommunityChannel['view']>;
+  /** Its id. Communities without ranked roles have none. */
+  readonly category?: Hex64;
+  readonly topicDetails?: TopicDetails;
+  readonly repository?: RepositoryInput;
+  /** Without ranked roles: what the role is called that opens a private channel. As the channel, when absent. */
+  readonly accessRoleName?: string;
+}
+
+export interface CreatedChannel {
+  readonly channelIdHex: ChannelId;
+  /** The key of a private one. */
+  readonly minted?: ChannelKey;
+}
+
+export async function createChannel(access: CommunityAccess, input: NewChannelInput): Promise<CreatedChannel> {
+  const name = channelNameOf(input.name);
+  return runSerialByKey(access.community.idHex, async () => {
+    const state = await newestControlState(access.community);
+    requireChannelManager(state, access.user.pubkey);
+    const metadata = planMetadata(state, access, name, input);
+    const id = randomKey32();
+    const channelIdHex = bytesToHex(id) as ChannelId;
+    if (!metadata.private) {
+      await publishPlain(access, state, id, metadata);
+      if (metadata.category) await syncChannel(access, channelIdHex, metadata.category);
+      return { channelIdHex };
+    }
+    const minted = await publishPrivateChannel(access, state, id, metadata, input.accessRoleName);
+    return { channelIdHex, minted };
+  });
+}
+
+/**
+ * Its key stands in the account's list before anybody hears of the channel. To be called by whoever holds the community's
+ * lock.
+ */
+export async function publishPrivateChannel(
+  access: CommunityAccess,
+  state: ControlState,
+  id: Uint8Array,
+  metadata: ChannelMetadata,
+  accessRoleName = '',
+): Promise<ChannelKey> {
+  const { changeList, community, pool, user } = access;
+  const channelId = bytesToHex(id) as ChannelId;
+  const epoch = state.rankedRoster ? 1n : 0n;
+  const minted: ChannelKey = { id, key: randomKey32(), epoch, name: metadata.name, priors: [] };
+  await adoptOwnKeys(changeList, community.idHex, [minted]);
+  try {
+    if (state.rankedRoster) {
+      const fields = nextEditionFields(state, community.id, user.pubkey, channelId);
+      await deliverChannelKey(access, { key: minted, recipients: [state.ownerHex], authority: fields.authority });
+      const content = sealPrivateChannelMetadata(metadata, minted.key, id, epoch, undefined, { creator: user.pubkey });
+      await publishControlEdition(pool, community, user.signer, buildChannelEditionRaw(id, content, fields));
+    } else {
+      const roleName = accessRoleName.trim() || metadata.name;
+      const { edition } = planAccessRole(state, community.id, user.pubkey, channelId, roleName);
+      await publishControlEdition(pool, community, user.signer, edition);
+      await publishPlain(access, state, id, metadata);
+    }
+    return minted;
+  } catch (error) {
+    // Lists never forget a key that any device still has, unless they are told that the channel is lost to the account.
+    const cuts = [{ id: channelId, epoch: Number(epoch) + 1 }];
+    const loss = { type: 'refresh-channels', communityId: community.idHex, channels: [], upsert: true, cuts } as const;
+    await changeList(loss).catch(() => {});
+    throw error;
+  }
+}
+
+const publishPlain = (
+  { community, pool, user }: CommunityAccess,
+  state: ControlState,
+  id: Uint8Array,
+  metadata: ChannelMetadata,
+): Promise<void> => {
+  const fields = nextEditionFields(state, community.id, user.pubkey, id);
+  return publishControlEdition(pool, community, user.signer, buildChannelEdition(id, metadata, fields));
+};
+
+function planMetadata(
+  state: ControlState,
+  { user }: CommunityAccess,
+  name: string,
+  { category, isPrivate = false, repository, topicDetails, view = 'chat' }: NewChannelInput,
+): ChannelMetadata {
+  let metadata = withChannelView({ name, private: isPrivate }, view);
+  if (topicDetails) {
+    requireTopicParent(state, undefined, topicDetails.parentId);
+    requireShortDescription(topicDetails);
+    metadata = applyTopicDetails(metadata, topicDetails);
+  }
+  if (category && state.rankedRoster) {
+    metadata = { ...metadata, category: requireCategory(state, user.pubkey, category.toLowerCase(), isPrivate) };
+  }
+  return repository ? setChannelGitRepositories(metadata, [newAttachment(repository, nowSeconds())]) : metadata;
+}
+
+/** A public channel takes over the category's permissions, so its maker must be allowed to write them. */
+function requireCategory(state: ControlState, actor: Pubkey, category: Hex64, isPrivate: boolean): Hex64 {
+  const { categories, ownerHex, roster } = state;
+  if (categories?.get(category)?.deleted !== false) throw new Error(translate(TEXTS.noSuchCategory));
+  const hasRules = !isPrivate && roster.overwrites?.some(({ scope }) => scope === category);
+  if (hasRules && !mayWriteChannelSync(roster, ownerHex, actor, [category], () => 0n)) {
+    throw new Error(translate(TEXTS.categoryRulesNeedRoles));
+  }
+  return category;
+}

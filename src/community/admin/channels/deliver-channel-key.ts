@@ -1,0 +1,45 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { ChannelKey, EditionAuthority } from '#src/community/protocol/types.ts';
+import { encryptForMembers } from '#src/community/sync/rekey/encrypt-for-members.ts';
+import { sendKeyRumor } from '#src/community/sync/rekey/send-key-rumor.ts';
+import type { CommunityAccess } from '../community-access.ts';
+
+const NOT_ACCEPTED = {
+  id: 'useRekey.noRelayAcceptedKeyDelivery',
+  defaultMessage: "No relay accepted the channel's key.",
+};
+
+export interface ChannelKeyDelivery {
+  /** The first key of a channel that was public before, or didn't exist. */
+  readonly key: Pick<ChannelKey, 'id' | 'key' | 'epoch'>;
+  /** Whoever delivers the key gets it too, for their other devices. */
+  readonly recipients: readonly Pubkey[];
+  readonly authority?: EditionAuthority | undefined;
+}
+
+/** Hands a channel's first key to its readers. Each part of the delivery reaches a relay, or this fails. */
+export async function deliverChannelKey(
+  { community, pool, user }: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
+  { authority, key: { epoch, id, key }, recipients }: ChannelKeyDelivery,
+): Promise<void> {
+  const scopeHex = bytesToHex(id);
+  const members = [...new Set([user.pubkey, ...recipients])];
+  const plain = wrapEpochKey(id, epoch, key);
+  const blobs = await encryptForMembers(user, members, scopeHex, epoch, () => plain);
+  const prevEpoch = epoch - 1n;
+  // Until now the community's root was the channel's key.
+  const prevCommit = bytesToHex(epochKeyCommitment(prevEpoch, community.root));
+  const step = { scopeHex, newEpoch: epoch, prevEpoch, prevCommit };
+  const stream = deriveRekeyPseudonymKey(community.root, id, epoch);
+  for (const rumor of buildRekeyRumors(user.pubkey, step, blobs, nowMs(), authority)) {
+    const isTaken = await sendKeyRumor(pool, community.relays, user.signer, rumor, stream);
+    if (!isTaken) throw new Error(translate(NOT_ACCEPTED));
+  }
+}

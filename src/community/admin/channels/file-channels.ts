@@ -1,0 +1,112 @@
+// Categories of channels. With ranked roles they are records with permissions of their own, which the channels in them
+// follow; before, each channel only names one.
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
+import type { ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
+import { withLegacyCategory } from '#src/community/sync/channels/legacy-placement.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { createCategory, renameCategory } from '../roles/edits/ranked-edits.ts';
+import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';
+import { editChannel } from './edit-channel.ts';
+import { syncChannel } from './sync-channel.ts';
+
+const TEXTS = messageDescriptorMap({
+  nameTooLong: {
+    id: 'useCommunityActions.categoryNameTooLong',
+    defaultMessage: 'Category names are limited to {max} bytes.',
+  },
+  needsPermission: {
+    id: 'useCommunityActions.fileNeedsPermission',
+    defaultMessage: 'Filing a channel needs the Manage-channels permission.',
+  },
+  noSuchCategory: {
+    id: 'useCommunityActions.noSuchCategory',
+    defaultMessage: "There's no category by that name.",
+  },
+  keptOwnRules: {
+    id: 'useCommunityActions.keptOwnRules',
+    defaultMessage:
+      '{count, plural, one {{names} keeps its own permissions} other {{names} keep their own permissions}}',
+  },
+  keptOwnRulesHint: {
+    id: 'useCommunityActions.keptOwnRulesHint',
+    defaultMessage: "To follow the category's rules instead, sync from the category's permissions.",
+  },
+});
+const NAME_MAX_BYTES = 64;
+
+/** `category`: a name or an id; without one the channel stands above all categories. */
+export async function setChannelCategory(
+  access: CommunityAccess,
+  { category = '', channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: string | undefined },
+): Promise<void> {
+  const text = category.trim();
+  if (!isAtMostBytes(text, NAME_MAX_BYTES)) throw new Error(translate(TEXTS.nameTooLong, { max: NAME_MAX_BYTES }));
+  let categoryId: Hex64 | undefined;
+  await editChannel(access, channelIdHex, (state) => {
+    requireLiveChannel(state, channelIdHex);
+    requireChannelManager(state, access.user.pubkey, TEXTS.needsPermission);
+    if (!state.rankedRoster) return { metadata: (metadata) => withLegacyCategory(metadata, text) };
+    categoryId = resolveCategoryId(state, text);
+    if (text && !categoryId) throw new Error(translate(TEXTS.noSuchCategory));
+    return { metadata: (metadata) => withCategory(metadata, categoryId) };
+  });
+  if (categoryId) await syncChannelsToCategory(access, [channelIdHex], categoryId);
+}
+
+/** Renames the category; without `categoryId` the channels get a new one of this name. */
+export async function nameCategory(
+  access: CommunityAccess,
+  input: { readonly channelIds: readonly ChannelId[]; readonly categoryId?: Hex64; readonly name: string },
+): Promise<void> {
+  const { categoryId: idHex, channelIds, name } = input;
+  const { rankedRoster } = await newestControlState(access.community);
+  if (rankedRoster && idHex) {
+    await renameCategory(access, { idHex, name });
+    return;
+  }
+  const category = rankedRoster ? await createCategory(access, { name }) : name;
+  for (const channelIdHex of channelIds) await setChannelCategory(access, { channelIdHex, category });
+}
+
+/** The live category of that id or name. */
+export function resolveCategoryId({ categories }: ControlState, text = ''): Hex64 | undefined {
+  const live = [...(categories?.values() ?? [])].filter(({ deleted }) => !deleted);
+  const found =
+    live.find(({ idHex }) => idHex === text.toLowerCase()) ?? live.find(({ name }) => name && name === text.trim());
+  return found?.idHex;
+}
+
+export function withCategory(metadata: ChannelMetadata, categoryId: Hex64 | undefined): ChannelMetadata {
+  const { category: _, ...rest } = metadata;
+  return { ...(rest as ChannelMetadata), ...(categoryId && { category: categoryId }) };
+}
+
+/** Public channels without permissions of their own take over those of the category. */
+export async function syncChannelsToCategory(
+  access: CommunityAccess,
+  channelIds: readonly ChannelId[],
+  categoryId: Hex64,
+): Promise<void> {
+  const keeping = await runSerialByKey(access.community.idHex, async () => {
+    const { channels, roster } = await newestControlState(access.community);
+    const named: string[] = [];
+    for (const channelId of channelIds) {
+      const channel = channels.get(channelId);
+      const isSettled = !channel || channel.deleted || channel.isPrivate || roster.syncs?.get(channelId) === categoryId;
+      if (isSettled) continue;
+      if (roster.overwrites?.some(({ scope }) => scope === channelId)) named.push(`#${channel.name}`);
+      else await syncChannel(access, channelId, categoryId);
+    }
+    return named;
+  });
+  if (keeping.length === 0) return;
+  toast({
+    title: translate(TEXTS.keptOwnRules, { count: keeping.length, names: keeping.join(', ') }),
+    description: translate(TEXTS.keptOwnRulesHint),
+  });
+}

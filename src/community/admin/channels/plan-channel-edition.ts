@@ -1,0 +1,110 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildChannelEdition, buildChannelEditionRaw } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import {
+  type OpenedChannelSeal,
+  openPrivateChannelSeal,
+  type PrivateChannelExtras,
+} from '#src/community/protocol/editions/private-channel-seal.ts';
+import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import type {
+  ChannelKey,
+  ChannelMetadata,
+  Community,
+  ControlState,
+  FoldedChannel,
+  StreamRumor,
+} from '#src/community/protocol/types.ts';
+
+const TEXTS = messageDescriptorMap({
+  sealedUnreadable: {
+    id: 'useCommunityActions.sealedUnreadable',
+    defaultMessage: "You can't read this private channel's details, so you can't change them.",
+  },
+  privateKeyMissing: {
+    id: 'useCommunityActions.privateKeyMissing',
+    defaultMessage: "You don't hold this private channel's key, so you can't change it.",
+  },
+});
+
+export interface ChannelChange {
+  readonly metadata?: (metadata: ChannelMetadata) => ChannelMetadata;
+  /** What becomes of the channel itself. */
+  readonly outcome?: 'deleted' | 'public';
+  /** Now, when absent. */
+  readonly createdAtSecs?: number;
+}
+
+/** The channel's next edition. Fails with a text for the person when they can't read what they would change. */
+export function planChannelEdition(
+  state: ControlState,
+  community: Pick<Community, 'id' | 'privateChannels'>,
+  actor: Pubkey,
+  channelId: ChannelId,
+  { createdAtSecs, metadata: change = (metadata) => metadata, outcome }: ChannelChange,
+): StreamRumor {
+  const id = parseHex32(channelId);
+  const fields = { ...nextEditionFields(state, community.id, actor, channelId), createdAtSecs };
+  const channel = state.channels.get(channelId);
+  const keys = channelKeyOf(community, channelId);
+  const seal = (metadata: ChannelMetadata, { epoch, key }: ChannelKey, extras?: PrivateChannelExtras) => {
+    const prevHex = fields.prevHash && bytesToHex(fields.prevHash);
+    const content = sealPrivateChannelMetadata(metadata, key, id, epoch, prevHex, extras);
+    return buildChannelEditionRaw(id, content, fields);
+  };
+
+  if (channel?.sealed) {
+    // Whoever may delete a channel can do so without having its key.
+    if (outcome === 'deleted') return buildChannelEditionRaw(id, deletedSeal(state, channel), fields);
+    const opened = openedSealOf(community, channel);
+    const metadata = change(opened.metadata);
+    if (outcome === 'public') return buildChannelEdition(id, { ...metadata, private: false }, fields);
+    return seal(metadata, keys!, opened);
+  }
+
+  const changed = change(channel?.metadata ?? { name: 'deleted', private: false });
+  const metadata = {
+    ...changed,
+    ...(outcome === 'deleted' && { deleted: true }),
+    ...(outcome === 'public' && { private: false }),
+  };
+  if (!state.rankedRoster || !metadata.private || metadata.deleted) return buildChannelEdition(id, metadata, fields);
+  if (!keys) throw new Error(translate(TEXTS.privateKeyMissing));
+  return seal(metadata, keys);
+}
+
+/** What the person can read of a channel, sealed or not. */
+export const readableChannelMetadata = (
+  community: Pick<Community, 'privateChannels'>,
+  channel: FoldedChannel,
+): ChannelMetadata => (channel.sealed ? openedSealOf(community, channel).metadata : channel.metadata);
+
+export const channelKeyOf = (
+  { privateChannels }: Pick<Community, 'privateChannels'>,
+  channelId: ChannelId,
+): ChannelKey | undefined => privateChannels.find(({ id }) => bytesToHex(id) === channelId);
+
+function openedSealOf(
+  community: Pick<Community, 'privateChannels'>,
+  { channelIdHex, sealed }: FoldedChannel,
+): OpenedChannelSeal {
+  const keys = channelKeyOf(community, channelIdHex);
+  const opened = sealed && keys && openPrivateChannelSeal(sealed, keys);
+  if (!opened) throw new Error(translate(TEXTS.sealedUnreadable));
+  return opened;
+}
+
+/** The seal stays, so that members with the key still learn what the channel was called. */
+function deletedSeal({ headEditions }: ControlState, { channelIdHex, sealed }: FoldedChannel): string {
+  const content = parseJsonObject(headEditions.get(channelIdHex)?.content ?? '') ?? {
+    private: true,
+    epoch: String(sealed?.epoch),
+    sealed: sealed?.sealed,
+  };
+  return JSON.stringify({ ...content, deleted: true });
+}

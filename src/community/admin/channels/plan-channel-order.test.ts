@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { countWithinCategories, type PlacedChannel, planChannelOrder } from './plan-channel-order.ts';
+
+/** "a" stands above all categories, "sb" in the category "s". */
+const placed = (...names: readonly string[]): PlacedChannel[] =>
+  names.map((name, index) => ({
+    idHex: name as ChannelId,
+    ...(name.length > 1 && { categoryId: name[0]! }),
+    positionKey: 'BCDEFGH'[index]!,
+  }));
+const move = (name: string, position: number, categoryId?: string) => ({
+  idHex: name as ChannelId,
+  position,
+  categoryId,
+});
+
+test.each([
+  ['to the front of its category', [move('sc', 0, 's')], ['sc']],
+  ['to the front of another one', [move('a', 0, 's')], ['a into s']],
+  ['out of its category, behind the last', [move('sb', 9)], ['sb into none']],
+  ['where it stands', [], []],
+])('a channel that moves %s is the only one that is written', (_, moves, written) => {
+  const placements = planChannelOrder(placed('a', 'sb', 'sc'), moves);
+  const texts = placements.map(({ categoryId = 'none', hasNewCategory, idHex }) =>
+    hasNewCategory ? `${idHex} into ${categoryId}` : idHex,
+  );
+  expect(texts).toEqual(written);
+});
+
+test('a channel whose place is missing gets one when others move around it', () => {
+  const [first, second, third] = placed('a', 'b', 'c') as [PlacedChannel, PlacedChannel, PlacedChannel];
+  const channels = [first, third, { idHex: second.idHex }];
+  expect(planChannelOrder(channels, [move('c', 0)]).map(({ idHex }) => idHex)).toEqual(['c', 'b']);
+});
+
+test.each([
+  ['before a hidden one’s leader', 0, 0],
+  ['behind the leader, whom the hidden one follows', 1, 2],
+  ['at the end', 2, 3],
+])('places are counted with the channels that the person can’t see: %s', (_, position, expected) => {
+  const channels = placed('a', 'hidden', 'c', 'd').map(({ idHex, positionKey }) => ({ idHex, positionKey }));
+  const visible = channels.filter(({ idHex }) => idHex !== 'hidden');
+  expect(countWithinCategories(channels, visible, [move('d', position)])).toMatchObject([{ position: expected }]);
+});

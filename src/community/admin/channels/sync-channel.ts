@@ -1,0 +1,28 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { planSetSync } from '../roles/ranked/plan-channel-permissions.ts';
+
+/**
+ * Makes a channel follow its category's permissions; one that can't keeps its own. To be called by whoever holds the
+ * community's lock.
+ */
+export async function syncChannel(
+  { community, pool, user }: CommunityAccess,
+  channelId: ChannelId,
+  category: Hex64,
+): Promise<void> {
+  try {
+    const state = await newestControlState(community);
+    const heldIds = new Set(community.privateChannels.map(({ id }) => bytesToHex(id)));
+    const edit = { state, communityId: community.id, actor: user.pubkey };
+    const edition = planSetSync(edit, heldIds, channelId, category);
+    await publishControlEdition(pool, community, user.signer, edition);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    syncLog('control', `#${channelId.slice(0, 8)} keeps its own rules: ${reason}`);
+  }
+}

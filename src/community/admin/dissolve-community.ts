@@ -1,0 +1,37 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { deviceMs } from '#src/core/clock.ts';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { markCommunityDissolved, sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
+import type { CommunityAccess } from './community-access.ts';
+
+const TEXTS = messageDescriptorMap({
+  onlyOwner: {
+    id: 'useCommunityActions.onlyOwnerDissolves',
+    defaultMessage: 'Only the owner can dissolve the community.',
+  },
+  notAccepted: {
+    id: 'useCommunityActions.noRelayAcceptedDissolution',
+    defaultMessage: 'No relay accepted the dissolution.',
+  },
+});
+
+export interface DissolveOptions {
+  /** What else is to go once nobody can change the community any more, such as invite links. Its failure stops nothing. */
+  readonly retire?: () => Promise<unknown>;
+}
+
+/** Ends the community for everyone. There is no way back. */
+export async function dissolveCommunity(
+  { changeList, community, pool, queryClient, user }: CommunityAccess & { readonly queryClient: QueryClient },
+  { retire }: DissolveOptions = {},
+): Promise<void> {
+  const { idHex, owner, relays } = community;
+  if (user.pubkey !== owner) throw new Error(translate(TEXTS.onlyOwner));
+  const marker = await sendDissolveMarker(idHex, owner, user.signer);
+  await publishToAnyRelay(pool, relays, marker, translate(TEXTS.notAccepted));
+  await markCommunityDissolved(queryClient, idHex, deviceMs());
+  await retire?.().catch(() => {});
+  await changeList({ type: 'remove', communityId: idHex });
+}

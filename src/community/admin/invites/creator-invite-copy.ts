@@ -1,0 +1,69 @@
+// The device's own copy of the invite links that an account has made. It has a link's secret before the link works, and
+// without that secret nobody can ever revoke the link.
+import type { QueryClient } from '@tanstack/react-query';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
+import { inviteListLock } from '#src/core/names/locks.ts';
+import { creatorInviteListKey } from '#src/core/names/query-keys.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { translate } from '#src/i18n/translate.ts';
+import {
+  emptyCreatorInviteList,
+  mergeCreatorInviteLists,
+} from '#src/community/protocol/invites/creator-invite-list.ts';
+import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
+import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { readSealed, writeSealed } from '#src/community/sync/list/sealed-values.ts';
+
+const NOT_SAVED = {
+  id: 'useInvites.recoveryNotSaved',
+  defaultMessage: 'Creator invite recovery state could not be saved locally',
+};
+
+export interface CreatorInviteListCopy {
+  readonly list: CreatorInviteList;
+  /** Of the newest edition that is known, in seconds. */
+  readonly newestCreatedAt: number;
+  /** No relay is known to have the list as it stands here. */
+  readonly needsPublish?: true;
+}
+
+export interface CopyAccess {
+  readonly user: { readonly pubkey: Pubkey };
+  readonly queryClient: QueryClient;
+}
+
+const EMPTY: CreatorInviteListCopy = { list: emptyCreatorInviteList, newestCreatedAt: 0 };
+
+/** Fails when there is a copy that can't be opened now. */
+export async function readInviteCopy(pubkey: Pubkey): Promise<CreatorInviteListCopy> {
+  const value = await readSealed(creatorInviteListCacheKey(pubkey));
+  return isRecord(value) && isRecord(value.list) ? (value as unknown as CreatorInviteListCopy) : EMPTY;
+}
+
+/** Fails when the device did not keep the changed copy. The screens show it at once. The same copy changes nothing. */
+export const changeInviteCopy = (
+  { queryClient, user }: CopyAccess,
+  change: (copy: CreatorInviteListCopy) => CreatorInviteListCopy,
+): Promise<CreatorInviteListCopy> =>
+  withTabLock(inviteListLock(user.pubkey), async () => {
+    const known = await readInviteCopy(user.pubkey);
+    const copy = change(known);
+    if (copy === known) return copy;
+    await writeSealed(creatorInviteListCacheKey(user.pubkey), copy);
+    const kept = await readInviteCopy(user.pubkey);
+    if (!isSameList(kept.list, copy.list)) throw new Error(translate(NOT_SAVED));
+    queryClient.setQueryData(creatorInviteListKey(user.pubkey), copy.list);
+    return copy;
+  });
+
+/** Adds links and revocations that the relays will have to get. */
+export const keepInvites = (access: CopyAccess, change: Partial<CreatorInviteList>): Promise<CreatorInviteListCopy> =>
+  changeInviteCopy(access, ({ list, newestCreatedAt }) => ({
+    list: mergeCreatorInviteLists(list, { ...emptyCreatorInviteList, ...change }),
+    newestCreatedAt,
+    needsPublish: true,
+  }));
+
+export const isSameList = (a: CreatorInviteList, b: CreatorInviteList): boolean =>
+  JSON.stringify(a) === JSON.stringify(b);

@@ -1,0 +1,136 @@
+// The invite links that an account has made, on all of its devices. The relays hold the list encrypted to the account
+// itself; the device's copy is ahead of theirs until they have taken it.
+import { nowSeconds } from '#src/core/clock.ts';
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { mergeCreatorInviteLists, pruneExpiredInvites } from '#src/community/protocol/invites/creator-invite-list.ts';
+import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
+import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { type ListAccess, listHomeRelays } from '#src/community/sync/list/list-access.ts';
+import { changeInviteCopy, isSameList, keepInvites } from './creator-invite-copy.ts';
+import { type FoldedCreatorInvites, foldCreatorInvites } from './fold-creator-invites.ts';
+
+const TEXTS = messageDescriptorMap({
+  nip44Unsupported: { id: 'useInvites.nip44Unsupported', defaultMessage: 'NIP-44 unsupported.' },
+  undecryptable: {
+    id: 'useInvites.listUndecryptable',
+    defaultMessage: "Couldn't decrypt the current creator invite list; not saving to avoid losing revocation secrets.",
+  },
+  unconfirmed: {
+    id: 'useInvites.listUnconfirmed',
+    defaultMessage:
+      "Couldn't confirm your creator invite list on an account-state relay; not saving to avoid overwriting it.",
+  },
+  notAccepted: {
+    id: 'useInvites.noRelayAcceptedList',
+    defaultMessage: 'No relay accepted your creator invite list update',
+  },
+  signerMismatch: { id: 'useCommunityList.signerMismatch', defaultMessage: 'The signer returned a different account' },
+});
+const RELAY_TIMEOUT_MS = 8_000;
+
+interface InviteReading extends FoldedCreatorInvites {
+  readonly answered: readonly RelayUrl[];
+  /** Whether a relay has answered on which the account keeps its state: what the others hold may be old or nothing. */
+  readonly isConfirmed: boolean;
+}
+
+/**
+ * Adds links and revocations, first on this device and then on the relays. When it fails after that, the next reading brings
+ * them to the relays.
+ */
+export async function updateCreatorInviteList(
+  access: ListAccess,
+  change: Partial<CreatorInviteList>,
+): Promise<CreatorInviteList> {
+  if (!access.user.signer.nip44) throw new Error(translate(TEXTS.nip44Unsupported));
+  await keepInvites(access, change);
+  return inTurn(access, async () => publishInvites(access, await readInvites(access)));
+}
+
+/** All links that any of the account's devices has made and none has revoked. */
+export const readCreatorInviteList = async (access: ListAccess, signal?: AbortSignal): Promise<CreatorInviteList> =>
+  (await readConfirmedInvites(access, signal)).list;
+
+/** `isConfirmed` is false when a revocation of another device may be missing. */
+export const readConfirmedInvites = (
+  access: ListAccess,
+  signal?: AbortSignal,
+): Promise<{ readonly list: CreatorInviteList; readonly isConfirmed: boolean }> =>
+  inTurn(access, async () => {
+    const reading = await readInvites(access, signal);
+    const { isConfirmed, isUnreadable } = reading;
+    const copy = await changeInviteCopy(access, (known) => {
+      const { needsPublish, ...rest } = known;
+      const list = mergeCreatorInviteLists(rest.list, reading.list);
+      const newestCreatedAt = Math.max(rest.newestCreatedAt, reading.newestCreatedAt);
+      const isOwed = needsPublish && !isSettled(list, reading.list);
+      const isKnown =
+        newestCreatedAt === rest.newestCreatedAt && isSameList(list, rest.list) && isOwed === needsPublish;
+      return isKnown ? known : { list, newestCreatedAt, ...(isOwed && { needsPublish }) };
+    });
+    if (copy.needsPublish && isConfirmed && !isUnreadable) {
+      await publishInvites(access, reading).catch((error: Error) =>
+        syncLog('invites', `creator list not published (${error.message}); the next reading tries again`),
+      );
+    }
+    return { list: copy.list, isConfirmed: isConfirmed && !isUnreadable };
+  });
+
+const inTurn = <Result>({ user }: ListAccess, task: () => Promise<Result>): Promise<Result> =>
+  runSerialByKey(`invite list ${user.pubkey}`, task);
+
+/** What has expired need not reach the relays. */
+const isSettled = (list: CreatorInviteList, onRelays: CreatorInviteList): boolean =>
+  isSameList(pruneExpiredInvites(list, nowSeconds()), pruneExpiredInvites(onRelays, nowSeconds()));
+
+async function readInvites(access: ListAccess, signal?: AbortSignal): Promise<InviteReading> {
+  const { pool, relays, user } = access;
+  const filter = { kinds: [INVITE_LIST_KIND], authors: [user.pubkey], limit: 1 };
+  const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+  const { answered, events } = await queryRelaySet(
+    pool,
+    [...relays, ...DEFAULT_COMMUNITY_RELAYS],
+    [filter],
+    signal ? AbortSignal.any([signal, timeout]) : timeout,
+  );
+  const folded = await foldCreatorInvites(events, user);
+  return { ...folded, answered, isConfirmed: listHomeRelays(access).some((url) => answered.includes(url)) };
+}
+
+/** Refuses wherever the new edition could replace secrets that this device doesn't have. */
+async function publishInvites(access: ListAccess, reading: InviteReading): Promise<CreatorInviteList> {
+  const { pool, user } = access;
+  const { answered, isConfirmed, isUnreadable } = reading;
+  if (isUnreadable) throw new Error(translate(TEXTS.undecryptable));
+  if (!isConfirmed) throw new Error(translate(TEXTS.unconfirmed));
+  const copy = await changeInviteCopy(access, ({ list, newestCreatedAt }) => ({
+    list: mergeCreatorInviteLists(reading.list, list),
+    newestCreatedAt: Math.max(nowSeconds(), reading.newestCreatedAt + 1, newestCreatedAt + 1),
+    needsPublish: true,
+  }));
+  const list = pruneExpiredInvites(copy.list, nowSeconds());
+  const event = await user.signer.signEvent({
+    kind: INVITE_LIST_KIND,
+    content: await user.signer.nip44!.encrypt(user.pubkey, JSON.stringify(list)),
+    tags: [],
+    created_at: copy.newestCreatedAt,
+  });
+  if (event.pubkey !== user.pubkey) throw new Error(translate(TEXTS.signerMismatch));
+  await enqueueOutbox(event, undefined, answered, { inheritPendingTargets: false });
+  const { accepted } = await deliverEvent(pool, event, { relays: answered }, RELAY_TIMEOUT_MS);
+  if (accepted.length === 0) throw new Error(translate(TEXTS.notAccepted));
+  await changeInviteCopy(access, (current) => {
+    // A link that was made meanwhile still has to go out.
+    const { needsPublish: _, ...settled } = { ...current, list };
+    return isSettled(current.list, list) ? settled : current;
+  });
+  return list;
+}

@@ -1,0 +1,67 @@
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import {
+  emptyCreatorInviteList,
+  mergeCreatorInviteLists,
+} from '#src/community/protocol/invites/creator-invite-list.ts';
+import type { CreatorInviteList, InviteLinkEntry, InviteTombstone } from '#src/community/protocol/invites/types.ts';
+import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
+
+export interface FoldedCreatorInvites {
+  readonly list: CreatorInviteList;
+  /** Of the newest edition, in seconds; 0 without one. */
+  readonly newestCreatedAt: number;
+  /** Whether the newest edition could not be opened. */
+  readonly isUnreadable: boolean;
+}
+
+/** Puts together what several relays hold: each device of the account may have written the edition of one of them. */
+export async function foldCreatorInvites(
+  events: readonly NostrEvent[],
+  user: SignedInUser,
+): Promise<FoldedCreatorInvites> {
+  const distinct = new Map(events.map((event) => [event.id, event]));
+  const editions = [...distinct.values()]
+    .filter(({ kind, pubkey }) => kind === INVITE_LIST_KIND && pubkey === user.pubkey)
+    .toSorted((a, b) => a.created_at - b.created_at || (a.id < b.id ? 1 : -1));
+  const lists = await Promise.all(editions.map((edition) => openCreatorInvites(edition, user)));
+  return {
+    list: lists.reduce<CreatorInviteList>(
+      (merged, list) => (list ? mergeCreatorInviteLists(merged, list) : merged),
+      emptyCreatorInviteList,
+    ),
+    newestCreatedAt: editions.at(-1)?.created_at ?? 0,
+    isUnreadable: editions.length > 0 && lists.at(-1) === undefined,
+  };
+}
+
+/** By the edition's id. A signer elsewhere may ask a person each time, and the relays show the same edition for weeks. */
+const opened = new BoundedMap<string, CreatorInviteList>(32);
+
+async function openCreatorInvites(
+  { content, id }: Pick<NostrEvent, 'content' | 'id'>,
+  { pubkey, signer }: SignedInUser,
+): Promise<CreatorInviteList | undefined> {
+  const known = opened.get(id);
+  if (known || !content || !signer.nip44) return known;
+  try {
+    // The text holds secrets, so it is kept from the cache on the device.
+    const stored = parseJsonObject(await signer.nip44.decrypt(pubkey, content, { cache: false }));
+    if (!stored) return undefined;
+    const list = {
+      ...stored,
+      entries: listOf<InviteLinkEntry>(stored.entries),
+      tombstones: listOf<InviteTombstone>(stored.tombstones),
+    };
+    registerExitReset('creator invite lists', () => opened.clear());
+    opened.set(id, list);
+    return list;
+  } catch {
+    return undefined; // Encrypted with another key, or the signer refused.
+  }
+}
+
+const listOf = <Item>(value: unknown): Item[] => (Array.isArray(value) ? (value as Item[]) : []);

@@ -1,0 +1,24 @@
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { isPrivateHost } from '#src/core/urls/private-host.ts';
+import { DM_RELAY_LIST_KIND, dmRelayListUrls } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
+import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+
+const TIMEOUT_MS = 6_000;
+const MAX_RELAYS = 5;
+
+/** Where somebody looks for invites: where they want private messages, else where they read. Fails without a network. */
+export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: Pubkey): Promise<readonly RelayUrl[]> {
+  const filter = { kinds: [DM_RELAY_LIST_KIND, RELAY_LIST_KIND], authors: [pubkey], limit: 4 };
+  const events = await pool.query([filter], { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  const own = events.filter((event) => event.pubkey === pubkey);
+  const wanted = dmRelayListUrls(pickNewestReplaceable(own, pubkey, DM_RELAY_LIST_KIND));
+  const list = newestRelayListEvent(own);
+  const read = list ? parseRelayListTags(list).flatMap((relay) => (relay.read ? relay.url : [])) : [];
+  // Anybody could name an address in the sender's own network.
+  const relays = normalizeRelayList(wanted.length > 0 ? wanted : read).filter((url) => !isPrivateHost(url));
+  return relays.length > 0 ? relays.slice(0, MAX_RELAYS) : DEFAULT_COMMUNITY_RELAYS;
+}

@@ -1,0 +1,38 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { liveLinkSigners } from '#src/community/protocol/invites/creator-invite-list.ts';
+import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { newestControlState } from '../community-access.ts';
+import { readInviteCopy } from './creator-invite-copy.ts';
+import type { InviteAccess } from './invite-access.ts';
+
+/**
+ * Tells the community which of the account's links are live: without any the community is closed to strangers. Never fails,
+ * since links work without it.
+ */
+export async function updateInviteRegistry(
+  { community, pool, user }: InviteAccess,
+  change: (linkSigners: readonly Hex64[]) => readonly Hex64[],
+): Promise<void> {
+  const { id, idHex } = community;
+  try {
+    await runSerialByKey(idHex, async () => {
+      const state = await newestControlState(community);
+      const { list } = await readInviteCopy(user.pubkey);
+      const registered = state.registriesByCreator.get(user.pubkey) ?? [];
+      const links = liveLinkSigners([...new Set(change(registered))], list.entries, idHex, nowSeconds());
+      if (links.join() === registered.join()) return;
+      const fields = nextEditionFields(state, id, user.pubkey, inviteLinksEntityId(id, parseHex32(user.pubkey)));
+      const edition = buildInviteLinksEdition(id, user.pubkey, links, fields);
+      await publishControlEdition(pool, community, user.signer, edition);
+    });
+  } catch (error) {
+    syncLog('invites', `registry of ${idHex.slice(0, 8)} not updated: ${String(error)}`);
+  }
+}

@@ -1,0 +1,205 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
+import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { AdminDevice, userOf } from '../admin-device.fixture.ts';
+import { createChannel } from '../channels/create-channel.ts';
+import { openInvite } from '../join/open-invite.ts';
+import { setStaffTier } from '../roles/edits/member-roles.ts';
+import { setOverwrite } from '../roles/edits/ranked-edits.ts';
+import { readInviteCopy } from './creator-invite-copy.ts';
+import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
+import { createInviteLink } from './create-invite-link.ts';
+import { refreshInviteLinks } from './refresh-invite-links.ts';
+import { revokeInviteLink, revokeOwnInviteLinks } from './revoke-invite-links.ts';
+import { sendDirectInvite } from './send-direct-invite.ts';
+import { inviteDuty } from './use-invite-upkeep.ts';
+
+let device: AdminDevice;
+const timeout = AbortSignal.timeout.bind(AbortSignal);
+beforeEach(async () => {
+  // Nobody waits eight seconds here.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 4));
+  vi.stubGlobal('location', { origin: 'https://ostrel.example' });
+  device = await AdminDevice.open();
+  await device.found();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  await device.close();
+});
+
+/** As somebody finds it who has never seen the link. */
+const open = (url: string): Promise<InviteBundle> => openInvite(device.pool, parseInviteLink(url)!, device.urls);
+const registered = async () => [...(await device.state()).liveInviteLinks];
+const signerOf = (url: string) => parseInviteLink(url)!.linkSigner;
+
+test('a link opens the community without its private channels until it is revoked', async () => {
+  const access = device.access();
+  const url = await createInviteLink(access, { label: 'Quay' });
+  expect(await open(url)).toMatchObject({
+    name: 'Harbour',
+    channels: [],
+    label: 'Quay',
+    creator_npub: device.user.pubkey,
+  });
+  await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
+
+  // One relay is away, and learns of it later.
+  device.relays[1].script({ refuseEvents: 'error: busy' });
+  await revokeInviteLink(access, { url });
+  await expect(open(url)).rejects.toThrow('revoked');
+  expect(await registered()).toEqual([]);
+  expect((await readCreatorInviteList(access)).entries).toEqual([]);
+  await expect(revokeInviteLink(access, { url })).rejects.toThrow("doesn't hold that link's signing secret");
+});
+
+test('an expired link opens for nobody', async () => {
+  const url = await createInviteLink(device.access(), { expiresAtMs: nowMs() + 60_000 });
+  expect(await open(url)).toBeDefined();
+  vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + 61_000 });
+  await expect(open(url)).rejects.toThrow('expired');
+});
+
+test('the secret of a link is on the device before the link works, and goes when no relay takes it', async () => {
+  const access = device.access();
+  for (const relay of device.relays) {
+    relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_BUNDLE_KIND ? 'error: full' : undefined) });
+  }
+  await expect(createInviteLink(access)).rejects.toThrow('No relay accepted the invite bundle.');
+  expect((await readInviteCopy(device.user.pubkey)).list.entries).toEqual([]);
+  for (const relay of device.relays)
+    relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_LIST_KIND ? 'full' : undefined) });
+  const url = await createInviteLink(access);
+  expect((await readInviteCopy(device.user.pubkey)).list.entries).toMatchObject([{ url }]);
+});
+
+test('links follow the community, but none from before a cut or that another device has revoked', async () => {
+  const access = device.access();
+  const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
+  const next = { ...device.community, root: new Uint8Array(32).fill(9), rootEpoch: 1n };
+  const rootOf = async (url: string) => (await open(url)).root_epoch;
+  vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + 5_000 });
+  const fresh = await createInviteLink({ ...access, community: next });
+  await refreshInviteLinks({ ...access, community: next }, 1n);
+  expect([await rootOf(kept), await rootOf(fresh)]).toEqual([0, 1]);
+
+  // The other device's revocation of the link itself got lost, but not the account's list.
+  const { entries } = await readCreatorInviteList(access);
+  const [entry] = entries.filter(({ url }) => url === revoked) as [InviteLinkEntry];
+  const otherDevice = { ...access, queryClient: new QueryClient() };
+  await updateCreatorInviteList(otherDevice, {
+    tombstones: [{ token: entry.token, community_id: entry.community_id }],
+  });
+  await refreshInviteLinks({ ...access, community: next }, 0n);
+  expect([await rootOf(kept), await rootOf(revoked)]).toEqual([1, 0]);
+});
+
+test('all own links can go at once; those that no relay takes are left for another try', async () => {
+  const access = device.access();
+  const [first, second] = [await createInviteLink(access), await createInviteLink(access)];
+  await vi.waitFor(async () => expect(await registered()).toHaveLength(2));
+  const refuse = ({ pubkey }: { pubkey: string }) => (pubkey === signerOf(second) ? 'error: busy' : undefined);
+  for (const relay of device.relays) relay.script({ refuseEvents: refuse });
+  expect(await revokeOwnInviteLinks(access)).toEqual({ revoked: 1, delisted: 1, failed: 1 });
+  await expect(open(first)).rejects.toThrow('revoked');
+  expect(await registered()).toEqual([signerOf(second)]);
+  for (const relay of device.relays) relay.script();
+  expect(await revokeOwnInviteLinks(access)).toMatchObject({ revoked: 1, failed: 0 });
+  await expect(open(second)).rejects.toThrow('revoked');
+});
+
+const entryOf = (token: string): InviteLinkEntry => ({
+  token,
+  signer_sk: '',
+  community_id: '',
+  url: '',
+  created_at: 1,
+});
+const publishedList = async (): Promise<CreatorInviteList> => {
+  const [event] = device.relays[0].events.filter(({ kind }) => kind === INVITE_LIST_KIND);
+  return JSON.parse(await device.user.signer.nip44!.decrypt(device.user.pubkey, event!.content)) as CreatorInviteList;
+};
+
+test('the list of links brings together what the account’s devices have made', async () => {
+  const { signer } = device.user;
+  const content = await signer.nip44!.encrypt(
+    device.user.pubkey,
+    JSON.stringify({ entries: [entryOf('b')], theirs: 1 }),
+  );
+  const ahead = nowSeconds() + 100;
+  device.relays[1].add(await signer.signEvent({ kind: INVITE_LIST_KIND, content, tags: [], created_at: ahead }));
+  await updateCreatorInviteList(device.access(), { entries: [entryOf('a'), { ...entryOf('old'), expires_at: 5 }] });
+  const list = await publishedList();
+  expect(list).toMatchObject({ theirs: 1, entries: [{ token: 'a' }, { token: 'b' }] });
+  expect(device.relays[0].events.find(({ kind }) => kind === INVITE_LIST_KIND)?.created_at).toBe(ahead + 1);
+});
+
+test.each<[string, () => Promise<void>, string]>([
+  [
+    'can’t be decrypted',
+    async () => {
+      const event = { kind: INVITE_LIST_KIND, content: 'x', tags: [], created_at: nowSeconds() };
+      device.relays[0].add(await device.user.signer.signEvent(event));
+    },
+    "Couldn't decrypt",
+  ],
+  [
+    'no relay can show',
+    async () => device.relays.forEach((relay) => relay.script({ closeRequests: 'error: busy' })),
+    "Couldn't confirm",
+  ],
+])('a list that %s is not replaced, and what was to be added goes out later', async (_, breakList, message) => {
+  await breakList();
+  const access = device.access();
+  const countBefore = device.relays[0].events.filter(({ kind }) => kind === INVITE_LIST_KIND).length;
+  await expect(updateCreatorInviteList(access, { entries: [entryOf('a')] })).rejects.toThrow(message);
+  expect(device.relays[0].events.filter(({ kind }) => kind === INVITE_LIST_KIND)).toHaveLength(countBefore);
+  for (const relay of device.relays) {
+    relay.script();
+    relay.clear();
+  }
+  expect((await readCreatorInviteList(access)).entries).toHaveLength(1);
+  expect(await publishedList()).toMatchObject({ entries: [{ token: 'a' }] });
+});
+
+test('a direct invite brings the keys of the private channels that its recipient may read', async () => {
+  const [friend, stranger] = [newMember(), newMember()];
+  const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
+  const target = { kind: 'member', id: friend.pubkey } as const;
+  await setOverwrite(device.access(), { scope: channelIdHex, target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n });
+  for (const recipient of [friend, stranger]) {
+    const { signer } = userOf(recipient);
+    const tags = [['relay', 'wss://inbox.example']];
+    device.relays[0].add(await signer.signEvent({ kind: 10_050, content: '', tags, created_at: nowSeconds() }));
+    await sendDirectInvite(device.access(), { recipientPubkey: recipient.pubkey });
+    const wrap = device.relays[0].events.find((event) => event.tags.some(([, value]) => value === recipient.pubkey));
+    const invite = await unwrapDirectInvite(wrap!, signer);
+    const { channels, name } = parseDirectInviteBundle(invite!.rumor.kind, invite!.rumor.content)!;
+    expect([name, ...channels.map(({ id }) => id)]).toEqual([
+      'Harbour',
+      ...(recipient === friend ? [channelIdHex] : []),
+    ]);
+  }
+});
+
+test('links are looked after by whoever may invite, and go with the right to do so', async () => {
+  const [moderator, stranger] = [newMember(), newMember()];
+  await setStaffTier(device.access(), { member: moderator.pubkey, tier: 'admin' });
+  const duties = async () => {
+    const state = await device.state();
+    return [device.owner, moderator, stranger].map(({ pubkey }) => inviteDuty(state, device.community, pubkey));
+  };
+  expect(await duties()).toEqual(['refresh', 'refresh', undefined]);
+  await setStaffTier(device.access(), { member: moderator.pubkey });
+  expect(await duties()).toEqual(['refresh', 'revoke', undefined]);
+});

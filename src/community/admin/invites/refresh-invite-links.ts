@@ -1,0 +1,64 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildInviteBundleEvents } from '#src/community/protocol/invites/bundle-events.ts';
+import { entryEpoch, expirySeconds } from '#src/community/protocol/invites/creator-invite-list.ts';
+import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import type { InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import type { Epoch } from '#src/community/protocol/types.ts';
+import { newestControlState } from '../community-access.ts';
+import { nextBundleSecs, writeBundleHead } from '../join/bundle-heads.ts';
+import { openInvite } from '../join/open-invite.ts';
+import { readConfirmedInvites } from './creator-invite-list.ts';
+import type { InviteAccess } from './invite-access.ts';
+import { presentBundle } from './present-bundle.ts';
+import { publishToLinkRelays } from './publish-to-link-relays.ts';
+
+const NOT_ACCEPTED = {
+  id: 'useInvites.noRelayAcceptedRefresh',
+  defaultMessage: 'No relay accepted the refreshed invite bundle.',
+};
+
+/**
+ * Makes the account's links lead to the community's present keys and look. Somebody who was cut off may still have a link from
+ * before: one that is older than `severedEpoch`, the root epoch that began with the last cut, stays as it is. So does every
+ * link while another device may have revoked it.
+ */
+export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epoch): Promise<void> {
+  const { community } = access;
+  const { list, isConfirmed } = await readConfirmedInvites(access);
+  const links = list.entries.filter(
+    (entry) =>
+      entry.community_id === community.idHex &&
+      BigInt(entryEpoch(entry)) >= severedEpoch &&
+      (expirySeconds(entry.expires_at) ?? Infinity) > nowSeconds(),
+  );
+  if (!isConfirmed || links.length === 0) return;
+  const base = presentBundle(access, await newestControlState(community));
+  const outcomes = await Promise.allSettled(links.map((link) => refreshLink(access, link, base)));
+  const sent = outcomes.filter((outcome) => outcome.status === 'rejected' || outcome.value);
+  if (sent.length > 0 && sent.every(({ status }) => status === 'rejected')) throw new Error(translate(NOT_ACCEPTED));
+}
+
+/** Tells whether there was something to do. */
+async function refreshLink(access: InviteAccess, link: InviteLinkEntry, base: InviteBundle): Promise<boolean> {
+  const invite = parseInviteLink(link.url);
+  if (!invite) return false;
+  try {
+    const current = await openInvite(access.pool, invite, access.community.relays);
+    // Another device knows the community better, or has done this already.
+    if ((current.meta_v ?? 0) > (base.meta_v ?? 0) || isUpToDate(current, base)) return false;
+  } catch (error) {
+    if (error instanceof InviteError && error.code === 'revoked') return false;
+  }
+  const [event] = await buildInviteBundleEvents(base, [link], await nextBundleSecs(invite.linkSigner));
+  if (!event) return false;
+  await publishToLinkRelays(access, link.url, event, translate(NOT_ACCEPTED));
+  writeBundleHead(invite.linkSigner, event);
+  return true;
+}
+
+const isUpToDate = (current: InviteBundle, base: InviteBundle): boolean =>
+  current.community_root === base.community_root &&
+  current.meta_v === base.meta_v &&
+  current.relays.join() === base.relays.join();

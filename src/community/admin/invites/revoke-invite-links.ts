@@ -1,0 +1,82 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
+import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { nextBundleSecs } from '../join/bundle-heads.ts';
+import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
+import type { InviteAccess } from './invite-access.ts';
+import { updateInviteRegistry } from './invite-registry.ts';
+import { publishToLinkRelays } from './publish-to-link-relays.ts';
+
+const TEXTS = messageDescriptorMap({
+  notInviteLink: { id: 'useInvites.notInviteLink', defaultMessage: 'Not a recognizable invite link.' },
+  noSigningSecret: {
+    id: 'useInvites.noSigningSecret',
+    defaultMessage: "This device doesn't hold that link's signing secret.",
+  },
+  notAccepted: {
+    id: 'useInvites.noRelayAcceptedRevocation',
+    defaultMessage: 'No relay accepted the revocation.',
+  },
+});
+
+/** From now on the link opens for nobody. */
+export async function revokeInviteLink(access: InviteAccess, { url }: { readonly url: string }): Promise<void> {
+  const signer = parseInviteLink(url)?.linkSigner;
+  if (!signer) throw new Error(translate(TEXTS.notInviteLink));
+  const entries = await ownInviteLinks(access);
+  const entry = entries.find((link) => linkSignerOf(link) === signer);
+  if (!entry) throw new Error(translate(TEXTS.noSigningSecret));
+  await publishRevocation(access, entry);
+  await updateCreatorInviteList(access, { tombstones: [inviteTombstoneOf(entry)] });
+  await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
+}
+
+export interface RevokedLinks {
+  readonly revoked: number;
+  /** As many of them as the community counted among its live links. */
+  readonly delisted: number;
+  /** Another call tries these again. */
+  readonly failed: number;
+}
+
+/** Revokes what the account has made for this community. `skipRegistry`: the community takes no entries of it any more. */
+export async function revokeOwnInviteLinks(
+  access: InviteAccess,
+  { skipRegistry = false }: { readonly skipRegistry?: boolean } = {},
+): Promise<RevokedLinks> {
+  const entries = await ownInviteLinks(access);
+  const outcomes = await Promise.allSettled(entries.map((entry) => publishRevocation(access, entry)));
+  const revoked = entries.filter((_, index) => outcomes[index]?.status === 'fulfilled');
+  const failed = entries.length - revoked.length;
+  if (revoked.length > 0) await updateCreatorInviteList(access, { tombstones: revoked.map(inviteTombstoneOf) });
+  let delisted = 0;
+  if (!skipRegistry) {
+    const signers = new Set(revoked.map(linkSignerOf));
+    await updateInviteRegistry(access, (registered) => {
+      const kept = registered.filter((signer) => !signers.has(signer));
+      delisted = registered.length - kept.length;
+      return kept;
+    });
+  }
+  return { revoked: revoked.length, delisted, failed };
+}
+
+/** The account's links into this community. */
+export async function ownInviteLinks(access: InviteAccess): Promise<readonly InviteLinkEntry[]> {
+  const { entries } = await readCreatorInviteList(access);
+  return entries.filter(({ community_id }) => community_id === access.community.idHex);
+}
+
+export const linkSignerOf = ({ url }: Pick<InviteLinkEntry, 'url'>): Hex64 | undefined =>
+  parseInviteLink(url)?.linkSigner;
+
+async function publishRevocation(access: InviteAccess, entry: InviteLinkEntry): Promise<void> {
+  const secret = hexToBytes(entry.signer_sk);
+  const marker = await buildInviteRevocationEvent(secret, await nextBundleSecs(linkSignerOf(entry) ?? ''));
+  await publishToLinkRelays(access, entry.url, marker, translate(TEXTS.notAccepted));
+}

@@ -1,0 +1,56 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import {
+  buildDirectInviteRumor,
+  sealDirectInvite,
+  wrapDirectInvite,
+} from '#src/community/protocol/invites/direct-invite.ts';
+import type { RoleOverlay } from '#src/community/protocol/rules/channel-access.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { newestControlState } from '../community-access.ts';
+import { channelsVisibleTo } from '../roles/access/channels-visible-to.ts';
+import { fetchInboxRelays } from './inbox-relays.ts';
+import type { InviteAccess } from './invite-access.ts';
+import { presentBundle } from './present-bundle.ts';
+
+const TEXTS = messageDescriptorMap({
+  signerCantSend: {
+    id: 'useInvites.signerCantSendDirect',
+    defaultMessage: "This signer can't send direct invites (NIP-44 unsupported).",
+  },
+  networkUnreachable: {
+    id: 'useInvites.networkUnreachable',
+    defaultMessage: "Couldn't reach the network to send the invite. Please try again.",
+  },
+  notAccepted: { id: 'useInvites.noRelayAcceptedInvite', defaultMessage: 'No relay accepted the invite.' },
+});
+
+export interface DirectInviteInput {
+  readonly recipientPubkey: Pubkey;
+  readonly expiresAtMs?: number;
+  /** Of the private channels that the recipient may read, the keys of these only. */
+  readonly onlyChannelIdHexes?: ReadonlySet<Hex64>;
+  /** Roles that the recipient is about to get, or to lose. */
+  readonly entitlementOverlay?: RoleOverlay;
+  readonly label?: string;
+}
+
+/** Invites one person, with the keys of the private channels that their roles open. */
+export async function sendDirectInvite(access: InviteAccess, input: DirectInviteInput): Promise<void> {
+  const { community, pool, user } = access;
+  const { entitlementOverlay: overlay, expiresAtMs, label, onlyChannelIdHexes: only, recipientPubkey: member } = input;
+  if (!user.signer.nip44) throw new Error(translate(TEXTS.signerCantSend));
+  const state = await newestControlState(community);
+  const { ownerHex: owner, roster } = state;
+  const recipient = { kind: 'member', roster, owner, member, ...(overlay && { overlay }) } as const;
+  const channels = channelsVisibleTo(community.privateChannels, recipient, { ...(only && { only }) });
+  const bundle = presentBundle(access, state, { channels, expiresAtMs, label });
+  const seal = await sealDirectInvite(buildDirectInviteRumor(bundle, user.pubkey), member, user.signer);
+  const wrap = await wrapDirectInvite(seal, member, { expiresAtMs });
+  const relays = await fetchInboxRelays(pool, member).catch((cause: unknown) => {
+    throw new Error(translate(TEXTS.networkUnreachable), { cause });
+  });
+  await publishToAnyRelay(pool, relays, wrap, translate(TEXTS.notAccepted));
+}

@@ -1,0 +1,63 @@
+import { useQuery } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { shareWebOrigin } from '#src/core/config/web-origin.ts';
+import { creatorInviteListKey, inviteEpochsKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
+import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
+import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
+import { openInvite } from '../join/open-invite.ts';
+import { readCreatorInviteList } from './creator-invite-list.ts';
+import { linkSignerOf } from './revoke-invite-links.ts';
+
+const STALE_MS = 60_000;
+
+/** All links that the account has made, with their secrets. */
+export function useCreatorInviteList() {
+  const { user } = useCurrentUser();
+  const openAccess = useListAccess();
+  return useQuery({
+    queryKey: creatorInviteListKey(user?.pubkey),
+    queryFn: async ({ signal }) => readCreatorInviteList(await openAccess(), signal),
+    enabled: user?.signer.nip44 !== undefined,
+    staleTime: STALE_MS,
+  });
+}
+
+/** Those that lead into this community, as others can open them. */
+export function useOwnInviteLinks(community: Community | undefined): readonly InviteLinkEntry[] {
+  const { data } = useCreatorInviteList();
+  return (data?.entries ?? [])
+    .filter(({ community_id }) => community_id === community?.idHex)
+    .map((entry) => ({ ...entry, url: rebaseInviteUrl(shareWebOrigin(), entry.url) }));
+}
+
+/** The root epoch that each of the account's links leads to, by its token. One behind the community's is out of date. */
+export function useInviteEpochs(community: Community | undefined) {
+  const { nostr } = useNostr();
+  const links = useOwnInviteLinks(community);
+  const tokens = links.map(({ token }) => token);
+  return useQuery({
+    queryKey: inviteEpochsKey(community?.idHex ?? null, tokens),
+    queryFn: async (): Promise<ReadonlyMap<string, number>> => {
+      const epochs = links.map(async ({ token, url }) => {
+        const bundle = await openInvite(nostr, parseInviteLink(url)!, community?.relays ?? []);
+        return [token, bundle.root_epoch] as const;
+      });
+      const settled = await Promise.allSettled(epochs);
+      return new Map(settled.flatMap((epoch) => (epoch.status === 'fulfilled' ? [epoch.value] : [])));
+    },
+    enabled: community !== undefined && links.length > 0,
+    staleTime: STALE_MS,
+  });
+}
+
+/** Whether strangers can't come in any more once these links are revoked. */
+export function closesCommunity(
+  { liveInviteLinks }: Pick<ControlState, 'liveInviteLinks'>,
+  revoked: readonly Pick<InviteLinkEntry, 'url'>[],
+): boolean {
+  const signers = new Set<Hex64 | undefined>(revoked.map(linkSignerOf));
+  return liveInviteLinks.size > 0 && [...liveInviteLinks].every((signer) => signers.has(signer));
+}

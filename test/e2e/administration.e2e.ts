@@ -1,0 +1,121 @@
+// Running a community: its owner, a moderator, a member and a stranger, each on a device of their own. What has no screen yet
+// is done by the functions behind it, in the page of the sources; what comes of it, the others see.
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startNetwork } from '../network/network.ts';
+import type { ActionInput, ActionName, ActionResult } from './community-tools.ts';
+import { freePortBase } from './free-port-base.ts';
+import { enterKey } from './steps.ts';
+
+let network: Awaited<ReturnType<typeof startNetwork>>;
+let browser: Browser;
+let owner: Page;
+let moderator: Page;
+let member: Page;
+
+beforeAll(async () => {
+  network = await startNetwork({ portBase: await freePortBase(), app: 'dev' });
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  // The first page has the server translate the sources; the others find that done.
+  owner = await openDevice('owner');
+  [moderator, member] = await Promise.all([openDevice('alice'), openDevice('greta')]);
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+
+/** A page of the sources loads a thousand files. */
+const SOURCES_TIMEOUT_MS = 120_000;
+
+/** With the community of the network open. */
+async function openDevice(name: string): Promise<Page> {
+  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const page = await context.newPage();
+  page.setDefaultTimeout(SOURCES_TIMEOUT_MS);
+  const { app, members } = network.info;
+  await page.goto(app);
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+  await enterKey(page, members.find((each) => each.name === name)!.nsec);
+  await channelOn(page, 'Chat').waitFor();
+  await page.addScriptTag({ url: '/test/e2e/community-tools.ts', type: 'module' });
+  return page;
+}
+
+/** Does something as the one whose page it is. */
+async function act<Name extends ActionName>(
+  page: Page,
+  name: Name,
+  input: ActionInput<Name>,
+  communityId = network.info.communityId,
+): Promise<ActionResult<Name>> {
+  const result = await page.evaluate(
+    ([id, action, argument]) => globalThis.communityTools!.act(id as CommunityId, action, argument as never),
+    [communityId, name, input] as const,
+  );
+  return result as ActionResult<Name>;
+}
+
+const channelOn = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
+const isGone = (page: Page, name: string) => expect.poll(() => channelOn(page, name).count()).toBe(0);
+
+test('somebody founds a community, and others come in by its link', async () => {
+  const communityId = await owner.evaluate(() => globalThis.communityTools!.found('Harbour'));
+  await act(owner, 'createChannel', { name: 'tides' }, communityId);
+  const url = await act(owner, 'createInviteLink', {}, communityId);
+  expect(await member.evaluate((link) => globalThis.communityTools!.join(link), url)).toBe('Harbour');
+  expect(await act(member, 'listChannels', undefined, communityId)).toEqual(['general', 'tides']);
+  expect(await act(owner, 'listChannels', undefined, communityId)).toEqual(['general', 'private', 'tides']);
+});
+
+test('a moderator runs the channels; a member can’t, not even by hand', async () => {
+  const { channelIdHex } = await act(moderator, 'createChannel', { name: 'lost-and-found' });
+  await channelOn(member, 'lost-and-found').waitFor();
+  const mine = { channelIdHex, name: 'mine' };
+  await expect(act(member, 'renameChannel', mine)).rejects.toThrow('permission to manage channels');
+  await expect(act(member, 'forgeChannelName', mine)).rejects.toThrow();
+
+  await act(moderator, 'renameChannel', { channelIdHex, name: 'lost-things' });
+  await channelOn(member, 'lost-things').waitFor();
+  await act(owner, 'nameCategory', { channelIds: [channelIdHex], name: 'Attic' });
+  await member.getByRole('button', { name: 'Attic' }).waitFor();
+
+  await act(owner, 'privatiseChannel', { channelIdHex });
+  await isGone(member, 'lost-things');
+  await channelOn(owner, 'lost-things').waitFor();
+  await act(owner, 'publiciseChannel', { channelIdHex });
+  await channelOn(member, 'lost-things').waitFor();
+  await act(moderator, 'deleteChannel', { channelIdHex });
+  await isGone(member, 'lost-things');
+});
+
+test('channels stand where a moderator has put them', async () => {
+  const order = async () =>
+    (await act(member, 'listChannels', undefined)).filter((name) => /^[ab]$/.test(name)).join('');
+  const ids: ChannelId[] = [];
+  for (const name of ['a', 'b']) ids.push((await act(moderator, 'createChannel', { name })).channelIdHex);
+  expect(await order()).toBe('ab');
+  await act(moderator, 'moveChannel', { channelIdHex: ids[1]!, direction: -1 });
+  expect(await order()).toBe('ba');
+});
+
+test('a link lets strangers in until it ends or is revoked', async () => {
+  const endMs = Date.now() + 3_000;
+  const [kept, ended] = [
+    await act(moderator, 'createInviteLink', {}),
+    await act(moderator, 'createInviteLink', { expiresAtMs: endMs }),
+  ];
+  const stranger = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  stranger.setDefaultTimeout(SOURCES_TIMEOUT_MS);
+  await stranger.goto(kept);
+  await stranger.getByRole('button', { name: 'Sign in to accept' }).waitFor();
+  await act(moderator, 'revokeInviteLink', { url: kept });
+  await stranger.reload();
+  await stranger.getByText('this invite link has been revoked').waitFor();
+
+  await stranger.waitForTimeout(Math.max(0, endMs - Date.now()));
+  await stranger.goto(ended);
+  await stranger.getByText('this invite link has expired').waitFor();
+});
