@@ -1,30 +1,37 @@
 import { useEffect } from 'react';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
-import { useDm17Context } from './inbox/use-dm17-context.ts';
+import { useDm17Context, useDmAccount } from './inbox/use-dm17-context.ts';
 import { useDm17HistoryTopic } from './inbox/use-dm17-history.ts';
 import { watchDmInbox } from './inbox/watch-inbox.ts';
 import { useDmConversationIndexFeeder, useDmConversationIndexSync } from './index/use-dm-index.ts';
+import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
 import { watchDmOutbox } from './send/send-letters.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
+import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
 import { watchRemovals } from './store/watch-removals.ts';
 import type { Dm17Context } from './types.ts';
 
 const FEATURE = 'private messages';
 
 /** What private messages need while an account is signed in, whatever page is open. */
-export function DmServices(): null {
+export function DmServices() {
+  const eventStore = useEventStore();
+  const account = useDmAccount();
   const context = useDm17Context();
   const delivery = useDmDelivery(context);
+  const legacyDelivery = useDmDelivery(account);
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
+  useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
   useEffect(() => context && watchRemovals(context.self), [context]);
   useLiveMessages(context);
   useDm17HistoryTopic(context);
   useDmConversationIndexFeeder();
   useDmConversationIndexSync();
-  return null;
+  return <DecryptConsentGate />;
 }
 
 /** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */

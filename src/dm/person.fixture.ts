@@ -2,6 +2,7 @@
 import { generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { WebSocket } from 'ws';
 import { NsecSigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -41,6 +42,12 @@ export class Person {
   async letter(reader: Person, rumor: Rumor, createdAt?: number): Promise<NostrEvent> {
     const wrap = await giftWrapSeal(await sealRumor(rumor, reader.pubkey, this.signer), reader.pubkey);
     return createdAt === undefined ? wrap : withOwnId({ ...wrap, created_at: createdAt });
+  }
+
+  /** As older programs write it. */
+  async oldLetter(reader: Person, text: string, createdAt = nowSeconds()): Promise<NostrEvent> {
+    const content = await this.signer.nip04!.encrypt(reader.pubkey, text);
+    return this.signer.signEvent({ kind: 4, content, tags: [['p', reader.pubkey]], created_at: createdAt });
   }
 
   /** With a connection of their own. */

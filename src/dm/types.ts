@@ -99,6 +99,8 @@ export interface Dm17Conversation {
   readonly loadOlder: () => Promise<number>;
   readonly hasMore: boolean;
   readonly isLoadingOlder: boolean;
+  /** This device itself has older messages than these. */
+  readonly isCut: boolean;
 }
 
 export interface Dm17Conversations {

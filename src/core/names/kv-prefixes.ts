@@ -142,6 +142,8 @@ export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`
 export const dmArrivalPrefix = (pubkey: string) => `dm17at:${pubkey}:`;
 /** Private messages that have not reached everybody yet, by rumor id. */
 export const DM_OUTBOX_PREFIX = 'dm17out:';
+/** Old-style messages that have not been sent yet. */
+export const LEGACY_DM_OUTBOX_PREFIX = 'dm04out:';
 /** Folded: how far each relay has been read for an account's private messages. */
 export const dmCursorName = (pubkey: string) => `dm17-cursor:${pubkey}`;
 /** Chunks of the ids of wraps that need not be opened again. */

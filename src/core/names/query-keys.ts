@@ -74,6 +74,26 @@ export const dmTimerKey = (pubkey = '', conversation = '') => ['dm17', 'timer', 
 /** Whether relays may hold older messages than this device has. */
 export const dmHistoryKey = (pubkey = '', relays: readonly string[] = []) =>
   ['dm17', 'history-incomplete', pubkey, relays.join(',')] as const;
+/** Messages that others in a conversation answer. */
+export const dmReplyParentsKey = (pubkey = '', conversation = '', ids: readonly string[] = []) =>
+  ['dm17', 'reply-parents', pubkey, conversation, ids.join(',')] as const;
+/** The messages that hold a text. */
+export const dmSearchKey = (pubkey = '', text = '') => ['dm17', 'search', pubkey, text] as const;
+/** Whether somebody follows an account. */
+export const dmPeerFollowsKey = (pubkey = '', peer = '') => ['dm-call-peer-follows', pubkey, peer] as const;
+/** Whether they have ever written to it. */
+export const dmPeerWroteKey = (pubkey = '', peer = '') => ['dm-call-peer-wrote', pubkey, peer] as const;
+/** In which communities an account meets these people; `communities` say which keys of them it holds. */
+export const sharedCommunitiesKey = (communities: readonly string[], pubkeys: readonly string[]) =>
+  ['dm-shared-communities', communities.toSorted().join(','), pubkeys.toSorted().join(',')] as const;
+/** Old-style messages between an account and others, as this device has them. */
+export const legacyMessagesKey = (pubkey = '', subject = '') => ['dm', 'messages', pubkey, subject] as const;
+/** What relays have of them beside that. */
+export const legacyPullKey = (pubkey = '', subject = '', relays: readonly string[] = []) =>
+  ['dm', 'pull', pubkey, subject, relays.join(',')] as const;
+/** What the newest of them say. */
+export const legacyPreviewsKey = (pubkey = '', ids: readonly string[] = [], consent: string | null = null) =>
+  ['dm', 'previews', pubkey, ids.join(','), consent] as const;
 /** The relay groups and servers of an account. */
 export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
 export const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;

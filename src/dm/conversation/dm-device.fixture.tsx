@@ -8,6 +8,7 @@ import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { DmServices } from '../dm-services.tsx';
 import { StartedConversationsProvider } from '../index/started-conversations-provider.tsx';
@@ -16,43 +17,56 @@ import type { Person } from '../person.fixture.ts';
 import { useDm17Conversation } from './use-dm17-conversation.ts';
 import { useDm17Conversations } from './use-dm17-conversations.ts';
 
+interface DeviceSetup {
+  readonly person: Pick<Person, 'pubkey' | 'secretKey'>;
+  readonly relays: readonly RelayUrl[];
+}
+
+export interface Device<Screen> {
+  readonly screen: Screen;
+  readonly close: Release;
+}
+
 interface DmScreen extends Dm17Conversation {
   readonly list: Dm17Conversations;
 }
 
-export interface DmDevice {
-  readonly screen: DmScreen;
+export interface DmDevice extends Device<DmScreen> {
   /** The messages of every draw. */
   readonly drawn: readonly (readonly string[])[];
-  readonly close: Release;
 }
 
-interface DeviceSetup {
-  readonly person: Pick<Person, 'pubkey' | 'secretKey'>;
-  readonly relays: readonly RelayUrl[];
-  readonly conversation: DmConversationKey;
+export function openDmDevice(setup: DeviceSetup & { readonly conversation: DmConversationKey }): DmDevice {
+  const drawn: string[][] = [];
+  const device = openDevice(setup, () => {
+    const screen = { ...useDm17Conversation(setup.conversation), list: useDm17Conversations({ interactive: true }) };
+    drawn.push(screen.messages.map(({ content }) => content));
+    return screen;
+  });
+  return Object.assign(device, { drawn });
 }
 
-export function openDmDevice({ conversation, person, relays }: DeviceSetup): DmDevice {
+/** `useScreen` is what the open page reads. */
+export function openDevice<Screen>({ person, relays }: DeviceSetup, useScreen: () => Screen): Device<Screen> {
   signIn({ pubkey: person.pubkey, sk: person.secretKey });
   const settings = settingsOf({ appRelays: relays });
   const stopSync = startSync();
-  let screen: DmScreen | undefined;
-  const drawn: string[][] = [];
+  let screen: Screen | undefined;
 
-  function Screen() {
-    screen = { ...useDm17Conversation(conversation), list: useDm17Conversations({ interactive: true }) };
-    drawn.push(screen.messages.map(({ content }) => content));
+  function Page() {
+    screen = useScreen();
     return null;
   }
   function SignedIn() {
     return (
       <CurrentUserContext value={useCurrentUser()}>
-        <StartedConversationsProvider>
-          <WireSync />
-          <DmServices />
-          <Screen />
-        </StartedConversationsProvider>
+        <ReadStateProvider>
+          <StartedConversationsProvider>
+            <WireSync />
+            <DmServices />
+            <Page />
+          </StartedConversationsProvider>
+        </ReadStateProvider>
       </CurrentUserContext>
     );
   }
@@ -63,7 +77,6 @@ export function openDmDevice({ conversation, person, relays }: DeviceSetup): DmD
   );
   markBootSettled();
   return {
-    drawn,
     get screen() {
       if (!screen) throw new Error('The screen is not drawn yet');
       return screen;

@@ -5,6 +5,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { Person } from '../person.fixture.ts';
+import { startAs } from '../start-as.fixture.ts';
 import type { DmDevice } from './dm-device.fixture.tsx';
 
 const ana = new Person();
@@ -25,23 +26,8 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** Each device has its own memory and its own storage. Under the same name the same device starts again. */
 async function startDevice(name: string, person: Person, peer: Person): Promise<DmDevice> {
-  vi.resetModules();
-  vi.doMock('#src/core/names/databases.ts', async (load) => ({
-    ...(await load<object>()),
-    KV_DATABASE: `${name}:kv`,
-    VAULT_DATABASE: `${name}:vault`,
-    PUSH_STATE_DATABASE: `${name}:push`,
-    WIRE_BUS_CHANNEL: `${name}:bus`,
-    tenantDatabaseName: (id: string) => `${name}:t:${id}`,
-  }));
-  vi.doMock('#src/core/names/storage-keys.ts', async (load) => ({
-    ...(await load<object>()),
-    LOGIN_KEY: `${name}:login`,
-    ACTIVE_PUBKEY_KEY: `${name}:pubkey`,
-    dmSyncedKey: () => `${name}:synced`,
-  }));
+  startAs(name);
   const { openDmDevice } = await import('./dm-device.fixture.tsx');
   const device = openDmDevice({ person, relays: [relay.url], conversation: joinPeerKey([peer.pubkey]) });
   devices.push(device);

@@ -10,7 +10,7 @@ export function useOlderRows(
   context: Dm17Context | undefined,
   key: DmConversationKey | undefined,
   thread: DmThread | undefined,
-): Pick<Dm17Conversation, 'loadOlder' | 'hasMore' | 'isLoadingOlder'> {
+): Pick<Dm17Conversation, 'loadOlder' | 'hasMore' | 'isLoadingOlder' | 'isCut'> {
   const queryClient = useQueryClient();
   const running = useRef<{ readonly key: DmConversationKey; readonly added: Promise<number> }>(undefined);
   const [loadingKey, setLoadingKey] = useState<DmConversationKey>();
@@ -41,5 +41,6 @@ export function useOlderRows(
     },
     hasMore: context !== undefined && finishedKey !== key,
     isLoadingOlder: loadingKey !== undefined && loadingKey === key,
+    isCut: thread !== undefined && isWholeThread(thread) && thread.since > 0,
   };
 }

@@ -14,14 +14,19 @@ export const useHasNip44Signer = (): boolean => useCurrentUser().user?.signer.ni
 
 /** Nothing while nobody is signed in who can read private messages. The same object while nothing in it changes. */
 export function useDm17Context(): Dm17Context | undefined {
+  const account = useDmAccount();
+  return account?.signer.nip44 ? account : undefined;
+}
+
+/** The same whatever the signer can do. */
+export function useDmAccount(): Dm17Context | undefined {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
   const [login] = useSyncExternalStore(subscribeLogins, getLogins);
   const settings = useSettings(...RELAY_SETTINGS, 'dmsDisabled');
   const { relays: listed } = useDmRelayList();
-  const isAble = useHasNip44Signer();
   return useMemo(() => {
-    if (!user || !isAble) return undefined;
+    if (!user) return undefined;
     const { method, pubkey, signer } = user;
     return {
       nostr,
@@ -31,5 +36,5 @@ export function useDm17Context(): Dm17Context | undefined {
       ...(login?.type === 'nsec' && login.pubkey === pubkey && { openSecretKey: () => openLoginKey(login) }),
       relays: settings.dmsDisabled ? [] : normalizeRelayList([...dmRelaysOf(settings), ...listed]),
     };
-  }, [nostr, user, isAble, login, settings, listed]);
+  }, [nostr, user, login, settings, listed]);
 }

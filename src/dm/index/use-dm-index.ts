@@ -11,6 +11,9 @@ import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.t
 import { useDelayedJob } from '#src/accounts/settings/sync/delayed-job.ts';
 import { useIsSettingsSyncOn } from '#src/accounts/settings/sync/use-is-settings-sync-on.ts';
 import { useDm17Conversations } from '../conversation/use-dm17-conversations.ts';
+import { joinPeerKey, splitPeerKey } from '../conversation-key.ts';
+import type { Nip04ConversationSummary } from '../legacy/types.ts';
+import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
 import type { Dm17ConversationRow } from '../types.ts';
 import type { DmIndexEntry } from './index-entries.ts';
@@ -24,22 +27,33 @@ const RETRY_DELAY_MS = 300_000;
 /** Puts the conversations with people whom the account knows into its list. Requests of strangers stay out. */
 export function useDmConversationIndexFeeder(): void {
   const pubkey = useCurrentUser().user?.pubkey;
-  const { conversations, isLoading } = useDm17Conversations();
+  const dm17 = useDm17Conversations();
+  const legacy = useNip04Conversations();
   const { isKnown, isLoading: arePeersLoading } = useKnownPeers();
-  const isReady = !isLoading && !arePeersLoading;
-  const entries = isReady ? conversations.filter(({ mine, peers }) => peers.every((peer) => isKnown(peer, mine))) : [];
+  const isReady = !dm17.isLoading && !arePeersLoading;
+  const entries = isReady
+    ? [...dm17.conversations.map(indexEntryOf), ...legacy.conversations.map(legacyIndexEntryOf)].filter(
+        ({ key, mine }) => splitPeerKey(key).every((peer) => isKnown(peer, mine)),
+      )
+    : [];
   const feeding = useDelayedJob(
-    async () => pubkey && entries.length > 0 && ingestDmConversationIndex(pubkey, entries.map(indexEntryOf)),
+    async () => pubkey && entries.length > 0 && ingestDmConversationIndex(pubkey, entries),
     { delayMs: FEED_DELAY_MS, failure: 'Failed to keep the list of conversations:' },
   );
   useEffect(() => {
     if (isReady) feeding.request();
-  }, [feeding, isReady, conversations]);
+  }, [feeding, isReady, dm17.conversations, legacy.events]);
 }
 
 const indexEntryOf = ({ key, latest, mine }: Dm17ConversationRow): DmIndexEntry => ({
   key,
   latest: { createdAt: arrivalTimeOf(latest), id: latest.rumorId },
+  mine,
+});
+
+const legacyIndexEntryOf = ({ latest, mine, peer }: Nip04ConversationSummary): DmIndexEntry => ({
+  key: joinPeerKey([peer]),
+  latest: { createdAt: latest.created_at, id: latest.id },
   mine,
 });
 

@@ -2,12 +2,11 @@
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recordOwnEventId } from '#src/core/store/push-state.ts';
-import { broadcastWrap } from '#src/community/sync/send/broadcast-wrap.ts';
-import { relayCountsAsDelivered } from '#src/community/sync/send/relay-acks.ts';
 import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';
 import { storeDm17Rows } from '../store/store-rows.ts';
+import { deliverToInbox } from './deliver-to-inbox.ts';
 import { getDmOutboxEntry, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
@@ -78,7 +77,7 @@ async function sendSeal(
   firstContact: boolean,
   noteTaken: () => void,
 ): Promise<void> {
-  const { method, ownRelays, pool, self } = delivery;
+  const { self } = delivery;
   const isOwnCopy = reader === self;
   const inbox = isOwnCopy ? [] : await delivery.inboxRelaysOf(reader);
   const wrap = await giftWrapSeal(seal, reader, { firstContact: firstContact && !isOwnCopy });
@@ -87,17 +86,5 @@ async function sendSeal(
     void recordOwnEventId(wrap.id);
     markWrapsOpened(self, [wrap.id], false);
   }
-  await new Promise<void>((resolve, reject) => {
-    const onStatus = (status?: 'failed') => {
-      if (status === 'failed') return reject(new Error('No relay has taken the message'));
-      // This can come late, when the message counts as failed already.
-      noteTaken();
-      resolve();
-    };
-    void broadcastWrap(pool, [...new Set([...inbox, ...ownRelays])], wrap, method, onStatus, {
-      onAccept: () => {},
-      // Where somebody looks for their messages is known: only there have they arrived.
-      countsAsDelivered: (relay) => (inbox.length === 0 || inbox.includes(relay)) && relayCountsAsDelivered(relay),
-    });
-  });
+  await deliverToInbox(delivery, inbox, wrap, noteTaken);
 }

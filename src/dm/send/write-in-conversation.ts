@@ -77,7 +77,7 @@ function write(
   content: string,
   tagsFor: (peers: readonly Pubkey[], expiresAt: number | undefined) => string[][],
 ): void {
-  const createdAt = dateAfter(latest);
+  const createdAt = dateAfter(latest && arrivalTimeOf(latest));
   const tags = tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs));
   const rumor = newRumor({ kind, content, tags, createdAt, pubkey: delivery.self });
   sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });
@@ -91,9 +91,9 @@ function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
 }
 
 /** Messages are dated in whole seconds. An answer within the same one would stand before or after by chance. */
-function dateAfter(latest: Dm17RumorRow | undefined): number {
+export function dateAfter(latestSecs: number | undefined): number {
   const now = nowSeconds();
-  const next = latest ? arrivalTimeOf(latest) + 1 : now;
+  const next = latestSecs === undefined ? now : latestSecs + 1;
   return next <= now + MAX_AHEAD_SECS ? Math.max(now, next) : now;
 }
 

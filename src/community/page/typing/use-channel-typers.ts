@@ -4,7 +4,8 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { activeTypers, type TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
+import type { TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
+import { useStillTyping } from '#src/chat/composer/typing/use-still-typing.ts';
 import { watchChannelTypers } from './watch-channel-typers.ts';
 
 const NOBODY: readonly TypingSignal[] = [];
@@ -31,14 +32,4 @@ export function useChannelTypers(
     };
   }, [nostr, community, channel, self, isOn]);
   return useStillTyping(heard && heard.channel === channel ? heard.signals : NOBODY, messages);
-}
-
-/** A message ends its writer's signal for good, also when it is deleted at once. */
-function useStillTyping(signals: readonly TypingSignal[], messages: readonly TimelineMessage[]): readonly string[] {
-  const [ended, setEnded] = useState<ReadonlyMap<string, number>>(new Map());
-  const open = signals.filter(({ date, pubkey }) => date > (ended.get(pubkey) ?? 0));
-  const typing = activeTypers(open, messages);
-  const over = open.filter(({ pubkey }) => !typing.includes(pubkey));
-  if (over.length > 0) setEnded(new Map([...ended, ...over.map(({ date, pubkey }) => [pubkey, date] as const)]));
-  return typing;
 }

@@ -1,4 +1,4 @@
-import { steadyMs, nowMs } from '#src/core/clock.ts';
+import { nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -9,8 +9,8 @@ import { TYPING_KIND } from '#src/core/nostr/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { currentWriterStreams } from '#src/community/sync/channels/build-channel-list.ts';
 import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/typing/watch-group-wraps.ts';
+import { TypingLog } from '#src/chat/composer/typing/typing-log.ts';
 import type { TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
-import { TypingLog } from './typing-log.ts';
 
 /** Calls back with everybody else who types in the channel, whenever that changes. */
 export function watchChannelTypers(
@@ -24,18 +24,10 @@ export function watchChannelTypers(
   const groups = new Map(
     [group, ...currentWriterStreams(channel).map((stream) => stream.group)].map((key) => [key.pk, key]),
   );
-  const log = new TypingLog();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const report = () => {
-    clearTimeout(timer);
-    const heardMs = steadyMs();
-    const { lapsesMs, signals } = log.read(heardMs);
-    if (lapsesMs !== undefined) timer = setTimeout(report, lapsesMs - heardMs);
-    onChange(signals);
-  };
+  const log = new TypingLog(onChange);
   const onWrap = (wrap: NostrEvent) => {
     const signal = openSignal(wrap);
-    if (signal && signal.pubkey !== self && log.add(signal, steadyMs())) report();
+    if (signal && signal.pubkey !== self) log.add(signal);
   };
   /** Nothing for anything but a signal of this channel that was sent just now. */
   const openSignal = (wrap: NostrEvent): TypingSignal | undefined => {
@@ -55,6 +47,6 @@ export function watchChannelTypers(
   );
   return () => {
     for (const release of releases) release();
-    clearTimeout(timer);
+    log.close();
   };
 }

@@ -1,0 +1,40 @@
+import { steadyMs } from '#src/core/clock.ts';
+import { keepTypersIdentity, TYPING_WINDOW_MS, type TypingSignal } from './typing-rules.ts';
+
+/** The latest signal of each person in a conversation. It reports who types now, whenever that changes. */
+export class TypingLog {
+  readonly #onChange: (signals: readonly TypingSignal[]) => void;
+  /** Also those that no longer count: a relay may send an old signal once more. */
+  readonly #heard = new Map<string, { readonly heardMs: number; readonly date: number }>();
+  #last: readonly TypingSignal[] = [];
+  #lapse: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(onChange: (signals: readonly TypingSignal[]) => void) {
+    this.#onChange = onChange;
+  }
+
+  add({ date, pubkey }: TypingSignal): void {
+    const known = this.#heard.get(pubkey);
+    if (known && date <= known.date) return;
+    this.#heard.set(pubkey, { heardMs: steadyMs(), date });
+    this.#report();
+  }
+
+  close(): void {
+    clearTimeout(this.#lapse);
+  }
+
+  #report(): void {
+    clearTimeout(this.#lapse);
+    const nowMs = steadyMs();
+    const current = [...this.#heard].filter(([, { heardMs }]) => nowMs - heardMs <= TYPING_WINDOW_MS);
+    if (current.length > 0) {
+      const firstMs = Math.min(...current.map(([, { heardMs }]) => heardMs));
+      this.#lapse = setTimeout(() => this.#report(), firstMs + TYPING_WINDOW_MS + 1 - nowMs);
+    }
+    const signals = current.map(([pubkey, { date }]) => ({ pubkey, date }));
+    signals.sort((a, b) => (a.pubkey < b.pubkey ? -1 : 1));
+    this.#last = keepTypersIdentity(this.#last, signals);
+    this.#onChange(this.#last);
+  }
+}

@@ -1,0 +1,12 @@
+import { useState } from 'react';
+import { activeTypers, type SentMessage, type TypingSignal } from './typing-rules.ts';
+
+/** A message ends its writer's signal for good, also when it is deleted at once. */
+export function useStillTyping(signals: readonly TypingSignal[], messages: readonly SentMessage[]): readonly string[] {
+  const [ended, setEnded] = useState<ReadonlyMap<string, number>>(new Map());
+  const open = signals.filter(({ date, pubkey }) => date > (ended.get(pubkey) ?? 0));
+  const typing = activeTypers(open, messages);
+  const over = open.filter(({ pubkey }) => !typing.includes(pubkey));
+  if (over.length > 0) setEnded(new Map([...ended, ...over.map(({ date, pubkey }) => [pubkey, date] as const)]));
+  return typing;
+}

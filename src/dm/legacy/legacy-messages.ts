@@ -1,0 +1,61 @@
+// Reading old-style messages from the device, whose store the live subscription fills too.
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import { type Pubkey, parsePubkey } from '#src/core/contracts/ids.ts';
+import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
+import { newerFirst } from '#src/core/relay/newest-editions.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { Nip04ConversationSummary } from './types.ts';
+
+export const LEGACY_MESSAGE_KIND = 4;
+
+/** What the device has, as far as it was asked for. */
+export interface StoredMessages {
+  /** Newest first. */
+  readonly events: readonly Rumor[];
+  /** So many of each direction at most. */
+  readonly limit: number;
+  readonly isWhole: boolean;
+}
+
+/** With whom a message was exchanged. */
+export const dmPeerOf = (event: Pick<Rumor, 'pubkey' | 'tags'>, self: string): Pubkey | undefined =>
+  parsePubkey((event.pubkey === self ? tagValue(event.tags, 'p') : event.pubkey) ?? '');
+
+/** One filter for each direction. Without `to`, all that the account has written. */
+export function legacyFilters(self: Pubkey, from: readonly string[], to?: Pubkey): NostrFilter[] {
+  const kinds = [LEGACY_MESSAGE_KIND];
+  const written = { kinds, authors: [self], ...(to && { '#p': [to] }) };
+  return from.length > 0 ? [written, { kinds, authors: from, '#p': [self] }] : [written];
+}
+
+export async function readStoredMessages(
+  store: EventStore,
+  filters: readonly NostrFilter[],
+  limit: number,
+  options: QueryOptions,
+): Promise<StoredMessages> {
+  const found = await Promise.all(filters.map((filter) => store.query([{ ...filter, limit }], options)));
+  const events = new Map(found.flat().map((event) => [event.id, event]));
+  return {
+    events: [...events.values()].toSorted(newerFirst),
+    limit,
+    isWhole: found.every(({ length }) => length < limit),
+  };
+}
+
+/** The newest conversation first. */
+export function legacyConversations(
+  events: readonly Rumor[],
+  self: string,
+  muted: ReadonlySet<string>,
+): Nip04ConversationSummary[] {
+  const byPeer = new Map<Pubkey, Nip04ConversationSummary>();
+  for (const event of events.toSorted(newerFirst)) {
+    const peer = dmPeerOf(event, self);
+    if (!peer || muted.has(peer)) continue;
+    const known = byPeer.get(peer);
+    const mine = known?.mine || event.pubkey === self;
+    if (!known || mine !== known.mine) byPeer.set(peer, { peer, latest: known?.latest ?? event, mine });
+  }
+  return [...byPeer.values()];
+}

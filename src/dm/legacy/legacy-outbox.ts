@@ -1,0 +1,143 @@
+// What has been written the old way and not arrived. It shows at once and outlives the page.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { LEGACY_DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { deliveryLock } from '#src/core/names/locks.ts';
+import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
+import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { recordOwnEventId } from '#src/core/store/push-state.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { setDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
+import { deliverToInbox } from '../send/deliver-to-inbox.ts';
+import type { DmDelivery } from '../send/types.ts';
+import { LEGACY_MESSAGE_KIND } from './legacy-messages.ts';
+
+export interface LegacyLetter {
+  readonly id: string;
+  readonly viewer: Pubkey;
+  readonly peer: Pubkey;
+  readonly text: string;
+  /** Unix seconds. */
+  readonly createdAt: number;
+  /** Signed once, so that a message which is sent again is the same message. */
+  readonly event?: NostrEvent;
+  /** The other side has it when nothing is left but the copy for the account's own devices. */
+  readonly state: 'sending' | 'failed' | 'arrived';
+}
+
+const letters = new KvPrefixMap<LegacyLetter>({ prefix: LEGACY_DM_OUTBOX_PREFIX });
+/** Sent by this page: they keep their place in the conversation until they have been read from the store, and after. */
+const sent = new BoundedMap<string, LegacyLetter>(100);
+let known: readonly LegacyLetter[] = [];
+
+/** Also has the stored letters read. */
+export function subscribeLegacyOutbox(listener: () => void): Release {
+  void ready();
+  return letters.subscribe(listener);
+}
+
+function ready(): Promise<void> {
+  registerExitReset('old-style outbox', () => sent.clear());
+  return letters.ready();
+}
+
+/** Of all accounts, with those that this page has sent. The same list while nothing in it has changed. */
+export function legacyLetters(): readonly LegacyLetter[] {
+  const current = [...sent.values(), ...unsentLetters()];
+  if (current.length !== known.length || current.some((letter, at) => letter !== known[at])) known = current;
+  return known;
+}
+
+/** Stands in the conversation when this returns. */
+export function sendLegacyLetter(
+  delivery: DmDelivery,
+  store: Promise<EventStore>,
+  letter: Pick<LegacyLetter, 'peer' | 'text' | 'createdAt'>,
+): void {
+  const id = `pending:${crypto.randomUUID()}`;
+  letters.set(id, { id, viewer: delivery.self, ...letter, state: 'sending' });
+  void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
+}
+
+/** For a message that the person saw fail. */
+export function retryLegacyLetter(delivery: DmDelivery, store: Promise<EventStore>, id: string): void {
+  patch(id, ({ state }) => ({ state: state === 'failed' ? 'sending' : state }));
+  void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
+}
+
+export const discardLegacyLetter = (id: string): void => letters.delete(id);
+
+/** Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope. */
+export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStore>): Release =>
+  watchUnsent({
+    ready,
+    isWaiting: () => unsentLetters().some(({ viewer }) => viewer === delivery.self),
+    send() {
+      for (const { id, viewer } of unsentLetters()) {
+        // Another tab may be at it.
+        if (viewer === delivery.self) void ifTabLockIsFree(deliveryLock(id), () => resume(delivery, store, id));
+      }
+    },
+  });
+
+async function resume(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
+  const isStored = await getLocalDb()
+    .kv.get(LEGACY_DM_OUTBOX_PREFIX + id)
+    .then(Boolean, () => true);
+  // Another tab has sent it since this one has read the store.
+  if (!isStored) letters.delete(id);
+  // Nobody is asked for a signature at a moment that they have not chosen.
+  else if (letters.get(id)?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
+  else patch(id, () => ({ state: 'failed' }));
+}
+
+const unsentLetters = (): LegacyLetter[] => letters.ids().flatMap((id) => letters.get(id) ?? []);
+
+/** Does nothing once the letter is gone: it has arrived, or was taken back. */
+function patch(id: string, change: (letter: LegacyLetter) => Partial<LegacyLetter>): void {
+  const letter = letters.get(id);
+  if (letter) letters.set(id, { ...letter, ...change(letter) });
+}
+
+/** It never fails; the letter says what became of it. */
+async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
+  const letter = letters.get(id);
+  if (!letter) return;
+  try {
+    const event = letter.event ?? (await sign(delivery, letter));
+    const inbox = await delivery.inboxRelaysOf(letter.peer);
+    if (letter.state !== 'arrived') {
+      // The account's own relays come later: they would show the message as sent on its other devices.
+      const ownRelays = inbox.length > 0 ? [] : delivery.ownRelays;
+      await deliverToInbox({ ...delivery, ownRelays }, inbox, event, () => {});
+      await (await store).event(event);
+      patch(id, () => ({ state: 'arrived' }));
+    }
+    if (inbox.length > 0) await deliverToInbox(delivery, [], event, () => {});
+    const arrived = letters.get(id);
+    if (arrived) sent.set(id, arrived);
+    letters.delete(id);
+    announceWireScopes([DM_SCOPE]);
+  } catch {
+    // A signer that was not there or said no, or relays that nobody reached: the person can try again.
+    patch(id, ({ state }) => ({ state: state === 'arrived' ? state : 'failed' }));
+  }
+}
+
+async function sign({ signer }: DmDelivery, { createdAt, id, peer, text }: LegacyLetter): Promise<NostrEvent> {
+  if (!signer.nip04) throw new Error('NIP-04 encryption not supported by signer');
+  const content = await signer.nip04.encrypt(peer, text);
+  const tags = [['p', peer]];
+  const event = await signer.signEvent({ kind: LEGACY_MESSAGE_KIND, content, tags, created_at: createdAt });
+  setDecryptedPlaintext(event.id, text);
+  await recordOwnEventId(event.id); // It comes back from the relays, and is no news.
+  patch(id, () => ({ event }));
+  return event;
+}

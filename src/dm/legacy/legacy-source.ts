@@ -1,0 +1,120 @@
+// What relays have of somebody's old-style messages, fetched into the device's store.
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
+import { readOlderPage } from '../inbox/read-older-page.ts';
+import type { Dm17Context } from '../types.ts';
+import { LEGACY_MESSAGE_KIND, readStoredMessages, type StoredMessages } from './legacy-messages.ts';
+
+/** Until when each relay has been read, in unix seconds. */
+export interface PullFloors {
+  readonly read: (relay: RelayUrl) => number | undefined;
+  readonly write: (relay: RelayUrl, secs: number) => void;
+}
+
+/** One direction on one relay, read from the newest message down. */
+interface Lane {
+  readonly relay: RelayUrl;
+  readonly filter: NostrFilter;
+  /** Where the next page begins; the newest message when absent. */
+  until?: number;
+  isAtEnd: boolean;
+}
+
+export const PAGE_MESSAGES = 500;
+/** After so few there is probably nothing more. It is asked for at once, so that the conversation is known to be whole. */
+const FEW_MESSAGES = 50;
+const RELAY_TIMEOUT_MS = 8_000;
+/** Messages may be dated a little back, and reach a relay late. */
+const OVERLAP_SECS = 600;
+
+export class LegacySource {
+  readonly #pool: Dm17Context['nostr'];
+  readonly #store: Promise<EventStore>;
+  readonly #filters: readonly NostrFilter[];
+  readonly #floors: PullFloors;
+  readonly #lanes: readonly Lane[];
+
+  constructor(
+    { nostr, relays }: Pick<Dm17Context, 'nostr' | 'relays'>,
+    store: Promise<EventStore>,
+    filters: readonly NostrFilter[],
+    floors: PullFloors,
+  ) {
+    this.#pool = nostr;
+    this.#store = store;
+    this.#filters = filters;
+    this.#floors = floors;
+    this.#lanes = relays.flatMap((relay) => filters.map((filter): Lane => ({ relay, filter, isAtEnd: false })));
+  }
+
+  /** Relays may have older messages than were fetched. */
+  get hasMore(): boolean {
+    return this.#lanes.some(({ isAtEnd }) => !isAtEnd);
+  }
+
+  async readStored(limit: number, options: QueryOptions = {}): Promise<StoredMessages> {
+    return readStoredMessages(await this.#store, this.#filters, limit, options);
+  }
+
+  /** What has come since a relay was read last, or else its newest messages. Resolves to whether a relay has answered. */
+  async fetchNew(signal: AbortSignal): Promise<boolean> {
+    const startSecs = nowSeconds();
+    const relays = [...new Set(this.#lanes.map(({ relay }) => relay))];
+    const read = await Promise.allSettled(
+      relays.map(async (relay) => {
+        const floor = this.#floors.read(relay);
+        const lanes = this.#lanes.filter((lane) => lane.relay === relay);
+        await Promise.all(
+          lanes.map(async (lane) =>
+            floor === undefined ? this.#fetchPage(lane, signal) : this.#fetchSince(lane, floor - OVERLAP_SECS, signal),
+          ),
+        );
+        // A relay that did not answer is asked for the same time again.
+        this.#floors.write(relay, startSecs);
+      }),
+    );
+    return read.some(({ status }) => status === 'fulfilled');
+  }
+
+  /** The next page of every relay that has more. Resolves to whether one has answered. */
+  async fetchOlder(signal?: AbortSignal): Promise<boolean> {
+    const open = this.#lanes.filter(({ isAtEnd }) => !isAtEnd);
+    const read = await Promise.allSettled(open.map(async (lane) => this.#fetchPage(lane, signal)));
+    return read.some(({ status }) => status === 'fulfilled');
+  }
+
+  async #fetchPage(lane: Lane, signal?: AbortSignal): Promise<void> {
+    let count = 0;
+    do {
+      const page = await readOlderPage(async (bounds) => this.#ask(lane, bounds, signal), lane.until, PAGE_MESSAGES);
+      await this.#keep(page.wraps);
+      count += page.wraps.length;
+      lane.until = page.until ?? lane.until;
+      lane.isAtEnd = page.until === undefined;
+    } while (!lane.isAtEnd && count < FEW_MESSAGES);
+  }
+
+  async #fetchSince(lane: Lane, since: number, signal: AbortSignal): Promise<void> {
+    const ask = async (bounds: NostrFilter) => this.#ask(lane, { since, ...bounds }, signal);
+    let until: number | undefined;
+    do {
+      const page = await readOlderPage(ask, until, PAGE_MESSAGES);
+      await this.#keep(page.wraps);
+      until = page.until;
+    } while (until !== undefined && until >= since);
+  }
+
+  async #ask({ filter, relay }: Lane, bounds: NostrFilter, signal?: AbortSignal): Promise<NostrEvent[]> {
+    const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+    const end = signal ? AbortSignal.any([signal, timeout]) : timeout;
+    const events = await this.#pool.relay(relay).queryStrict([{ ...filter, ...bounds }], { signal: end });
+    return events.filter(({ kind }) => kind === LEGACY_MESSAGE_KIND);
+  }
+
+  async #keep(events: readonly NostrEvent[]): Promise<void> {
+    const store = await this.#store;
+    await Promise.all(events.map(async (event) => store.event(event)));
+  }
+}

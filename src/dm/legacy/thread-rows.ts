@@ -1,0 +1,26 @@
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { LegacyLetter } from './legacy-outbox.ts';
+import type { Nip04Row } from './types.ts';
+
+/** One conversation, oldest first. What this page has written keeps its row, whatever id it gets on its way. */
+export function nip04Rows(
+  events: readonly Rumor[],
+  letters: readonly LegacyLetter[],
+  textOf: (id: string) => string | undefined,
+): Nip04Row[] {
+  const written = letters.map(({ createdAt, event, id, state, text, viewer }): Nip04Row => {
+    const status = state === 'arrived' ? undefined : state === 'failed' ? 'failed' : 'pending';
+    const row = { id: event?.id ?? id, renderKey: id, pubkey: viewer, created_at: createdAt, content: text };
+    return status ? { ...row, status } : row;
+  });
+  const ids = new Set(written.map(({ id }) => id));
+  const stored = events
+    .filter(({ id }) => !ids.has(id))
+    .map(({ created_at, id, pubkey }): Nip04Row => {
+      const content = textOf(id);
+      const row = { id, pubkey: pubkey as Pubkey, created_at, content: content ?? '' };
+      return content === undefined ? { ...row, isEncrypted: true } : row;
+    });
+  return [...stored, ...written].toSorted((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
+}

@@ -1,0 +1,136 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo, useRef, useState } from 'react';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { fnv1a32 } from '#src/core/fnv1a.ts';
+import { legacyMessagesKey, legacyPullKey } from '#src/core/names/query-keys.ts';
+import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import type { Dm17Context } from '../types.ts';
+import { legacyFilters, type StoredMessages } from './legacy-messages.ts';
+import { LegacySource, PAGE_MESSAGES, type PullFloors } from './legacy-source.ts';
+
+interface LegacySubject {
+  /** Whose messages to the account are wanted. */
+  readonly from: readonly string[];
+  /** To whom the account wrote; everybody when absent. */
+  readonly to?: Pubkey;
+  readonly floors: PullFloors;
+}
+
+interface LegacyMessages {
+  /** Newest first. */
+  readonly events: readonly Rumor[];
+  readonly isLoading: boolean;
+  /** The relays are being asked for the first time. */
+  readonly isPulling: boolean;
+  /** One has answered. */
+  readonly isPulled: boolean;
+  readonly loadOlder: () => Promise<number>;
+  readonly hasMore: boolean;
+  readonly isLoadingOlder: boolean;
+}
+
+const STALE_MS = 10_000;
+const PULL_STALE_MS = 30_000;
+/** A step reads a page of each relay, which may hold nothing new. */
+const MAX_STEPS = 10;
+const NONE: readonly Rumor[] = [];
+
+/** Old-style messages as this device has them. Opening them also asks the relays for what it lacks. */
+export function useLegacyMessages(
+  context: Dm17Context | undefined,
+  subject: LegacySubject | undefined,
+): LegacyMessages {
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  const self = context?.self;
+  const from = subject?.from.join();
+  const to = subject?.to;
+  const floors = subject?.floors;
+  const source = useMemo(() => {
+    if (!context || from === undefined || !floors) return undefined;
+    const filters = legacyFilters(context.self, from.split(',').filter(Boolean), to);
+    return new LegacySource(context, eventStore, filters, floors);
+  }, [context, eventStore, floors, from, to]);
+
+  const name = to ?? String(fnv1a32(from ?? ''));
+  const messagesKey = legacyMessagesKey(self, name);
+  const pullKey = legacyPullKey(self, name, context?.relays);
+  const { data, isLoading } = useQuery<StoredMessages>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: messagesKey,
+    queryFn: source
+      ? ({ signal }) => {
+          const known = queryClient.getQueryData<StoredMessages>(messagesKey);
+          return source.readStored(known?.limit ?? PAGE_MESSAGES, { signal });
+        }
+      : skipToken,
+    staleTime: STALE_MS,
+    // While somebody new is being looked up, the others stay.
+    placeholderData: (before, query) => (query?.queryKey[2] === self && !to ? before : undefined),
+    structuralSharing: shareMessages,
+  });
+  const pull = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: pullKey,
+    queryFn: source
+      ? async ({ signal }) => {
+          if (!(await source.fetchNew(signal))) throw new Error('No relay has answered');
+          await queryClient.invalidateQueries({ queryKey: messagesKey });
+          return { hasMore: source.hasMore };
+        }
+      : skipToken,
+    staleTime: PULL_STALE_MS,
+  });
+  useWireScopes((scopes) => {
+    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: messagesKey });
+  });
+
+  const running = useRef<Promise<number>>(undefined);
+  const [isLoadingOlder, setIsLoadingOlder] = useState(false);
+  const load = async (older: LegacySource): Promise<number> => {
+    setIsLoadingOlder(true);
+    try {
+      const known = data ?? (await older.readStored(PAGE_MESSAGES));
+      const next = await readOlder(older, known);
+      queryClient.setQueryData<StoredMessages>(messagesKey, next);
+      queryClient.setQueryData(pullKey, { hasMore: older.hasMore });
+      return next.events.length - known.events.length;
+    } catch {
+      return 0; // Whoever scrolls on tries again.
+    } finally {
+      running.current = undefined;
+      setIsLoadingOlder(false);
+    }
+  };
+  return {
+    events: data?.events ?? NONE,
+    isLoading,
+    isPulling: pull.isLoading,
+    isPulled: pull.isSuccess,
+    loadOlder: async () => (source ? (running.current ??= load(source)) : 0),
+    hasMore: source !== undefined && (data?.isWhole === false || pull.data?.hasMore !== false),
+    isLoadingOlder,
+  };
+}
+
+/** Goes on until there is something new: on the device first, then on the relays. */
+async function readOlder(source: LegacySource, known: StoredMessages): Promise<StoredMessages> {
+  let next = known;
+  for (let step = 0; step < MAX_STEPS && next.events.length <= known.events.length; step++) {
+    if (next.isWhole && !(source.hasMore && (await source.fetchOlder()))) break;
+    next = await source.readStored(next.limit + PAGE_MESSAGES);
+  }
+  return next;
+}
+
+function shareMessages(before: unknown, next: unknown): StoredMessages {
+  const [known, read] = [before as StoredMessages | undefined, next as StoredMessages];
+  const events = shareRowsById(known?.events, read.events) as readonly Rumor[];
+  const isSame = events === known?.events && read.limit === known.limit && read.isWhole === known.isWhole;
+  return isSame ? known : { ...read, events };
+}

@@ -1,0 +1,53 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { getDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
+import type { Dm17Context } from '../types.ts';
+import { decryptLegacy, decryptLegacyUnasked } from './decrypt-legacy.ts';
+import type { Nip04Thread } from './types.ts';
+
+/** The rest is decrypted when it comes into sight. */
+const NEWEST = 40;
+
+interface LegacyTexts extends Pick<Nip04Thread, 'decryptVisible' | 'decryptOne' | 'decryptAll' | 'decryptDeclined'> {
+  /** Nothing for a message that is still encrypted. */
+  readonly textOf: (id: string) => string | undefined;
+}
+
+/** What old-style messages say. `events` come newest first; `known` are texts of an earlier visit, by id. */
+export function useLegacyTexts(
+  reader: Dm17Context | undefined,
+  events: readonly Rumor[],
+  known: ReadonlyMap<string, string>,
+): LegacyTexts {
+  const { allow, consent, declined } = useDecryptConsent();
+  const [texts, setTexts] = useState(known);
+  const textOf = (id: string) => texts.get(id) ?? getDecryptedPlaintext(id);
+  const onText = (id: string, text: string) => setTexts((before) => new Map([...before, [id, text]]));
+  const locked = events.filter(({ id }) => textOf(id) === undefined);
+
+  /** What can't be decrypted is tried again when it comes into sight, not each time that something arrives. */
+  const [tried] = useState(() => new Set<string>());
+  const openNewest = useEffectEvent((newest: readonly Rumor[]) => {
+    const untried = newest.filter(({ id }) => textOf(id) === undefined && !tried.has(`${consent}:${id}`));
+    if (!reader || untried.length === 0) return;
+    for (const { id } of untried) tried.add(`${consent}:${id}`);
+    void decryptLegacyUnasked(reader, untried, onText);
+  });
+  useEffect(() => openNewest(events.slice(0, NEWEST)), [reader, events, consent]);
+
+  const open = (decrypt: typeof decryptLegacyUnasked, chosen: readonly Rumor[]) => {
+    if (reader && chosen.length > 0) void decrypt(reader, chosen, onText);
+  };
+  const lockedOne = (id: string) => locked.filter((event) => event.id === id);
+  return {
+    textOf,
+    decryptVisible: (id) => open(decryptLegacyUnasked, lockedOne(id)),
+    decryptOne: (id) => open(decryptLegacy, lockedOne(id)),
+    decryptAll() {
+      allow();
+      open(decryptLegacy, locked);
+    },
+    decryptDeclined: declined && reader !== undefined && needsDecryptConsent(reader.method),
+  };
+}

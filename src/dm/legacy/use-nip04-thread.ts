@@ -1,0 +1,84 @@
+import { useState, useSyncExternalStore } from 'react';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useDmAccount } from '../inbox/use-dm17-context.ts';
+import { useDmDelivery } from '../send/use-dm-delivery.ts';
+import { dateAfter } from '../send/write-in-conversation.ts';
+import { chatSnapshotKey, readChatSnapshot, usePersistChatSnapshot } from '../snapshots/chat-snapshots.ts';
+import { dmPeerOf } from './legacy-messages.ts';
+import {
+  discardLegacyLetter,
+  legacyLetters,
+  retryLegacyLetter,
+  sendLegacyLetter,
+  subscribeLegacyOutbox,
+} from './legacy-outbox.ts';
+import type { PullFloors } from './legacy-source.ts';
+import { nip04Rows } from './thread-rows.ts';
+import type { Nip04Row, Nip04Thread } from './types.ts';
+import { useLegacyMessages } from './use-legacy-messages.ts';
+import { useNip04Supported } from './use-nip04-supported.ts';
+import { useLegacyTexts } from './use-legacy-texts.ts';
+
+/** The old-style messages with somebody. Whoever shows another conversation mounts it anew. */
+export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
+  const eventStore = useEventStore();
+  const account = useDmAccount();
+  const delivery = useDmDelivery(account);
+  const self = account?.self;
+  const reader = useNip04Supported() ? account : undefined;
+
+  const snapshotKey = self && peer && chatSnapshotKey.dm(self, peer);
+  const [snapshot] = useState(() => readChatSnapshot<Nip04Row>(snapshotKey) ?? []);
+  const [floors] = useState(floorsOfVisit);
+  const stored = useLegacyMessages(reader, peer && { from: [peer], to: peer, floors });
+  const events = stored.events.filter((event) => self && dmPeerOf(event, self) === peer);
+  const { textOf, ...decrypting } = useLegacyTexts(
+    reader,
+    events,
+    new Map(snapshot.map(({ content, id }) => [id, content])),
+  );
+
+  const letters = useSyncExternalStore(subscribeLegacyOutbox, legacyLetters);
+  const own = letters.filter((letter) => letter.viewer === self && letter.peer === peer);
+  const isRead = reader !== undefined && !stored.isLoading;
+  const rows = isRead ? nip04Rows(events, own, textOf) : snapshot;
+  const messages = rows.filter(({ id }) => !isRemovedMessage(id));
+  const readable = messages.flatMap(({ content, created_at, id, isEncrypted, pubkey, status }) =>
+    isEncrypted || status ? [] : [{ id, pubkey, created_at, content }],
+  );
+  usePersistChatSnapshot(snapshotKey, readable, isRead);
+
+  const ready = delivery && reader && peer ? { delivery, peer } : undefined;
+  return {
+    messages,
+    isLoading: stored.isLoading,
+    syncing: stored.isPulling && messages.length === 0,
+    async send(text, latestSecs) {
+      if (!reader) throw new Error('NIP-04 encryption not supported by signer');
+      if (!ready) throw new Error('No recipient');
+      const letter = { peer: ready.peer, text: text.trim(), createdAt: dateAfter(latestSecs) };
+      if (letter.text) sendLegacyLetter(ready.delivery, eventStore, letter);
+    },
+    retry(id) {
+      const letter = own.find((row) => row.event?.id === id || row.id === id);
+      if (delivery && letter?.state === 'failed') retryLegacyLetter(delivery, eventStore, letter.id);
+    },
+    discard(id) {
+      const letter = own.find((row) => row.event?.id === id || row.id === id);
+      if (letter?.state === 'failed') discardLegacyLetter(letter.id);
+    },
+    loadOlder: stored.loadOlder,
+    hasMore: stored.hasMore,
+    isLoadingOlder: stored.isLoadingOlder,
+    ...decrypting,
+    hasEncrypted: messages.some(({ isEncrypted }) => isEncrypted),
+  };
+}
+
+/** Each visit reads the newest page of every relay once, and then only what has come since. */
+function floorsOfVisit(): PullFloors {
+  const floors = new Map<RelayUrl, number>();
+  return { read: (relay) => floors.get(relay), write: (relay, secs) => void floors.set(relay, secs) };
+}

@@ -1,0 +1,24 @@
+// A closed conversation stays out of the list until somebody writes in it again.
+import type { ClosedDmMark } from '#src/core/config/app-config.ts';
+import type { DmConversationKey } from '../types.ts';
+
+/** The newest message of a conversation that is known. */
+export interface LatestMarker {
+  readonly id?: string;
+  /** Unix seconds. */
+  readonly created_at: number;
+}
+
+export interface MarkedConversation {
+  readonly key: DmConversationKey;
+  /** Nothing when no message is known. */
+  readonly latest: LatestMarker | undefined;
+}
+
+/** Messages that were there when it was closed, and older ones that come late, don't open it. */
+export function closedDmHides(closed: ClosedDmMark | undefined, latest: LatestMarker | undefined): boolean {
+  if (!closed) return false;
+  if (!latest || latest.created_at < closed.createdAt) return true;
+  if (latest.created_at > closed.createdAt) return false;
+  return !closed.eventId || !latest.id || closed.eventId === latest.id;
+}

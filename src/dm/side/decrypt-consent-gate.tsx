@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react';
+import { answerDecryptConsentPrompt, registerDecryptConsentPrompt } from '#src/accounts/login/decrypt-consent.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+
+const DecryptConsentPrompt = lazyPart(
+  'elsewhere',
+  async () => (await import('./decrypt-consent-prompt.tsx')).DecryptConsentPrompt,
+);
+
+/** Asks the person when a screen wants many messages decrypted by a signer that may ask for each. */
+export function DecryptConsentGate() {
+  const [isAsking, setIsAsking] = useState(false);
+  useEffect(() => {
+    const release = registerDecryptConsentPrompt(() => setIsAsking(true));
+    return () => {
+      release();
+      answerDecryptConsentPrompt('declined');
+    };
+  }, []);
+  if (!isAsking) return null;
+  const close = () => {
+    setIsAsking(false);
+    answerDecryptConsentPrompt('declined'); // Whoever still waits gets a no that is not kept.
+  };
+  return (
+    <AskedPart onFailure={close}>
+      <DecryptConsentPrompt onDone={close} />
+    </AskedPart>
+  );
+}

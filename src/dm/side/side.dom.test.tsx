@@ -1,0 +1,103 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { requestDecryptConsent, resetDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { closedDmHides } from './closed-conversations.ts';
+import { DecryptConsentGate } from './decrypt-consent-gate.tsx';
+import { useClosedDms } from './use-closed-dms.ts';
+import { useDmRailPins } from './use-dm-rail-pins.ts';
+import { useStartedDms } from './use-started-dms.ts';
+
+const [ANA, BO] = ['a', 'b'].map((letter) => joinPeerKey([letter.repeat(64)])) as [
+  ReturnType<typeof joinPeerKey>,
+  ReturnType<typeof joinPeerKey>,
+];
+const root = createRoot(document.body.appendChild(document.createElement('div')));
+afterEach(() => {
+  act(() => root.render(null));
+  resetDecryptConsent();
+});
+
+/** What a hook gives now. */
+function draw<Value>(settings: AppContextValue, useValue: () => Value): { readonly current: Value } {
+  const drawn = {} as { current: Value };
+  function Screen() {
+    drawn.current = useValue();
+    return null;
+  }
+  act(() =>
+    root.render(
+      <AppContext value={settings}>
+        <Screen />
+      </AppContext>,
+    ),
+  );
+  return drawn;
+}
+
+test.each([
+  ['nothing is known', { createdAt: 10 }, undefined, true],
+  ['the same message comes again', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 10 }, true],
+  ['another one came in the same second', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 10 }, false],
+  ['an older one comes late', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 9 }, true],
+  ['somebody writes', { createdAt: 10 }, { created_at: 11 }, false],
+  ['it was never closed', undefined, undefined, false],
+])('a conversation is hidden or not when %s', (_, closed, latest, isHidden) =>
+  expect(closedDmHides(closed, latest)).toBe(isHidden),
+);
+
+test('closing takes a conversation from the top, and a new message brings it back for good', () => {
+  const settings = settingsOf({ pinnedDms: [ANA, BO] });
+  const dms = draw(settings, () => ({ ...useClosedDms(), ...useStartedDms() }));
+  act(() => dms.current.close(ANA, { id: 'm', created_at: 10 }));
+  expect(settings.getConfig()).toMatchObject({
+    pinnedDms: [BO],
+    closedDms: { [ANA]: { eventId: 'm', createdAt: 10 } },
+  });
+  act(() => dms.current.reopenForNewMessages([{ key: ANA, latest: { id: 'm', created_at: 10 } }]));
+  expect(dms.current.isClosed(ANA, { id: 'm', created_at: 10 })).toBe(true);
+  act(() => dms.current.reopenForNewMessages([{ key: ANA, latest: { id: 'n', created_at: 11 } }]));
+  expect(settings.getConfig().closedDms).toEqual({});
+
+  for (let count = 0; count < 51; count++) act(() => dms.current.start(joinPeerKey([String(count)])));
+  expect([dms.current.started.length, dms.current.started[0], dms.current.isStarted(joinPeerKey(['50']))]).toEqual([
+    50,
+    '1',
+    true,
+  ]);
+});
+
+test('a conversation is once on the rail, wherever it stands there', () => {
+  const other = { type: 'item', key: 't2:x' } as const;
+  const settings = settingsOf({
+    railLayout: [{ type: 'folder', id: 'f', name: '', keys: [`dm:${ANA}`, 't2:y'] }, other],
+  });
+  const pins = draw(settings, useDmRailPins);
+  act(() => pins.current.addToRail(ANA));
+  act(() => pins.current.toggleRail(BO));
+  expect(pins.current.railDms).toEqual([BO, ANA]);
+  act(() => pins.current.toggleRail(ANA));
+  expect(settings.getConfig().railLayout).toEqual([
+    { type: 'item', key: `dm:${BO}` },
+    { type: 'item', key: 't2:y' },
+    other,
+  ]);
+});
+
+test('whoever wants many messages decrypted waits for the answer of the person', async () => {
+  act(() => root.render(<DecryptConsentGate />));
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // the question loads by itself
+  vi.stubGlobal('fetch', async () => new Response());
+  const answers = Promise.all([requestDecryptConsent(), requestDecryptConsent()]);
+  await vi.waitFor(() => expect(findButton('Decrypt my messages')).toBeDefined(), { timeout: 5_000 });
+  findButton('Decrypt my messages')!.click();
+  expect(await answers).toEqual(['allowed', 'allowed']);
+  await vi.waitFor(() => expect(findButton('Not now')).toBeUndefined());
+  vi.unstubAllGlobals();
+});
+
+const findButton = (text: string) =>
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text);

@@ -1,0 +1,55 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { dmSearchKey } from '#src/core/names/query-keys.ts';
+import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { getDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { joinPeerKey } from '../conversation-key.ts';
+import { dmPeerOf } from '../legacy/legacy-messages.ts';
+import { searchDm17Messages } from '../store/search-messages.ts';
+import type { DmConversationKey } from '../types.ts';
+
+export interface DmSearchHit {
+  readonly peer: DmConversationKey;
+  readonly text: string;
+  /** As its author says, in unix seconds. */
+  readonly createdAt: number;
+}
+
+const MAX_HITS = 500;
+
+/**
+ * The newest message of each conversation that holds the text. Of old-style messages only those are looked through that
+ * have been decrypted already.
+ */
+export function useDmSearch(query: string, nip04Events: readonly Rumor[]): ReadonlyMap<DmConversationKey, DmSearchHit> {
+  const self = useCurrentUser().user?.pubkey;
+  const text = query.trim();
+  const { data: found = [] } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dmSearchKey(self, text),
+    queryFn: self && text ? ({ signal }) => searchDm17Messages(self, text, { limit: MAX_HITS, signal }) : skipToken,
+    staleTime: 0,
+    placeholderData: (before, last) => (last?.queryKey[2] === self ? before : undefined),
+  });
+  const queryClient = useQueryClient();
+  useWireScopes((scopes) => {
+    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: dmSearchKey(self, text) });
+  });
+  if (!self || !text) return new Map();
+  const wanted = text.toLowerCase();
+  const legacy = nip04Events.flatMap((event): DmSearchHit[] => {
+    const peer = dmPeerOf(event, self);
+    const plain = getDecryptedPlaintext(event.id);
+    if (!peer || !plain?.toLowerCase().includes(wanted)) return [];
+    return [{ peer: joinPeerKey([peer]), text: plain, createdAt: event.created_at }];
+  });
+  const dm17 = found.map(({ content, createdAt, peers }) => ({ peer: joinPeerKey(peers), text: content, createdAt }));
+  const newest = new Map<DmConversationKey, DmSearchHit>();
+  for (const hit of [...legacy, ...dm17]) {
+    if (hit.createdAt > (newest.get(hit.peer)?.createdAt ?? -1)) newest.set(hit.peer, hit);
+  }
+  return newest;
+}

@@ -1,0 +1,35 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { dmReplyParentsKey } from '#src/core/names/query-keys.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { splitPeerKey } from '../conversation-key.ts';
+import { fetchDm17RowsByIds } from '../store/conversation-rows.ts';
+import { dm17Message } from '../transport/display-messages.ts';
+import type { DmConversationKey } from '../types.ts';
+
+const STALE_MS = 30_000;
+const NONE: ReadonlyMap<string, TimelineMessage> = new Map();
+
+/** Messages that are answered in what is shown, and are older than that. They come from this device. */
+export function useDm17ReplyParents(
+  conversation: DmConversationKey,
+  messages: readonly TimelineMessage[],
+  parentIdOf: (message: TimelineMessage) => string | undefined,
+): ReadonlyMap<string, TimelineMessage> {
+  const self = useCurrentUser().user?.pubkey;
+  const ids = unseenKeys(messages, new Set(messages.map(({ id }) => id)), parentIdOf);
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: dmReplyParentsKey(self, conversation, ids),
+    queryFn:
+      self && ids.length > 0
+        ? ({ signal }) => fetchDm17RowsByIds(self, splitPeerKey(conversation), ids, { signal })
+        : skipToken,
+    staleTime: STALE_MS,
+    placeholderData: (before, last) =>
+      last?.queryKey[2] === self && last?.queryKey[3] === conversation ? before : undefined,
+  });
+  return data?.length ? new Map(data.map((row) => [row.rumorId, dm17Message(row)])) : NONE;
+}

@@ -1,0 +1,41 @@
+// For tests: a device on which somebody looks at a conversation, with everything that its page reads.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { type Device, openDevice } from '../conversation/dm-device.fixture.tsx';
+import { joinPeerKey } from '../conversation-key.ts';
+import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';
+import type { Person } from '../person.fixture.ts';
+import { useDmCallPeerLikelihood } from '../side/use-call-likelihood.ts';
+import { useDmSearch } from '../side/use-dm-search.ts';
+import { useDm17ReplyParents } from '../side/use-reply-parents.ts';
+import { useHasUnreadDms } from '../side/use-has-unread-dms.ts';
+import { useDmTyping } from '../signals/use-typing.ts';
+import { useDmProtocolPref } from './use-dm-protocol-pref.ts';
+import { useDmTransport } from './use-dm-transport.ts';
+
+function useTalk(peer: Pubkey) {
+  const conversation = joinPeerKey([peer]);
+  const controls = useDmTransport(conversation);
+  const old = useNip04Conversations({ decryptPreviews: true });
+  return {
+    ...controls,
+    ...useDmTyping(conversation, true, controls.transport.messages),
+    ...useDmProtocolPref(peer),
+    old,
+    hasUnread: useHasUnreadDms(),
+    likelihood: useDmCallPeerLikelihood(
+      peer,
+      controls.transport.messages.some(({ pubkey }) => pubkey === peer),
+    ),
+    /** What the last message answers. */
+    parents: useDm17ReplyParents(conversation, controls.transport.messages.slice(-1), ({ tags }) =>
+      tagValue(tags, 'e'),
+    ),
+    found: useDmSearch('needle', old.events).get(conversation)?.text,
+  };
+}
+
+export type TalkDevice = Device<ReturnType<typeof useTalk>>;
+
+export const openTalkDevice = (person: Person, peer: Person, relays: Person['inbox']): TalkDevice =>
+  openDevice({ person, relays }, () => useTalk(peer.pubkey));

@@ -1,0 +1,128 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { Person } from '../person.fixture.ts';
+import { startAs } from '../start-as.fixture.ts';
+import type { TalkDevice } from './talk-device.fixture.tsx';
+
+let ana: Person;
+let bo: Person;
+let relay: TestRelay;
+const devices: TalkDevice[] = [];
+const SOON = { interval: 20, timeout: 5_000 };
+
+beforeEach(async () => {
+  [ana, bo] = [new Person(), new Person()];
+  relay = await startTestRelay();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+});
+afterEach(async () => {
+  for (const device of devices.splice(0)) device.close();
+  vi.unstubAllGlobals();
+  await relay.close();
+});
+
+async function startDevice(
+  name: string,
+  person: Person,
+  peer: Person,
+  relays: Person['inbox'] = [relay.url],
+): Promise<TalkDevice> {
+  startAs(name);
+  const { openTalkDevice } = await import('./talk-device.fixture.tsx');
+  const device = openTalkDevice(person, peer, relays);
+  devices.push(device);
+  const isReady = { transport: { isLoading: false }, canDm17: relays.length > 0 };
+  await vi.waitFor(() => expect(device.screen).toMatchObject(isReady), SOON);
+  return device;
+}
+
+const textsOf = ({ screen }: TalkDevice) => screen.transport.messages.map(({ content }) => content);
+const find = ({ screen }: TalkDevice, text: string) =>
+  screen.transport.messages.find(({ content }) => content === text)!;
+const oldLetters = () => relay.events.filter(({ kind }) => kind === 4);
+
+test('old-style and private messages stand in one conversation, and each can what its kind can', async () => {
+  relay.add(await ana.oldLetter(bo, 'long ago', nowSeconds() - 1_000));
+  const hers = await startDevice('ana', ana, bo);
+  const his = await startDevice('bo', bo, ana);
+  for (const device of [hers, his]) {
+    await vi.waitFor(() => expect(textsOf(device)).toEqual(['long ago']), SOON);
+    await device.screen.transport.loadOlder!(); // as a list does that does not fill the page
+  }
+
+  his.screen.publishTyping();
+  await vi.waitFor(() => expect(hers.screen.typers).toEqual([bo.pubkey]), SOON);
+  await his.screen.send('find the needle', [
+    ['p', 'c'.repeat(64)],
+    ['h', 'dm'],
+    ['e', find(his, 'long ago').id],
+  ]);
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['long ago', 'find the needle']), SOON);
+  expect(hers.screen.typers).toEqual([]);
+  expect(find(hers, 'find the needle').tags).toEqual([
+    ['p', ana.pubkey],
+    ['e', find(his, 'long ago').id],
+  ]);
+  await vi.waitFor(() => expect(hers.screen.found).toBe('find the needle'), SOON);
+
+  const { transport } = hers.screen;
+  transport.reactionsFor!(find(hers, 'find the needle').id)!.react({ content: '+' });
+  const pillsOf = ({ screen }: TalkDevice) =>
+    screen.transport.reactionsFor!(find(his, 'find the needle').id)?.tallies.map(({ count, key }) => [key, count]);
+  await vi.waitFor(() => expect(pillsOf(his)).toEqual([['👍', 1]]), SOON);
+  await expect(transport.editMessage!(find(hers, 'long ago'), 'x')).rejects.toThrow('Only NIP-17');
+
+  const { id } = find(his, 'find the needle');
+  await hers.screen.send('found', [['e', id]]);
+  await vi.waitFor(() => expect(his.screen.parents.get(id)?.content).toBe('find the needle'), SOON);
+
+  his.screen.setPref('nip04');
+  await vi.waitFor(() => expect(his.screen).toMatchObject({ canDm17: false, legacyPinned: true }), SOON);
+  expect(his.screen.transport.editMessage).toBeUndefined();
+  await his.screen.send('the old way', []);
+  await vi.waitFor(() => expect(textsOf(hers).at(-1)).toBe('the old way'), SOON);
+  await vi.waitFor(() => expect(his.screen.old.previews.get(ana.pubkey)).toBe('the old way'), SOON);
+});
+
+test('an old-style message that no relay takes is kept over a restart, and sent once', async () => {
+  const his = await startDevice('bo', bo, ana);
+  his.screen.setPref('nip04');
+  await vi.waitFor(() => expect(his.screen.legacyPinned).toBe(true), SOON);
+  relay.script({ refuseEvents: 'blocked: not today' });
+  await his.screen.send('hello?', []);
+  await vi.waitFor(() => expect(his.screen.transport.sendStatusFor!(find(his, 'hello?').id)).toBe('failed'), SOON);
+  devices.pop()!.close();
+
+  const again = await startDevice('bo', bo, ana);
+  await vi.waitFor(() => expect(textsOf(again)).toEqual(['hello?']), SOON);
+  relay.script();
+  again.screen.transport.retry!(find(again, 'hello?'));
+  await vi.waitFor(() => expect(oldLetters()).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(again.screen.transport.sendStatusFor!(find(again, 'hello?').id)).toBeUndefined(), SOON);
+  expect(textsOf(again)).toEqual(['hello?']);
+});
+
+test('nothing goes out the old way before the person has agreed', async () => {
+  const hers = await startDevice('ana', ana, bo, []);
+  await expect(hers.screen.send('hello', [])).rejects.toThrow("can't receive private");
+  expect(textsOf(hers)).toEqual([]);
+  await hers.screen.send('hello', [], { allowLegacy: true });
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['hello']), SOON);
+});
+
+test('only people whom the account knows make it unread', async () => {
+  const hers = await startDevice('ana', ana, bo);
+  expect(hers.screen.likelihood).toBe('unknown');
+  relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'hi, stranger' })));
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['hi, stranger']), SOON);
+  expect(hers.screen.likelihood).toBe('likely');
+  expect(hers.screen.hasUnread).toBe(false);
+  await hers.screen.send('hi', []);
+  relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'friends?', createdAt: nowSeconds() + 2 })));
+  await vi.waitFor(() => expect(hers.screen.hasUnread).toBe(true), SOON);
+});

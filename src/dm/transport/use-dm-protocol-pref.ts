@@ -1,0 +1,22 @@
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { dmReadKey } from '#src/core/names/room-keys.ts';
+
+export type DmProtocolPref = AppConfig['dmProtocol'][string];
+
+/** How the person wants to write to somebody. It holds on all devices of the account. */
+export function useDmProtocolPref(peer: string | undefined) {
+  const { updateConfig } = useAppContext();
+  const room = dmReadKey(peer ?? '');
+  return {
+    pref: useSetting('dmProtocol')[room] ?? 'auto',
+    setPref(pref: DmProtocolPref): void {
+      if (!peer) return;
+      updateConfig((config) => {
+        const { [room]: _, ...others } = config.dmProtocol;
+        return { ...config, dmProtocol: pref === 'auto' ? others : { ...others, [room]: pref } };
+      });
+    },
+  };
+}

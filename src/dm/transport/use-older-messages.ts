@@ -1,0 +1,28 @@
+import { useState } from 'react';
+import { useDm17HistoryIncomplete } from '../inbox/use-dm17-history.ts';
+
+interface OlderSide {
+  readonly loadOlder: () => Promise<number>;
+  readonly hasMore: boolean;
+  readonly isLoadingOlder: boolean;
+}
+
+/** Pages the old-style and the private messages of a conversation at once. */
+export function useOlderMessages(legacy: OlderSide, dm17: OlderSide & { readonly isCut: boolean }) {
+  const isIncomplete = useDm17HistoryIncomplete();
+  const [silent, setSilent] = useState({ legacy: false, dm17: false });
+  return {
+    /** Which sides older messages are expected from. One that had none to give holds up the other no longer. */
+    expected: { legacy: legacy.hasMore && !silent.legacy, dm17: (dm17.isCut || isIncomplete) && !silent.dm17 },
+    paging: {
+      loadOlder: async (): Promise<number> => {
+        const load = async (side: OlderSide) => (side.hasMore ? side.loadOlder() : 0);
+        const [fromLegacy, from17] = await Promise.all([load(legacy), load(dm17)]);
+        setSilent({ legacy: fromLegacy === 0, dm17: from17 === 0 });
+        return fromLegacy + from17;
+      },
+      hasMore: legacy.hasMore || dm17.hasMore,
+      isLoadingOlder: legacy.isLoadingOlder || dm17.isLoadingOlder,
+    },
+  };
+}
