@@ -13,6 +13,8 @@ const SOURCES = fileURLToPath(new URL('../src/', import.meta.url));
 const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/icons\/))\//;
 /** Packages that import everything they have; who uses what of it only the bundler knows. */
 const CATALOGUE = /\/node_modules\/(?:lucide-react\/dist\/esm\/lucide-react|radix-ui\/dist\/index)/;
+/** What no conversation needs of the query package, though its one entrance brings it. */
+const SELDOM = /\/node_modules\/@tanstack\/.*(?:infiniteQueryObserver|useInfiniteQuery|useMutationState)\.js$/;
 const ICON = /\/node_modules\/lucide-react\/.*\/icons\//;
 const ICON_NAMES = fileURLToPath(new URL('../node_modules/lucide-react/dist/esm/lucide-react.mjs', import.meta.url));
 const DECLARATION =
@@ -140,7 +142,7 @@ function importsOf(files: readonly string[], graph: ModuleGraph): ReadonlySet<st
   const found = new Set<string>();
   const waiting = [...files];
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
-    if (found.has(id) || CATALOGUE.test(id)) continue;
+    if (found.has(id) || CATALOGUE.test(id) || SELDOM.test(id)) continue;
     found.add(id);
     waiting.push(...(graph.getModuleInfo(id)?.importedIds ?? []));
   }

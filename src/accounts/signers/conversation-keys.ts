@@ -1,4 +1,4 @@
-import { getConversationKey } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 

@@ -1,5 +1,5 @@
 // Signers whose key lies on this device.
-import * as nip44 from 'nostr-tools/nip44';
+import { decrypt, encrypt } from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
@@ -44,8 +44,8 @@ export class SecretKeySigner implements Signer {
   };
 
   readonly nip44: Cipher = {
-    encrypt: async (peer, text) => nip44.encrypt(text, await this.#conversationKey(peer)),
-    decrypt: async (peer, text) => nip44.decrypt(text, await this.#conversationKey(peer)),
+    encrypt: async (peer, text) => encrypt(text, await this.#conversationKey(peer)),
+    decrypt: async (peer, text) => decrypt(text, await this.#conversationKey(peer)),
   };
 
   /** After a failure the next call tries again: the device's secret store may have been locked. */

@@ -1,6 +1,7 @@
 // The two layers around a rumor (NIP-59): a seal, signed by the author for one reader, and a wrap, signed by a key that
 // exists for it alone. So no relay sees who writes, nor when.
-import { encrypt, getConversationKey } from 'nostr-tools/nip44';
+import { encrypt } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';

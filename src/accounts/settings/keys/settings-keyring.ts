@@ -9,7 +9,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { isSecretKey } from '#src/core/nostr/curve.ts';
-import { getConversationKey } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { PowSecretKeySigner } from '../../signers/secret-key-signer.ts';
 
 export const SETTINGS_DOC_NAMES = [

@@ -5,7 +5,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { caretCoordinates } from '../complete/caret-coordinates.ts';
-import type { FormatKind } from './format/types.ts';
+import { activeFormats } from './format/toggle-format.ts';
+import type { FormatKind, SelectedText } from './format/types.ts';
 import type { RichText } from './use-rich-text.ts';
 
 interface ToolbarButton {
@@ -53,6 +54,8 @@ interface ToolbarState {
   readonly active: ReadonlySet<FormatKind>;
 }
 
+const formatsOf = ({ text, start, end }: SelectedText) => activeFormats(text, start, end);
+
 /** The formats of the selection, at the selection. It never takes the focus, so several can be set one after another. */
 export function FormatToolbar({ rich }: { readonly rich: RichText }) {
   const { formatMessage } = useAppIntl();
@@ -64,7 +67,7 @@ export function FormatToolbar({ rich }: { readonly rich: RichText }) {
     const field = textareaRef.current;
     const isShown =
       field && !isPressed && document.activeElement === field && field.selectionStart < field.selectionEnd;
-    const next = isShown ? { ...placeToolbar(field, isTouch), active: handle.selectionFormats() } : undefined;
+    const next = isShown ? { ...placeToolbar(field, isTouch), active: formatsOf(handle.selectedText()) } : undefined;
     setState((current) => (sameToolbarState(current, next) ? current : next));
   });
   useEffect(() => (textareaRef.current ? watchSelection(textareaRef.current, update) : undefined), [textareaRef]);

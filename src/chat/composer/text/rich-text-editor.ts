@@ -1,7 +1,7 @@
 import type { ChangeEvent, KeyboardEvent, RefObject } from 'react';
+import { lazyModule } from '#src/core/waves.ts';
 import { formatShortcut } from './format/format-shortcuts.ts';
-import { activeFormats, toggleFormat } from './format/toggle-format.ts';
-import type { FormatKind, TextRange } from './format/types.ts';
+import type { FormatKind, SelectedText, TextRange } from './format/types.ts';
 import {
   applyDisplayEdit,
   applyRestoredText,
@@ -20,8 +20,8 @@ export interface RichTextHandle {
   readonly replaceRange: (dStart: number, dEnd: number, text: string) => void;
   readonly insertAtSelection: (text: string) => void;
   readonly format: (kind: FormatKind) => void;
-  /** The formats that the whole selection has. */
-  readonly selectionFormats: () => Set<FormatKind>;
+  /** The canonical text, with the selection in it. */
+  readonly selectedText: () => SelectedText;
   /** Whether the "@" there is that of a mention, and not one being typed. */
   readonly isMentionStart: (dPosition: number) => boolean;
   /** Copies references instead of their labels. False leaves copying to the browser. */
@@ -50,6 +50,8 @@ export interface RichTextEditor {
   /** True when the key was a formatting shortcut and is used up. */
   readonly handleKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => boolean;
 }
+
+const loadFormats = lazyModule('page', () => import('./format/toggle-format.ts'));
 
 const EMPTY: RichTextModel = { canonical: '', display: '', atoms: [] };
 /** What comes from elsewhere is taken literally, even when it reads like the label of a mention. */
@@ -146,17 +148,19 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
       handle.replaceRange(selectionStart, selectionEnd, text);
     },
     format: (kind) => {
-      const { start, end } = selection();
-      const formatted = toggleFormat(shown.canonical, start, end, kind);
-      const { start: from, end: to, inserted } = diffEdit(shown.canonical, formatted.text);
-      const { canonical, caret } = spliceCanonical(shown, from, to, inserted);
-      const gap = caret - from - inserted.length;
-      change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
+      loadFormats().then(
+        ({ toggleFormat }) => {
+          const { start, end } = selection();
+          const formatted = toggleFormat(shown.canonical, start, end, kind);
+          const { start: from, end: to, inserted } = diffEdit(shown.canonical, formatted.text);
+          const { canonical, caret } = spliceCanonical(shown, from, to, inserted);
+          const gap = caret - from - inserted.length;
+          change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
+        },
+        () => {}, // The text can be sent as it is.
+      );
     },
-    selectionFormats: () => {
-      const { start, end } = selection();
-      return activeFormats(shown.canonical, start, end);
-    },
+    selectedText: () => ({ text: shown.canonical, ...selection() }),
     isMentionStart: (dPosition) => shown.atoms.some(({ pubkey, dStart }) => pubkey && dStart === dPosition),
     copySelection: (data) => {
       const { selectionStart = 0, selectionEnd = 0 } = textareaRef.current ?? {};

@@ -2,7 +2,7 @@
 // half-done, and decryption works on the decoded bytes in place.
 import { chacha20 } from '@noble/ciphers/chacha.js';
 import { equalBytes } from '@noble/ciphers/utils.js';
-import { encrypt, v2 } from 'nostr-tools/nip44';
+import { encrypt } from 'nostr-tools/nip44';
 import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { StreamError } from './stream-error.ts';
 
@@ -68,8 +68,14 @@ function messageKeys(convKey: Uint8Array, nonce: Uint8Array): Uint8Array {
 
 function unpad(padded: Uint8Array): Uint8Array {
   const length = (padded[0]! << 8) | padded[1]!;
-  if (length === 0 || padded.length !== 2 + v2.utils.calcPaddedLen(length)) throw new Error('invalid padding');
+  if (length === 0 || padded.length !== 2 + paddedLength(length)) throw new Error('invalid padding');
   return padded.subarray(2, 2 + length);
+}
+
+/** Texts are filled up, so that their exact length stays hidden: in steps of an eighth of the next power of two. */
+function paddedLength(length: number): number {
+  const step = Math.max(32, 2 ** (Math.floor(Math.log2(Math.max(1, length - 1))) - 2));
+  return Math.ceil(length / step) * step;
 }
 
 /** Newer platforms decode base64 themselves, ten times faster. */

@@ -1,6 +1,6 @@
 // An invite for one person: the bundle as a message that nobody else can read or recognise (NIP-59).
 import { randomBytes } from '@noble/hashes/utils.js';
-import { getConversationKey } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
 import { nowSeconds } from '#src/core/clock.ts';

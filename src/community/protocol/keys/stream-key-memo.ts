@@ -3,7 +3,7 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { getConversationKey } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { StreamKey } from '../types.ts';

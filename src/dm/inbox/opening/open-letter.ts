@@ -1,5 +1,5 @@
 // Opening wraps with the account's own key, one after another, as a worker does it.
-import { getConversationKey } from 'nostr-tools/nip44';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { ConversationKeys } from '#src/accounts/signers/conversation-keys.ts';
 import { decryptFromStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
