@@ -16,6 +16,9 @@ export const splitPeerKey = (key: DmConversationKey): Pubkey[] => key.split(',')
 export const recipientsOf = (key: DmConversationKey, self: Pubkey): Pubkey[] =>
   splitPeerKey(key).filter((peer) => peer !== self);
 
+/** The conversation that an account has with itself. */
+export const isNoteToSelf = (key: DmConversationKey, self: string | undefined): boolean => key === (self as string);
+
 /** For keys that other devices or older builds have written. */
 export function parseConversationKey(text: unknown): DmConversationKey | undefined {
   if (typeof text !== 'string') return undefined;

@@ -99,9 +99,11 @@ export function ConversationColumn(props: ConversationColumnProps) {
               syncFailed={props.syncFailed}
               emptyState={props.emptyState}
               handleRef={timelineRef}
-              renderMessage={(message, continuation) => (
-                <ConversationMessage {...messageProps(message)} continuation={continuation} />
-              )}
+              renderMessage={(message, continuation) =>
+                props.renderMessage?.(message, continuation) ?? (
+                  <ConversationMessage {...messageProps(message)} continuation={continuation} />
+                )
+              }
             />
           )}
           {props.typers && <TypingIndicator pubkeys={props.typers} />}

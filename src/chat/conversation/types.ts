@@ -24,10 +24,13 @@ export interface ConversationThreads {
 }
 
 /** What a kind of chat shows at its messages beside what every kind shows. */
-export type MessageLook = Pick<
+export interface MessageLook extends Pick<
   ChatMessageProps,
-  'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands'
->;
+  'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands' | 'mentionHighlight'
+> {
+  /** It stays as it is: nobody can edit or delete it. */
+  readonly isFixed?: boolean;
+}
 
 export interface ConversationProps extends Pick<
   MessageTimelineProps,
@@ -51,6 +54,8 @@ export interface ConversationProps extends Pick<
   readonly insteadOfComposer?: ReactNode;
   /** They come first in the menus of a message, in threads too. */
   readonly messageActions?: ((message: TimelineMessage) => readonly MessageAction[]) | undefined;
+  /** For messages that are drawn in a way of their own; nothing for all others. */
+  readonly renderMessage?: ((message: TimelineMessage, continuation: boolean) => ReactNode) | undefined;
   /** The same values while the message is the same, or its row draws again. */
   readonly messageLook?: ((message: TimelineMessage) => MessageLook) | undefined;
 }

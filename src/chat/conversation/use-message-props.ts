@@ -37,8 +37,9 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
     const { id } = event;
     const replyToId = replyParentIdOf(event);
     const isEditing = editing.editingId === id;
+    const { isFixed = false, ...look } = messageLook?.(event) ?? {};
     return {
-      ...messageLook?.(event),
+      ...look,
       event,
       rumor: transport.isRumor ? event : undefined,
       canWrite,
@@ -57,13 +58,13 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       onJumpToReply: controls.jumpToMessage,
       onOpenThread,
       onReply: canWrite ? answer : undefined,
-      onDelete,
+      onDelete: isFixed ? undefined : onDelete,
       onRetry,
       onDiscard,
       onTogglePin,
       isEditing,
       editText: isEditing ? editing.editText : undefined,
-      onEdit: canWrite && transport.editMessage ? editing.startEditing : undefined,
+      onEdit: canWrite && !isFixed && transport.editMessage ? editing.startEditing : undefined,
       onEditSubmit,
       onEditCancel: editing.cancelEditing,
     };

@@ -89,6 +89,8 @@ export const customEmojisKey = (pubkey: string) => `ostrel:custom-emojis:${pubke
 export const dmSyncedKey = (protocol: string, pubkey: string) => `ostrel:dm-synced:${protocol}:${pubkey}`;
 /** Until when old-style messages have been fetched from these relays. */
 export const dmPullFloorKey = (pubkey: string, relays: string) => `ostrel:dm-pull-floor:nip04:${pubkey}:${relays}`;
+/** Set when an account does not want to be told that other programs can't reach it. */
+export const dmInboxNoticeKey = (pubkey: string) => `ostrel:dm-inbox-notice-dismissed:${pubkey}`;
 /** The first lines of the list of conversations, by account. */
 export const DM_LIST_SNAPSHOT_PREFIX = 'ostrel:dmlist:v1:';
 export const dmListSnapshotKey = (pubkey: string) => `${DM_LIST_SNAPSHOT_PREFIX}${pubkey}`;

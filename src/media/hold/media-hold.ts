@@ -10,7 +10,8 @@ export interface MediaHold {
   media(pubkey: string): boolean;
   /** This person's media at this address waits, because of the host. */
   host(pubkey: string, url: string): boolean;
-  readonly mode: AppConfig['communityMediaAutoload'];
+  /** Why media waits. */
+  readonly mode: AppConfig['communityMediaAutoload'] | 'strangers';
 }
 
 /** Filled by conversations that hold media back. Elsewhere only that of muted people waits. */

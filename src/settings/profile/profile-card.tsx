@@ -10,7 +10,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
+import { Avatar, AvatarFallback, AvatarImage, ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -86,7 +86,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
 }
 
 function Banner({ profile: { imeta, metadata } }: { readonly profile: AuthorProfile }) {
-  const picture = useFallbackImageSource(metadata?.banner, imeta?.banner);
+  const picture = useFallbackImageSource(useContext(ShowFacesContext) ? metadata?.banner : undefined, imeta?.banner);
   return (
     <div className="aspect-3/1 bg-wash-2">
       {picture.src && !picture.failed && (

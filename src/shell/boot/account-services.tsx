@@ -61,6 +61,11 @@ const PresenceBeacon = lazyPart(
   'page',
   async () => (await import('#src/community/admin/presence/community-presence-beacon.tsx')).CommunityPresenceBeacon,
 );
+const DmServices = lazyPart('page', async () => (await import('#src/dm/dm-services.tsx')).DmServices);
+const StartedConversations = lazyPart(
+  'page',
+  async () => (await import('#src/dm/index/started-conversations-provider.tsx')).StartedConversationsProvider,
+);
 const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
 const FavoriteGifsSync = lazyPart(
   'page',
@@ -80,6 +85,7 @@ const SERVICES: readonly ComponentType[] = [
   StreamAuth,
   JoinRetry,
   GroupListSync,
+  PrivateMessages,
 ];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries, Presence, CommunityKeys];
@@ -121,6 +127,16 @@ function OlderHistory() {
   return (
     <LaterPart>
       <HistoryWalk />
+    </LaterPart>
+  );
+}
+
+function PrivateMessages() {
+  return (
+    <LaterPart>
+      <StartedConversations>
+        <DmServices />
+      </StartedConversations>
     </LaterPart>
   );
 }

@@ -1,6 +1,7 @@
 // The page of a community with all its panes. Each is loaded when it is opened; a feature adds its pane here.
 import { getBootActivePubkey } from '#src/core/config/active-account.ts';
 import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
@@ -11,6 +12,7 @@ import type { PageParts } from '#src/community/page/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/sync/view/prepare-channel.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPane } from './coming-page.tsx';
+import { MessagesMark } from './messages-mark.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 
@@ -29,9 +31,10 @@ export const CommunityPage = () => (
     missingPane={<ComingPane />}
     places={{
       notifications: isPageBuilt('NotificationsPage'),
-      messages: isPageBuilt('DMsPage'),
+      messages: !useSetting('dmsDisabled'),
       settings: isPageBuilt('SettingsPage'),
     }}
+    messagesMark={<MessagesMark className="absolute top-1 right-1 ring-2 ring-chrome" />}
   />
 );
 

@@ -32,7 +32,7 @@ export const PAGES = {
   ),
   TopicsPane: ComingPage,
   HistoryAuditPage: ComingPage,
-  DMsPage: ComingPage,
+  DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
   DiscoverPage: ComingPage,
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: ComingPage,

@@ -10,6 +10,7 @@ import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { MessagesMark } from './messages-mark.tsx';
 import { isPageBuilt, PAGES, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
@@ -38,6 +39,7 @@ interface RailItem {
   readonly isCurrent: (path: string) => boolean;
 }
 
+const MARK = 'absolute top-1.5 right-1.5 ring-2 ring-chrome-deep';
 const TOPICS_ROUTE = `/c/${CONFIGURED_COMMUNITY_ID}/topics`;
 const isChat = (path: string) => path.startsWith(MAIN_CHAT_ROUTE);
 
@@ -111,11 +113,10 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
           className="rail-item cut"
         >
           <Icon className="size-5" />
-          {unread[name] && (
-            <UnreadDot
-              label={formatMessage(MESSAGES.unread)}
-              className="absolute top-1.5 right-1.5 ring-2 ring-chrome-deep"
-            />
+          {name === 'messages' ? (
+            <MessagesMark className={MARK} />
+          ) : (
+            unread[name] && <UnreadDot label={formatMessage(MESSAGES.unread)} className={MARK} />
           )}
         </Link>
       ))}

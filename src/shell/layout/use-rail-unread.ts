@@ -10,7 +10,6 @@ export interface RailUnread {
   readonly feed?: boolean;
   readonly chat?: boolean;
   readonly topics?: boolean;
-  readonly messages?: boolean;
   readonly notifications?: boolean;
 }
 

@@ -61,7 +61,11 @@ test.each([
     ],
     first,
   ],
-])('the parent of %s', (_, content, tags, parent) => expect(replyParentIdOf({ content, tags })).toBe(parent));
+  ['a private message from elsewhere', '', [['e', first]], first, 14],
+  ['one that only mentions an event', '', [['e', first]], undefined],
+])('the parent of %s', (_, content, tags, parent, kind = 9) =>
+  expect(replyParentIdOf({ kind, content, tags })).toBe(parent),
+);
 
 test('a comment on a comment belongs to the same root', () => {
   const message = { id: first, pubkey: 'ann', kind: 9, tags: [['p', 'x']] };

@@ -24,10 +24,16 @@ export function quotedEventIdOf({
   return quoted.find((id) => !embedded.has(id));
 }
 
+/** Of messages that name what they answer by a plain "e" tag (NIP-17). */
+const PRIVATE_KINDS = [14, 15];
+
 /** The message that this one answers: what it quotes, or for messages from elsewhere what their markers say (NIP-10). */
-export function replyParentIdOf(message: Parameters<typeof quotedEventIdOf>[0]): string | undefined {
+export function replyParentIdOf(
+  message: Parameters<typeof quotedEventIdOf>[0] & { readonly kind: number },
+): string | undefined {
   const marked = (marker: string) => message.tags.find((tag) => tag[0] === 'e' && tag[3] === marker)?.[1];
-  return quotedEventIdOf(message) ?? marked('reply') ?? marked('root');
+  const parentId = quotedEventIdOf(message) ?? marked('reply') ?? marked('root');
+  return parentId ?? (PRIVATE_KINDS.includes(message.kind) ? firstETagId(message) : undefined);
 }
 
 export const commentRootEventId = ({

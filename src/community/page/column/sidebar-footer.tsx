@@ -19,17 +19,17 @@ const MESSAGES = messageDescriptorMap({
 /** The ways out of the community, and the account. */
 export function SidebarFooter() {
   const { formatMessage } = useAppIntl();
-  const { places } = usePageParts();
+  const { messagesMark, places } = usePageParts();
   const settings = useContext(SettingsOverlayContext);
   const links = [
     { isShown: places.notifications, to: '/notifications', icon: <Bell />, label: MESSAGES.notifications },
-    { isShown: places.messages, to: '/dm', icon: <Mail />, label: MESSAGES.messages },
+    { isShown: places.messages, to: '/dm', icon: <Mail />, label: MESSAGES.messages, mark: messagesMark },
   ];
   return (
     <footer className="border-t border-chrome-divider px-2 pt-1.5 pb-[calc(0.5rem+env(safe-area-inset-bottom))]">
       <div className="flex gap-1 sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
         {links.map(
-          ({ icon, isShown, label, to }) =>
+          ({ icon, isShown, label, mark, to }) =>
             isShown && (
               <Link
                 key={to}
@@ -39,6 +39,7 @@ export function SidebarFooter() {
                 className="icon-btn touch:size-11"
               >
                 {icon}
+                {mark}
               </Link>
             ),
         )}

@@ -10,6 +10,8 @@ export interface PageParts {
   readonly missingPane: ReactNode;
   /** Places outside the community to which its column leads. */
   readonly places: { readonly notifications: boolean; readonly messages: boolean; readonly settings: boolean };
+  /** Stands over the icon of private messages. */
+  readonly messagesMark?: ReactNode;
 }
 
 export const PagePartsContext = createContext<PageParts>({

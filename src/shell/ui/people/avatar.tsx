@@ -52,6 +52,9 @@ export const DrawImageContext = createContext<(props: ImageElementProps) => Reac
   ({ alt, ...props }) => props.src && <img alt={alt} decoding="async" {...props} />,
 );
 
+/** False among strangers: whoever keeps a picture learns who looks at it. */
+export const ShowFacesContext = createContext(true);
+
 /** What the profile's event says about its picture. */
 export interface AvatarImeta {
   readonly encryption?: AttachmentEncryption | undefined;
@@ -67,7 +70,8 @@ export interface AvatarImageProps {
 }
 
 /** The styles hide the fallback as soon as a picture stands here, so no avatar is drawn twice for it. */
-export function AvatarImage({ src, imeta, alt = '' }: AvatarImageProps) {
+export function AvatarImage({ src: url, imeta, alt = '' }: AvatarImageProps) {
+  const src = useContext(ShowFacesContext) ? url : undefined;
   const drawImage = useContext(DrawImageContext);
   const picture = useFallbackImageSource(src, imeta);
   if (!src || picture.failed || (!picture.src && !picture.pending)) return null;

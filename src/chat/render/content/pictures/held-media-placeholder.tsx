@@ -53,11 +53,17 @@ export function HeldMediaPlaceholder({ kind, count = 1, host, blocked, onLoad }:
   const { formatMessage } = useAppIntl();
   const mode = useMediaHoldMode();
   const trustHost = useTrustMediaHost();
-  const reason = blocked ? 'blocked' : host ? 'onHost' : mode === 'never' ? 'notLoaded' : 'newMember';
+  const reason = blocked
+    ? 'blocked'
+    : host
+      ? 'onHost'
+      : mode === 'never' || mode === 'strangers'
+        ? 'notLoaded'
+        : 'newMember';
   const detail = {
     blocked: undefined,
     onHost: undefined,
-    notLoaded: 'notLoadedDetail',
+    notLoaded: mode === 'never' ? 'notLoadedDetail' : undefined,
     newMember: 'newMemberDetail',
   } as const;
   const detailText = detail[reason];

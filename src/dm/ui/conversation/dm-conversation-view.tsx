@@ -1,0 +1,192 @@
+import { MessageCircleDashed } from 'lucide-react';
+import { useContext, useState } from 'react';
+import { dmReadKey } from '#src/core/names/room-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
+import type { ConversationWriting, MessageLook } from '#src/chat/conversation/types.ts';
+import { dmTimerNoticeText } from '#src/chat/timeline/fold/disappearing/timer-notices.ts';
+import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { DisappearingTimerNotice } from '#src/community/page/channel/timer-notice.tsx';
+import { useWhenSeen } from '#src/community/page/state/use-when-seen.ts';
+import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
+import { useDm17ReplyParents } from '../../side/use-reply-parents.ts';
+import { useDmTyping } from '../../signals/use-typing.ts';
+import { LegacyFallbackRequired } from '../../transport/legacy-fallback-required.ts';
+import { useDmProtocolPref } from '../../transport/use-dm-protocol-pref.ts';
+import { useDmTransport } from '../../transport/use-dm-transport.ts';
+import type { DmConversationKey } from '../../types.ts';
+import { ConversationTitle } from '../people/conversation-title.tsx';
+import { NoteToSelfIcon } from '../people/note-to-self.tsx';
+import { StrangersMedia } from '../people/strangers-media.tsx';
+import { useDmConversationName } from '../people/use-conversation-name.ts';
+import { BlockDialog } from './block-dialog.tsx';
+import { DmHeader } from './dm-header.tsx';
+import { FoundMessages } from './found-messages.tsx';
+import {
+  EncryptedMessagePlaceholder,
+  LegacyEncryptionBadge,
+  LegacyFallbackNotice,
+  LockedBanner,
+} from './old-messages.tsx';
+import { MessageRequestNotice } from './request-notice.tsx';
+import { useInSight } from './use-in-sight.ts';
+
+const MESSAGES = messageDescriptorMap({
+  addNote: { id: 'dmsPage.composer.note', defaultMessage: 'Add a note…' },
+  message: { id: 'dmsPage.composer.message', defaultMessage: 'Message {name}…' },
+  noNotes: { id: 'dmsPage.empty.notesTitle', defaultMessage: 'No notes yet' },
+  aboutNotes: {
+    id: 'dmsPage.empty.notesDescription',
+    defaultMessage: 'Anything you send here is just for you, and syncs to your other devices.',
+  },
+  noMessages: { id: 'dmsPage.empty.title', defaultMessage: 'No messages yet' },
+  sayHello: { id: 'dmsPage.empty.sayHello', defaultMessage: 'Say hello to {name}!' },
+});
+
+/** Everybody is named in every message, so that is no mention. */
+const LOOK: MessageLook = { mentionHighlight: false };
+const OLD_LOOK: MessageLook = { ...LOOK, isFixed: true, nameBadge: <LegacyEncryptionBadge /> };
+
+export interface DmConversationViewProps {
+  readonly conversation: DmConversationKey;
+  /** The address names one of its messages. */
+  readonly focusMessageId: string | undefined;
+  /** From a stranger, whom the account has not answered. */
+  readonly isRequest: boolean;
+  /** The first answer accepts a request. */
+  readonly onAccept: () => void;
+  readonly onBack: () => void;
+  /** Nobody wants to come back here. */
+  readonly onBlocked: () => void;
+}
+
+/** An open private conversation. Each has an instance of its own. */
+export function DmConversationView(props: DmConversationViewProps) {
+  const { conversation, focusMessageId, isRequest, onAccept, onBack } = props;
+  const { formatMessage } = useAppIntl();
+  const self = useCurrentUser().user?.pubkey;
+  const peers = splitPeerKey(conversation);
+  const isNotes = isNoteToSelf(conversation, self);
+  const peer = peers.length === 1 && !isNotes ? peers[0] : undefined;
+  const { name } = useDmConversationName(peers);
+  const controls = useDmTransport(conversation, focusMessageId);
+  const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
+  const { messages } = transport;
+  const { typers, publishTyping } = useDmTyping(conversation, canDm17 && !isRequest, messages);
+  const parents = useDm17ReplyParents(conversation, messages, replyParentIdOf);
+  const { pref } = useDmProtocolPref(peer);
+  const [allowsLegacy, setAllowsLegacy] = useState(false);
+  const [query, setQuery] = useState<string>();
+  const [isBlocking, setBlocking] = useState(false);
+  const isSearching = query !== undefined && query.trim() !== '';
+  const watchSight = useInSight(controls.decryptVisible);
+  useReadMark(conversation, latestAt);
+
+  const send: ConversationWriting['send'] = async (content, tags, replyTo) => {
+    const sentTags = replyTo ? [...tags, ['e', replyTo.id]] : tags;
+    try {
+      await controls.send(content, sentTags, { allowLegacy: allowsLegacy });
+    } catch (error) {
+      if (error instanceof LegacyFallbackRequired) setAllowsLegacy(false);
+      throw error;
+    }
+    if (isRequest) onAccept();
+  };
+  // Whoever wants nothing but private messages is not asked for others.
+  const asksForLegacy = peer && pref === 'auto' && !canDm17 && !transport.isLoading && !allowsLegacy;
+  const title = <ConversationTitle peers={peers} name={name} />;
+  const lookOf = ({ id }: TimelineMessage) => (dm17Ids.has(id) ? LOOK : OLD_LOOK);
+  const drawEncrypted = ({ created_at: createdAt, id, pubkey }: TimelineMessage, continuation: boolean) =>
+    encryptedIds.has(id) && (
+      <EncryptedMessagePlaceholder
+        {...{ id, pubkey, createdAt, continuation, watchSight }}
+        isDeclined={controls.decryptDeclined}
+        onDecrypt={controls.decryptOne}
+      />
+    );
+  return (
+    <StrangersMedia isStranger={isRequest}>
+      <ProfileCardProvider>
+        <ConversationColumn
+          id={conversation}
+          room={{ kind: 'dm', peer: conversation }}
+          transport={{ ...transport, isRumor: true }}
+          allMessages={[...messages, ...parents.values()]}
+          entries={entries}
+          syncing={controls.syncing}
+          typers={isSearching ? [] : typers}
+          messageLook={lookOf}
+          renderMessage={(message, continuation) => drawEncrypted(message, continuation) || undefined}
+          renderEntry={(entry) =>
+            entry.type === 'dm-timer' && (
+              <DisappearingTimerNotice
+                author={entry.author}
+                seconds={entry.seconds}
+                self={self}
+                textOf={dmTimerNoticeText}
+              />
+            )
+          }
+          renderList={isSearching ? () => <FoundMessages {...{ transport, encryptedIds, lookOf, query }} /> : undefined}
+          header={
+            <>
+              <DmHeader
+                conversation={conversation}
+                controls={controls}
+                query={query}
+                onSearch={setQuery}
+                onBack={onBack}
+                onBlock={() => setBlocking(true)}
+              />
+              {controls.decryptDeclined && controls.hasEncrypted && <LockedBanner onDecrypt={controls.decryptAll} />}
+            </>
+          }
+          emptyState={
+            <EmptyState icon={isNotes ? <NoteToSelfIcon sizePx={40} /> : <MessageCircleDashed />}>
+              <span className="block font-medium text-foreground">
+                {formatMessage(isNotes ? MESSAGES.noNotes : MESSAGES.noMessages)}
+              </span>
+              {isNotes ? formatMessage(MESSAGES.aboutNotes) : formatMessage(MESSAGES.sayHello, { name: title })}
+            </EmptyState>
+          }
+          aboveComposer={
+            isRequest && <MessageRequestNotice peers={peers} onBlock={peer && (() => setBlocking(true))} />
+          }
+          insteadOfComposer={
+            asksForLegacy && <LegacyFallbackNotice name={title} onEnable={() => setAllowsLegacy(true)} />
+          }
+          writing={{
+            relayUrl: 'dm',
+            groupId: conversation,
+            placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),
+            mentionPubkeys: peers,
+            attachments: { isEncrypted: canDm17, lifetimeSecs: controls.disappearingTimer },
+            onTyping: publishTyping,
+            send,
+          }}
+        />
+        {isBlocking && peer && (
+          <BlockDialog pubkey={peer} name={name} onClose={() => setBlocking(false)} onBlocked={props.onBlocked} />
+        )}
+      </ProfileCardProvider>
+    </StrangersMedia>
+  );
+}
+
+/** What somebody has before their eyes is read. */
+function useReadMark(conversation: DmConversationKey, latestAt: number): void {
+  const { markRead } = useReadState();
+  const isSettingsOpen = useIsSettingsOverlayOpen();
+  const isCovered = useContext(PaneCoveredContext) || isSettingsOpen;
+  useWhenSeen(`${latestAt} ${isCovered}`, () => {
+    if (latestAt > 0 && !isCovered) markRead(dmReadKey(conversation), latestAt);
+  });
+}

@@ -1,0 +1,60 @@
+import { SearchX } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import type { MessageLook } from '#src/chat/conversation/types.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  noMatches: { id: 'dmsPage.search.noMatches', defaultMessage: 'No matching messages' },
+  loadedOnly: {
+    id: 'dmsPage.search.loadedOnly',
+    defaultMessage: 'Only loaded messages are searched. Scroll up to load more.',
+  },
+  results: { id: 'dmsPage.search.results', defaultMessage: '{count, plural, one {# result} other {# results}}' },
+});
+
+export interface FoundMessagesProps {
+  readonly transport: TimelineTransport;
+  readonly encryptedIds: ReadonlySet<string>;
+  readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'mentionHighlight' | 'nameBadge'>;
+  /** As it was typed. */
+  readonly query: string;
+}
+
+/** The messages of a conversation in which something was found, in place of all. */
+export function FoundMessages({ encryptedIds, lookOf, query, transport }: FoundMessagesProps) {
+  const { formatMessage } = useAppIntl();
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = transport.messages.filter(
+    ({ content, id }) => !encryptedIds.has(id) && content.toLocaleLowerCase().includes(wanted),
+  );
+  if (found.length === 0) {
+    return (
+      <div className="flex min-h-0 flex-1 overflow-y-auto">
+        <EmptyState icon={<SearchX />}>
+          <span className="block font-medium text-foreground">{formatMessage(MESSAGES.noMatches)}</span>
+          {formatMessage(MESSAGES.loadedOnly)}
+        </EmptyState>
+      </div>
+    );
+  }
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto py-4">
+      <p role="status" className="caps px-4 pb-2">
+        {formatMessage(MESSAGES.results, { count: found.length })}
+      </p>
+      {found.map((message) => (
+        <ChatMessage
+          {...lookOf(message)}
+          key={message.id}
+          event={message}
+          rumor={transport.isRumor ? message : undefined}
+          sendStatus={transport.sendStatusFor?.(message.id)}
+          highlight={query}
+        />
+      ))}
+    </div>
+  );
+}

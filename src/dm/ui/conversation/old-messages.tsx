@@ -1,0 +1,131 @@
+// What tells messages of the old kind (NIP-04) from others: relays see who writes them to whom, and they are opened one by
+// one.
+import { LockKeyhole, LockKeyholeOpen } from 'lucide-react';
+import { useEffect, useRef, type ReactNode } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { MessageRow } from '#src/chat/timeline/message/row/message-row.tsx';
+import type { WatchSight } from './use-in-sight.ts';
+
+const MESSAGES = messageDescriptorMap({
+  badge: { id: 'dmsPage.legacyBadge.label', defaultMessage: 'Older, less private encryption. Tap for details.' },
+  badgeDetails: {
+    id: 'dmsPage.legacyBadge.details',
+    defaultMessage:
+      'Sent with older DM encryption. It hides the message text, but not the fact that you two are talking or when. Newer messages use stronger, fully private encryption.',
+  },
+  tapToDecrypt: { id: 'dmsPage.placeholder.tapToDecrypt', defaultMessage: 'Encrypted message. Tap to decrypt.' },
+  locked: {
+    id: 'dmsPage.locked',
+    defaultMessage: 'Messages are locked. Decrypt with your signer to read them.',
+  },
+  decryptAll: { id: 'dmsPage.decryptAll', defaultMessage: 'Decrypt all' },
+  fallback: {
+    id: 'dmsPage.legacyFallback.description',
+    defaultMessage:
+      "{name} hasn't set up private messaging yet, so we can't send them a fully-private DM. You can still message them with older encryption. It hides what you say, but not that you're talking or when.",
+  },
+  enable: { id: 'dmsPage.legacyFallback.enable', defaultMessage: 'Message with legacy encryption' },
+});
+
+/** Stands beside the name. */
+export function LegacyEncryptionBadge() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <Popover>
+      <PopoverTrigger
+        aria-label={formatMessage(MESSAGES.badge)}
+        className="flex flex-none items-center gap-1 self-center text-2xs text-muted-foreground hover:text-foreground"
+      >
+        <LockKeyholeOpen aria-hidden className="size-3 stroke-2" />
+        NIP-04
+      </PopoverTrigger>
+      <PopoverContent side="top" aria-label={formatMessage(MESSAGES.badge)} className="w-72 p-3 text-sm">
+        {formatMessage(MESSAGES.badgeDetails)}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+export interface EncryptedMessagePlaceholderProps {
+  readonly id: string;
+  readonly pubkey: string;
+  readonly createdAt: number;
+  readonly continuation: boolean;
+  readonly watchSight: WatchSight;
+  /** The person does not want it decrypted unasked. */
+  readonly isDeclined: boolean;
+  readonly onDecrypt: (id: string) => void;
+}
+
+/** Stands for a message until it has been decrypted, which begins when it comes near. */
+export function EncryptedMessagePlaceholder(props: EncryptedMessagePlaceholderProps) {
+  const { id, isDeclined, onDecrypt, watchSight, ...row } = props;
+  const { formatMessage } = useAppIntl();
+  const place = useRef<HTMLSpanElement>(null);
+  useEffect(() => (place.current ? watchSight(place.current, id) : undefined), [id, isDeclined, watchSight]);
+  return (
+    <MessageRow {...row}>
+      {isDeclined ? (
+        <button
+          type="button"
+          onClick={() => onDecrypt(id)}
+          className="flex items-center gap-1.5 text-muted-foreground hover:text-foreground"
+        >
+          <LockKeyhole aria-hidden className="size-4" />
+          {formatMessage(MESSAGES.tapToDecrypt)}
+        </button>
+      ) : (
+        <span ref={place} className="flex h-5.5 items-center">
+          <Skeleton className="h-3.5" style={{ width: `${placeholderWidth(id)}%` }} />
+        </span>
+      )}
+    </MessageRow>
+  );
+}
+
+/** In percent. A message keeps its width. */
+function placeholderWidth(id: string): number {
+  let hash = 0;
+  for (const unit of id) hash = (Math.imul(hash, 31) + unit.charCodeAt(0)) >>> 0;
+  return 25 + (hash % 60);
+}
+
+/** The person did not want their signer to open everything. */
+export function LockedBanner({ onDecrypt }: { readonly onDecrypt: () => void }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="flex flex-none items-center gap-3 border-b border-line px-4 py-2 text-sm">
+      <p className="min-w-0 flex-1">{formatMessage(MESSAGES.locked)}</p>
+      <Button size="small" onClick={onDecrypt}>
+        {formatMessage(MESSAGES.decryptAll)}
+      </Button>
+    </div>
+  );
+}
+
+export interface LegacyFallbackNoticeProps {
+  readonly name: ReactNode;
+  readonly onEnable: () => void;
+}
+
+/** In place of the composer, where a message could only go out the old way. */
+export function LegacyFallbackNotice({ name, onEnable }: LegacyFallbackNoticeProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <section className="mx-4 mb-4 grid flex-none justify-items-start gap-3 border-t border-line pt-3 text-sm">
+      <p className="flex max-w-176 gap-2 text-muted-foreground">
+        <LockKeyholeOpen aria-hidden className="size-4 flex-none" />
+        <span>
+          {formatMessage(MESSAGES.fallback, {
+            name: <strong className="font-semibold text-foreground">{name}</strong>,
+          })}
+        </span>
+      </p>
+      <Button onClick={onEnable}>{formatMessage(MESSAGES.enable)}</Button>
+    </section>
+  );
+}

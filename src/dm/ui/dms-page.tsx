@@ -1,0 +1,161 @@
+import { MessagesSquare } from 'lucide-react';
+import { useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import { useAcceptedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
+import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
+import { decodeConversationRoute, joinPeerKey, splitPeerKey } from '../conversation-key.ts';
+import { StartedConversationsProvider } from '../index/started-conversations-provider.tsx';
+import { useClosedDms } from '../side/use-closed-dms.ts';
+import type { DmConversationKey } from '../types.ts';
+import { DmConversationView } from './conversation/dm-conversation-view.tsx';
+import type { ConversationListRow } from './list/assemble-rows.ts';
+import { ConversationList, type ListView } from './list/conversation-list.tsx';
+import { markOf, useConversationLists } from './list/use-conversation-lists.ts';
+import { NewMessagePanel } from './starting/new-message-panel.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  select: { id: 'dmsPage.selectConversation', defaultMessage: 'Select a conversation' },
+  newMessage: { id: 'dmsPage.newMessage', defaultMessage: 'New message' },
+});
+
+const pathOf = (peer?: DmConversationKey): string => buildRoutePath({ kind: 'dm', ...(peer && { peer }) });
+
+/** Private messages. */
+export const DMsPage = () => (
+  <StartedConversationsProvider>
+    <Conversations />
+  </StartedConversationsProvider>
+);
+
+/** The list, and beside it the open conversation or a new one. On phones that lies over the list. */
+function Conversations() {
+  const navigate = useNavigate();
+  const swipes = useSwipeRailLayout();
+  const { active, messageId } = useActiveConversation();
+  const [lastOpened, setLastOpened] = useState(active);
+  const [isComposing, setComposing] = useState(false);
+  if (active && active !== lastOpened) setLastOpened(active);
+  const lists = useConversationLists(active);
+  const [view, setView] = useListView(
+    lists.requests.length > 0,
+    active && lists.isRequest(active) ? active : undefined,
+  );
+  const { closeMany, reopen } = useClosedDms();
+  const { accept } = useAcceptedDms();
+  useAndroidBack(
+    () => {
+      setView('inbox');
+      return true;
+    },
+    view === 'requests' && !active && !isComposing,
+    'overlay',
+  );
+
+  // Beneath the uncovered list the last conversation waits to be swiped back.
+  const shown = active ?? (swipes && !isComposing ? lastOpened : undefined);
+  const leave = () => {
+    setComposing(false);
+    void navigate(pathOf());
+  };
+  const compose = () => {
+    void navigate(pathOf());
+    setComposing(true);
+  };
+  const start = (pubkeys: readonly string[]) => {
+    const key = joinPeerKey([...new Set(pubkeys)].toSorted());
+    reopen(key);
+    for (const peer of splitPeerKey(key)) accept(peer);
+    setComposing(false);
+    void navigate(pathOf(key));
+  };
+  const close = (rows: readonly ConversationListRow[]) => {
+    closeMany(rows.map(markOf));
+    const isClosing = (key: DmConversationKey | undefined) => rows.some((row) => row.key === key);
+    if (isClosing(lastOpened)) setLastOpened(undefined);
+    if (isClosing(active)) void navigate(pathOf());
+  };
+  return (
+    <RoomMain
+      scope={shown && { kind: 'dm', conversation: shown }}
+      reveal={{
+        open: !active && !isComposing,
+        onReveal: leave,
+        onClose: () => lastOpened && void navigate(pathOf(lastOpened)),
+        canClose: lastOpened !== undefined,
+        underlay: (
+          <>
+            <RailSlot />
+            <ConversationList
+              lists={lists}
+              view={view}
+              onViewChange={setView}
+              active={active}
+              onSelect={() => setComposing(false)}
+              onClose={close}
+              onCompose={compose}
+              onStart={start}
+            />
+          </>
+        ),
+      }}
+    >
+      {shown ? (
+        <DmConversationView
+          key={shown}
+          conversation={shown}
+          focusMessageId={messageId}
+          isRequest={lists.isRequest(shown)}
+          onAccept={() => splitPeerKey(shown).forEach((peer) => accept(peer))}
+          onBack={leave}
+          onBlocked={() => {
+            setLastOpened(undefined);
+            leave();
+          }}
+        />
+      ) : isComposing ? (
+        <NewMessagePanel onSelectRecipients={start} onCancel={leave} />
+      ) : (
+        <NothingOpen onCompose={compose} />
+      )}
+    </RoomMain>
+  );
+}
+
+/** What the address names. */
+function useActiveConversation() {
+  const route = parseRoutePath(useLocation().pathname);
+  if (route?.kind !== 'dm' || !route.peer) return {};
+  return { active: decodeConversationRoute(route.peer), messageId: route.messageId };
+}
+
+/** Which view of the list is open. Opening a request leads to them, and there is no view of none. */
+function useListView(
+  hasRequests: boolean,
+  openRequest: DmConversationKey | undefined,
+): [view: ListView, setView: (view: ListView) => void] {
+  const [view, setView] = useState<ListView>('inbox');
+  const [followed, setFollowed] = useState<DmConversationKey>();
+  if (followed !== openRequest) {
+    setFollowed(openRequest);
+    if (openRequest) setView('requests');
+  }
+  return [hasRequests ? view : 'inbox', setView];
+}
+
+function NothingOpen({ onCompose }: { readonly onCompose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="m-auto grid justify-items-center gap-3 p-6 text-center">
+      <MessagesSquare aria-hidden className="size-12 stroke-1 text-muted-foreground opacity-60" />
+      <p className="text-muted-foreground">{formatMessage(MESSAGES.select)}</p>
+      <Button onClick={onCompose}>{formatMessage(MESSAGES.newMessage)}</Button>
+    </div>
+  );
+}

@@ -1,0 +1,109 @@
+// The list of conversations, from all that knows of one: the device's messages, new and old ones, the account's other
+// devices, and what the person has just opened.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isNoteToSelf, joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
+import type { DmIndexEntry } from '../../index/index-entries.ts';
+import type { Nip04ConversationSummary } from '../../legacy/types.ts';
+import { arrivalTimeOf } from '../../protocol/rumor.ts';
+import type { LatestMarker } from '../../side/closed-conversations.ts';
+import type { Dm17ConversationRow, DmConversationKey } from '../../types.ts';
+
+/** The newest message that this device has. */
+export interface LatestMessage {
+  readonly id: string;
+  readonly pubkey: string;
+  /** When it came, in unix seconds. */
+  readonly created_at: number;
+  readonly tags: string[][];
+}
+
+export interface ConversationListRow {
+  readonly key: DmConversationKey;
+  readonly peers: readonly Pubkey[];
+  readonly latest?: LatestMessage | undefined;
+  /** What the account's devices know of the newest message. */
+  readonly indexedLatest?: DmIndexEntry['latest'] | undefined;
+  /** What `latest` says, where that can be read already. */
+  readonly plaintext?: string | undefined;
+  /** The account has written here. */
+  readonly mine: boolean;
+}
+
+export interface ConversationSources {
+  readonly old: readonly Pick<Nip04ConversationSummary, 'peer' | 'latest' | 'mine'>[];
+  readonly conversations: readonly Dm17ConversationRow[];
+  readonly index: readonly DmIndexEntry[];
+  readonly muted: ReadonlySet<string>;
+  /** `mine`: the account has written to them. */
+  readonly isKnown: (pubkey: string, mine: boolean) => boolean;
+  /** Opened before there was a message in them, oldest first. */
+  readonly started: readonly DmConversationKey[];
+  readonly active: DmConversationKey | undefined;
+  readonly self: Pubkey | undefined;
+}
+
+export interface ConversationRows {
+  readonly inbox: readonly ConversationListRow[];
+  /** From strangers whom the account has not answered. */
+  readonly requests: readonly ConversationListRow[];
+}
+
+export function assembleConversationRows(sources: ConversationSources): ConversationRows {
+  const { active, isKnown, self, started } = sources;
+  const rows = rowsByKey(sources);
+  const inbox: ConversationListRow[] = [];
+  const requests: ConversationListRow[] = [];
+  // The sort is stable: of equal times the first stays first.
+  for (const row of [...rows.values()].toSorted((a, b) => rowTime(b) - rowTime(a))) {
+    if (row.peers.every((peer) => isKnown(peer, row.mine))) inbox.push(row);
+    else if (row.latest) requests.push(row);
+  }
+  const isBare = (key: DmConversationKey) => !isNoteToSelf(key, self) && !rows.has(key);
+  const opened = started.filter((key) => key !== active && isBare(key)).toReversed();
+  if (active && isBare(active)) opened.unshift(active);
+  return { inbox: [...opened.map(bareRow), ...inbox], requests };
+}
+
+/** A conversation without anything in it yet. */
+export const bareRow = (key: DmConversationKey): ConversationListRow => ({
+  key,
+  peers: splitPeerKey(key),
+  mine: false,
+});
+
+/** For closing a conversation: its newest message as far as anybody knows. */
+export function latestMarkerOf({ indexedLatest, latest }: ConversationListRow): LatestMarker | undefined {
+  if (latest && latest.created_at >= (indexedLatest?.createdAt ?? 0)) return latest;
+  return indexedLatest && { id: indexedLatest.id, created_at: indexedLatest.createdAt };
+}
+
+const rowTime = (row: ConversationListRow): number => latestMarkerOf(row)?.created_at ?? 0;
+
+function rowsByKey({ conversations, index, isKnown, muted, old }: ConversationSources) {
+  const rows = new Map<DmConversationKey, ConversationListRow>();
+  for (const { latest, mine, peer } of old) {
+    const key = joinPeerKey([peer]);
+    if (!muted.has(peer)) rows.set(key, { key, peers: [peer], latest, mine });
+  }
+  for (const { key, latest, mine, peers } of conversations) {
+    const known = rows.get(key);
+    const written = mine || known?.mine === true;
+    const { author: pubkey, content: plaintext, rumorId: id, tags } = latest;
+    const created_at = arrivalTimeOf(latest);
+    const isOlder = known?.latest !== undefined && known.latest.created_at >= created_at;
+    rows.set(key, {
+      ...(isOlder ? known : { key, peers, latest: { id, pubkey, created_at, tags }, plaintext }),
+      mine: written,
+    });
+  }
+  for (const { key, latest: indexedLatest, mine } of index) {
+    const known = rows.get(key);
+    const peers = splitPeerKey(key);
+    const written = mine || known?.mine === true;
+    if (peers.length === 0 || peers.some((peer) => muted.has(peer))) continue;
+    // Another device may know of strangers; their messages have not come here yet.
+    if (!known && !peers.every((peer) => isKnown(peer, written))) continue;
+    rows.set(key, { ...(known ?? { key, peers }), indexedLatest, mine: written });
+  }
+  return rows;
+}

@@ -1,0 +1,112 @@
+import { memo, type MouseEvent, type ReactNode } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { Link } from '#src/shell/routes/router.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import type { EventTags } from '#src/shell/ui/people/people-context.ts';
+import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
+import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
+import { splitPeerKey } from '../../conversation-key.ts';
+import type { DmConversationKey } from '../../types.ts';
+import { ConversationAvatar } from '../people/conversation-avatar.tsx';
+import { ConversationTitle } from '../people/conversation-title.tsx';
+import { useDmConversationName } from '../people/use-conversation-name.ts';
+import { HighlightedText } from './highlighted-text.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  encrypted: { id: 'dmsPage.row.encrypted', defaultMessage: 'Encrypted message' },
+  alsoIn: { id: 'dmsPage.row.alsoIn', defaultMessage: 'Also in {community}' },
+  unread: { id: 'dmsPage.row.unread', defaultMessage: 'Unread messages' },
+});
+
+const FACE_PX = 48;
+/** Of a row that has not been drawn yet. */
+export const ROW_PX = 68;
+
+export interface ConversationRowProps {
+  readonly conversation: DmConversationKey;
+  /** What the newest message says; nothing while it is encrypted. */
+  readonly text: string | undefined;
+  /** There is a newest message, and the person wants to see it here. */
+  readonly hasPreview: boolean;
+  /** Of the newest message. */
+  readonly tags: EventTags | undefined;
+  /** What was searched for, as it was typed. */
+  readonly query: string;
+  /** A message in which it was found. */
+  readonly messageMatch: string | undefined;
+  readonly isUnread: boolean;
+  readonly isActive: boolean;
+  readonly sharedCommunity: string | undefined;
+  readonly onSelect: (key: DmConversationKey) => void;
+  readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
+}
+
+/** A line of the list. While somebody searches, it is there only where something was found. */
+export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
+  const { conversation, isActive, isUnread, messageMatch, query, sharedCommunity } = props;
+  const { formatMessage } = useAppIntl();
+  const peers = splitPeerKey(conversation);
+  const { emojiTags, metadata, name } = useDmConversationName(peers);
+  const wanted = query.trim().toLowerCase();
+  const isNamed = `${name} ${metadata?.nip05 ?? ''}`.toLowerCase().includes(wanted);
+  if (!isNamed && !messageMatch) return null;
+  return (
+    <Link
+      to={buildRoutePath({ kind: 'dm', peer: conversation })}
+      data-conversation={conversation}
+      aria-current={isActive ? 'page' : undefined}
+      onClick={() => props.onSelect(conversation)}
+      onContextMenu={(event) => props.onContextMenu(event, conversation)}
+      className={cn(ROW, isActive ? 'bg-wash-3' : 'hover:bg-wash')}
+    >
+      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <span className="grid min-w-0 flex-1">
+        <span className="flex min-w-0 items-center gap-1.5">
+          <span className={cn('truncate text-base', isUnread ? 'font-semibold' : 'font-medium')}>
+            {wanted ? (
+              <HighlightedText text={name} query={query} tags={emojiTags} />
+            ) : (
+              <ConversationTitle peers={peers} name={name} />
+            )}
+          </span>
+          <BotPill metadata={metadata} />
+        </span>
+        <PreviewLine {...props} wanted={wanted} />
+        {sharedCommunity && (
+          <span className="truncate text-xs text-muted-foreground">
+            {formatMessage(MESSAGES.alsoIn, { community: sharedCommunity })}
+          </span>
+        )}
+      </span>
+      {isUnread && <UnreadDot label={formatMessage(MESSAGES.unread)} />}
+    </Link>
+  );
+});
+
+export const ROW =
+  'cut-sm flex min-h-17 w-full items-center gap-3 px-2 py-2 text-start transition-colors duration-120 select-none';
+
+type PreviewLineProps = Pick<
+  ConversationRowProps,
+  'hasPreview' | 'isUnread' | 'messageMatch' | 'query' | 'tags' | 'text'
+> & { readonly wanted: string };
+
+function PreviewLine({ hasPreview, isUnread, messageMatch, query, tags, text, wanted }: PreviewLineProps): ReactNode {
+  const { formatMessage } = useAppIntl();
+  const line = messageMatch ?? (hasPreview ? text : undefined);
+  if (line === undefined && !hasPreview) return null;
+  return (
+    <span className={cn('truncate text-sm', isUnread ? 'text-foreground' : 'text-muted-foreground')}>
+      {line === undefined ? (
+        formatMessage(MESSAGES.encrypted)
+      ) : wanted && line.toLowerCase().includes(wanted) ? (
+        <HighlightedText text={line} query={query} tags={tags} />
+      ) : (
+        <ReplyPreviewText content={line} {...(tags && { tags })} />
+      )}
+    </span>
+  );
+}

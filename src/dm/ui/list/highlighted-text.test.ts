@@ -1,0 +1,8 @@
+import { expect, test } from 'vitest';
+import { splitByQuery } from './highlighted-text.tsx';
+
+test.each([
+  ['The ladder, THE roof', ' the ', ['', 'The', ' ladder, ', 'THE', ' roof']],
+  ['a.b (axb)', 'a.b', ['', 'a.b', ' (axb)']],
+  ['anything', '  ', ['anything']],
+])('in %j every %j stands out', (text, query, pieces) => expect(splitByQuery(text, query)).toEqual(pieces));

@@ -1,0 +1,110 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { dmReadKey } from '#src/core/names/room-keys.ts';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useDm17Conversations } from '../../conversation/use-dm17-conversations.ts';
+import { isNoteToSelf, joinPeerKey } from '../../conversation-key.ts';
+import { useDmIndexEntries, useDmIndexWarmed } from '../../index/merged-index.ts';
+import type { Nip04Conversations } from '../../legacy/types.ts';
+import { useNip04Conversations } from '../../legacy/use-nip04-conversations.ts';
+import { arrivalTimeOf } from '../../protocol/rumor.ts';
+import type { MarkedConversation } from '../../side/closed-conversations.ts';
+import { useClosedDms } from '../../side/use-closed-dms.ts';
+import { useStartedDms } from '../../side/use-started-dms.ts';
+import type { DmConversationKey } from '../../types.ts';
+import { assembleConversationRows, bareRow, type ConversationListRow, latestMarkerOf } from './assemble-rows.ts';
+import { readListRows, useListSnapshot } from './list-rows-snapshot.ts';
+
+export interface ConversationLists {
+  /** With people whom the account knows, and its notes. */
+  readonly inbox: readonly ConversationListRow[];
+  /** From strangers. */
+  readonly requests: readonly ConversationListRow[];
+  /** Also one that is closed. */
+  readonly isRequest: (key: DmConversationKey) => boolean;
+  /** There is nothing to show yet. */
+  readonly isLoading: boolean;
+  readonly old: Nip04Conversations;
+  /** Requests stay unread. */
+  readonly markAllRead: () => void;
+}
+
+/** The conversations as the list shows them. Until everything has been read, those of the last visit. */
+export function useConversationLists(active: DmConversationKey | undefined): ConversationLists {
+  const self = useCurrentUser().user?.pubkey;
+  const old = useNip04Conversations({ decryptPreviews: useSetting('showDmPreviews') });
+  const { conversations, isLoading: isReading } = useDm17Conversations({ interactive: true });
+  const index = useDmIndexEntries();
+  const isIndexRead = useDmIndexWarmed();
+  const { isKnown, isLoading: arePeersLoading } = useKnownPeers();
+  const { mutedPubkeys: muted, ready: areMutesReady } = useMuteList();
+  const { started } = useStartedDms();
+  const closed = useClosedDms();
+  const { markRead } = useReadState();
+  const [cached] = useState(() => readListRows(self));
+  const isLoading = old.isLoading || isReading || arePeersLoading || !areMutesReady || !isIndexRead;
+
+  const rows = assembleConversationRows({
+    old: old.conversations,
+    conversations,
+    index,
+    muted,
+    isKnown,
+    started,
+    active,
+    self,
+  });
+  const reopen = useEffectEvent(() => closed.reopenForNewMessages([...rows.inbox, ...rows.requests].map(markOf)));
+  useEffect(() => reopen(), [rows]);
+
+  const isOpen = (row: ConversationListRow) =>
+    isNoteToSelf(row.key, self) || !closed.isClosed(row.key, latestMarkerOf(row));
+  const inbox = rows.inbox.filter(isOpen);
+  const lastSeen = cached.filter(isOpen);
+  useListSnapshot(self, isLoading ? undefined : inbox, old.previews);
+
+  const showsCached = isLoading && lastSeen.length > 0;
+  const markAllRead = () => {
+    const latest = [
+      ...old.conversations.map(({ latest: { created_at: at, pubkey }, mine, peer }) => ({
+        key: joinPeerKey([peer]),
+        peers: [peer],
+        author: pubkey,
+        at,
+        mine,
+      })),
+      ...conversations.map(({ latest: row, ...rest }) => ({ ...rest, author: row.author, at: arrivalTimeOf(row) })),
+    ];
+    for (const { at, author, key, mine, peers } of latest) {
+      if (author !== self && peers.every((peer) => isKnown(peer, mine))) markRead(dmReadKey(key), at);
+    }
+  };
+  return {
+    inbox: withNotes(showsCached ? withActive(lastSeen, active, self) : inbox, self),
+    requests: rows.requests.filter(isOpen),
+    isRequest: (key) => rows.requests.some((row) => row.key === key),
+    isLoading: isLoading && !showsCached,
+    old,
+    markAllRead,
+  };
+}
+
+export const markOf = (row: ConversationListRow): MarkedConversation => ({ key: row.key, latest: latestMarkerOf(row) });
+
+function withActive(
+  rows: readonly ConversationListRow[],
+  active: DmConversationKey | undefined,
+  self: string | undefined,
+): readonly ConversationListRow[] {
+  const isMissing = active && !isNoteToSelf(active, self) && !rows.some(({ key }) => key === active);
+  return isMissing ? [bareRow(active), ...rows] : rows;
+}
+
+/** The account's notes are always there. */
+function withNotes(rows: readonly ConversationListRow[], self: string | undefined): readonly ConversationListRow[] {
+  if (!self || rows.some(({ key }) => isNoteToSelf(key, self))) return rows;
+  return [...rows, { ...bareRow(joinPeerKey([self])), mine: true }];
+}

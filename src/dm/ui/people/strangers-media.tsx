@@ -1,0 +1,17 @@
+import type { ReactNode } from 'react';
+import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+
+const HOLD_ALL: MediaHold = { mode: 'strangers', media: () => true, host: () => true };
+
+export interface StrangersMediaProps {
+  readonly isStranger: boolean;
+  readonly children: ReactNode;
+}
+
+/** What strangers send loads nothing from outside by itself: they would learn where the reader is, and that they read it. */
+export const StrangersMedia = ({ children, isStranger }: StrangersMediaProps) => (
+  <MediaHoldContext value={isStranger ? HOLD_ALL : undefined}>
+    <ShowFacesContext value={!isStranger}>{children}</ShowFacesContext>
+  </MediaHoldContext>
+);
