@@ -1,18 +1,24 @@
 // Panes alone, with the settings of an account in memory.
 import '#src/styles/styles.css';
+import { nsecEncode } from 'nostr-tools/nip19';
 import type { ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { registerKeyBackup } from '#src/accounts/login/key-backup.ts';
+import { createNsecLogin } from '#src/accounts/login/login-record.ts';
 import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { DesktopLaunchSettings, DesktopLowMemoryMode, DesktopShellBridge } from '#src/core/desktop/types.ts';
 import { DEFAULT_MEDIA_PROXY } from '#src/core/media/media-proxies.ts';
 import { toast } from '#src/shell/ui/toast.ts';
+import { KeyBackupSettings, type KeyBackupSettingsProps } from './account/key-backup-settings.tsx';
 import { ChatSettings } from './chat/chat-settings.tsx';
 import { DesktopSettings } from './desktop/desktop-settings.tsx';
 import { MediaPrivacySettings } from './privacy/media-privacy-settings.tsx';
 import { MutedWordsSettings } from './privacy/muted-words-settings.tsx';
+
+const NSEC = nsecEncode(new Uint8Array(32).fill(1));
 
 vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
 afterEach(() => {
@@ -100,4 +106,31 @@ test('the desktop shell keeps what its rows say', async () => {
   await page.getByRole('combobox', { name: 'App updates' }).click();
   await page.getByRole('option', { name: 'Off' }).click();
   await expect.element(page.getByRole('button', { name: 'Restart to update' })).not.toBeInTheDocument();
+});
+
+test('a key counts as backed up only once it was saved', async () => {
+  const clearKeyBackupPending = vi.fn<(pubkey: string) => void>();
+  const release = registerKeyBackup({ saveSecretKey: async () => ({ status: 'failed' }), clearKeyBackupPending });
+  const login = createNsecLogin(NSEC) as KeyBackupSettingsProps['login'];
+  await show(settingsOf(), <KeyBackupSettings login={login} />);
+  const key = page.getByRole('textbox', { name: 'Secret key' });
+  await expect.element(key).not.toHaveValue(NSEC);
+  await page.getByRole('button', { name: 'Reveal secret key' }).click();
+  await expect.element(key).toHaveValue(NSEC);
+
+  const write = vi.fn<(text: string) => Promise<void>>(async () => {});
+  const file = { name: 'key.txt', createWritable: async () => ({ write, close: async () => {} }) };
+  const pick = vi
+    .fn<() => Promise<object>>()
+    .mockRejectedValueOnce(new DOMException('', 'AbortError'))
+    .mockResolvedValue(file);
+  vi.stubGlobal('showSaveFilePicker', pick);
+  const backUp = page.getByRole('button', { name: 'Back up' });
+  await backUp.click();
+  await vi.waitFor(() => expect(pick).toHaveBeenCalledTimes(1));
+  expect(clearKeyBackupPending).not.toHaveBeenCalled();
+  await backUp.click();
+  await vi.waitFor(() => expect(clearKeyBackupPending).toHaveBeenCalledWith(login.pubkey));
+  expect(write).toHaveBeenCalledWith(NSEC);
+  release();
 });

@@ -147,7 +147,7 @@ test('on a phone an address opens a section, Back leads up to the list, and noth
   await page.getByText('Greta').waitFor();
   await page.getByRole('button', { name: 'Unblock' }).tap();
   await page.getByText("You haven't blocked anyone.").waitFor();
-  const back = page.getByRole('button', { name: 'Back' });
+  const back = page.getByRole('button', { name: 'Back', exact: true });
   await back.tap();
   await page.getByRole('heading', { name: 'Privacy & safety' }).waitFor();
   await back.tap();

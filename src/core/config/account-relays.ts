@@ -48,9 +48,14 @@ export const accountWriteRelays = (config: RelaySettings, pubkey?: string): Rela
  * not use them for anything else: its other programs look there.
  */
 export function selfStateRelays(config: RelaySettings, pubkey?: string): RelayUrl[] {
-  const { relays, pubkey: owner } = config.relayMetadata;
-  const published = owner && owner === pubkey ? relays.filter((relay) => relay.write).map((relay) => relay.url) : [];
-  return normalizeRelayList([...accountWriteRelays(config, pubkey), ...published]);
+  return normalizeRelayList([...accountWriteRelays(config, pubkey), ...publishedWriteRelays(config, pubkey)]);
+}
+
+/** Where the account writes as its own published list says, whether it uses that list here or not. */
+export function publishedWriteRelays({ relayMetadata }: Pick<AppConfig, 'relayMetadata'>, pubkey?: string): RelayUrl[] {
+  const { relays, pubkey: owner } = relayMetadata;
+  const isOwn = owner !== undefined && owner === pubkey;
+  return isOwn ? normalizeRelayList(relays.filter(({ write }) => write).map(({ url }) => url)) : [];
 }
 
 function ownRelays(config: RelaySettings, use: 'read' | 'write', pubkey?: string): string[] {

@@ -181,6 +181,9 @@ export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 /** The channels whose history is fetched in the background. */
 export const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
 
+/** Whether a media server answers. */
+export const mediaServerReachableKey = (server: string) => ['blossom-reachable', server] as const;
+
 /** How much the program keeps on this device. */
 export const STORAGE_USAGE_KEY = ['storage-usage'] as const;
 /** The `RelayInfo` of a relay. */

@@ -22,6 +22,11 @@ const phoneShare = nativePlugin<{
   share(options: ShareContent & { url?: string; files?: string[]; dialogTitle?: string | undefined }): Promise<unknown>;
 }>('Share');
 
+/** For phones. It also fails when somebody closes the sheet: nobody can tell then that the text has gone anywhere. */
+export async function shareTextOnPhone(content: Required<ShareContent> & { readonly dialogTitle: string }) {
+  await phoneShare.share({ ...content });
+}
+
 /** Offered only where `canShare` holds. Closing the sheet is no failure. */
 export function shareLink(link: Required<ShareContent> & { readonly url: string }): void {
   const shared = isNativePlatform() ? phoneShare.share({ ...link }) : navigator.share({ ...link });

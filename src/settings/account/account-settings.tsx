@@ -1,6 +1,7 @@
-import { CircleAlert, CircleCheck } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { CircleAlert, CircleCheck, Trash2 } from 'lucide-react';
+import { Suspense, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { getLogins, subscribeLogins } from '#src/accounts/login/logins.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -10,10 +11,16 @@ import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { LoginArea } from '../account-menu/login-area.tsx';
+import { KeyBackupSettings } from './key-backup-settings.tsx';
+import { SyncSettings } from '../sync/sync-settings.tsx';
 
 const AccountStandingDialog = lazyPart(
   'elsewhere',
   async () => (await import('./account-standing-dialog.tsx')).AccountStandingDialog,
+);
+const RequestToVanishDialog = lazyPart(
+  'elsewhere',
+  async () => (await import('./request-to-vanish-dialog.tsx')).RequestToVanishDialog,
 );
 
 const MESSAGES = messageDescriptorMap({
@@ -26,12 +33,19 @@ const MESSAGES = messageDescriptorMap({
     id: 'accountSettings.accountsFooterLoggedOut',
     defaultMessage: 'Log in to sync your settings and join communities.',
   },
+  keys: { id: 'accountSettings.keys', defaultMessage: 'Keys' },
+  deleteAccount: { id: 'accountSettings.deleteAccount', defaultMessage: 'Delete account' },
+  deleteFooter: {
+    id: 'accountSettings.deleteFooter',
+    defaultMessage: 'Permanently remove your identity and request data deletion from relays.',
+  },
   standing: { id: 'accountSettings.accountStanding', defaultMessage: 'Account standing' },
 });
 
 export function AccountSettings() {
   const { formatMessage } = useAppIntl();
   const isSignedIn = useCurrentUser().user !== undefined;
+  const [login] = useSyncExternalStore(subscribeLogins, getLogins);
   return (
     <>
       <SettingsSection
@@ -43,7 +57,18 @@ export function AccountSettings() {
           <LoginArea className="min-w-0 flex-1" />
         </SettingsRow>
       </SettingsSection>
-      {isSignedIn && <StandingSection />}
+      {isSignedIn && (
+        <>
+          {login?.type === 'nsec' && (
+            <SettingsSection id="keys" title={formatMessage(MESSAGES.keys)}>
+              <KeyBackupSettings login={login} />
+            </SettingsSection>
+          )}
+          <SyncSettings />
+          <StandingSection />
+          <DangerSection />
+        </>
+      )}
     </>
   );
 }
@@ -72,6 +97,29 @@ function StandingSection() {
             <AccountStandingDialog open={isOpen} onOpenChange={setIsOpen} />
           </Suspense>
         </MountWhenOpened>
+      </div>
+    </SettingsSection>
+  );
+}
+
+function DangerSection() {
+  const { formatMessage } = useAppIntl();
+  const [isAsking, setIsAsking] = useState(false);
+  return (
+    <SettingsSection id="danger" footer={formatMessage(MESSAGES.deleteFooter)}>
+      <div {...wayTo(RequestToVanishDialog)}>
+        <SettingsRow
+          destructive
+          icon={<Trash2 />}
+          tone="destructive"
+          label={formatMessage(MESSAGES.deleteAccount)}
+          onClick={() => setIsAsking(true)}
+        />
+        {isAsking && (
+          <Suspense>
+            <RequestToVanishDialog onClose={() => setIsAsking(false)} />
+          </Suspense>
+        )}
       </div>
     </SettingsSection>
   );

@@ -1,4 +1,5 @@
 import { useContext } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { REPLY_GESTURE_MODES, SPAM_SENSITIVITIES } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
@@ -11,6 +12,7 @@ import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SettingSwitchRow, SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
+import { QuickReactionsSettings } from './quick-reactions-settings.tsx';
 
 const MESSAGES = messageDescriptorMap({
   sendWithEnter: { id: 'chatSettings.sendWithEnter', defaultMessage: 'Send with Enter' },
@@ -84,12 +86,16 @@ const LEVELS = messageDescriptorMap({
   strict: { id: 'chatSettings.spamSensitivity.strict', defaultMessage: 'Strict' },
 });
 
-export const ChatSettings = () => (
-  <>
-    <WritingSection />
-    <SpamSection />
-  </>
-);
+export function ChatSettings() {
+  const isSignedIn = useCurrentUser().user !== undefined;
+  return (
+    <>
+      <WritingSection />
+      <SpamSection />
+      {isSignedIn && <QuickReactionsSettings />}
+    </>
+  );
+}
 
 function WritingSection() {
   const { formatMessage } = useAppIntl();

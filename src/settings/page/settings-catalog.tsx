@@ -9,6 +9,7 @@ import {
   MessageSquareOff,
   Monitor,
   Palette,
+  RadioTower,
   Shield,
   User,
   UserRoundX,
@@ -35,6 +36,7 @@ const TITLES = messageDescriptorMap({
   about: { id: 'settingsPage.about.title', defaultMessage: 'About OSTREL' },
   blocked: { id: 'settingsPage.blocked.title', defaultMessage: 'Blocked people' },
   mutedWords: { id: 'settingsPage.mutedWords.title', defaultMessage: 'Muted words' },
+  relays: { id: 'settingsPage.relays.title', defaultMessage: 'Relays' },
   storage: { id: 'settingsPage.storage.title', defaultMessage: 'Storage' },
   desktop: { id: 'settingsPage.desktop.title', defaultMessage: 'Desktop' },
 });
@@ -155,6 +157,15 @@ const CATALOG: readonly SettingsPane[] = [
       'elsewhere',
       async () => (await import('../privacy/muted-words-settings.tsx')).MutedWordsSettings,
     ),
+  },
+  {
+    id: 'relays',
+    title: TITLES.relays,
+    summary: <AppMessage id="settingsPage.relays.summary" defaultMessage="Where your account and uploads live" />,
+    icon: <RadioTower />,
+    tone: 'accent2',
+    group: 'data',
+    Content: lazyPart('elsewhere', async () => (await import('../relays/relays-settings.tsx')).RelaysSettings),
   },
   {
     id: 'storage',

@@ -14,8 +14,8 @@ import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingSwitchRow, SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { normalizeMediaHost, TRUSTED_MEDIA_HOSTS } from '#src/community/sync/store/sightings/trusted-media-hosts.ts';
-import { SiteLabel } from './site-label.tsx';
-import { TextListRows } from './text-list-rows.tsx';
+import { SiteLabel } from '#src/shell/ui/settings/site-label.tsx';
+import { TextListRows } from '#src/shell/ui/settings/text-list-rows.tsx';
 
 const MESSAGES = messageDescriptorMap({
   autoload: { id: 'mediaPrivacySettings.autoloadLabel', defaultMessage: 'Load community media from' },

@@ -6,7 +6,7 @@ import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { normalizeMutedWord } from '#src/chat/render/text/muted-words.ts';
-import { TextListRows } from './text-list-rows.tsx';
+import { TextListRows } from '#src/shell/ui/settings/text-list-rows.tsx';
 
 const MESSAGES = messageDescriptorMap({
   description: {

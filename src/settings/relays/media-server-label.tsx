@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
-import { SiteLabel } from '../privacy/site-label.tsx';
+import { SiteLabel } from '#src/shell/ui/settings/site-label.tsx';
 
 export interface MediaServerLabelProps {
   readonly url: string;

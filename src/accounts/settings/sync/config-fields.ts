@@ -18,6 +18,7 @@ const FIELDS = {
 } as const satisfies Record<string, readonly (keyof AppConfig)[]>;
 
 export type ConfigDocName = keyof typeof FIELDS;
+export const CONFIG_DOC_NAMES = Object.keys(FIELDS) as readonly ConfigDocName[];
 
 /** The settings that go into a document, as they come out of it again. */
 export function pickDocFields(config: SettingsValues, name: ConfigDocName): SettingsValues {

@@ -39,11 +39,7 @@ export async function mutateCommunityList(access: ListAccess, action: CommunityL
   await requireConclusive(access, fetched);
 
   const published = fetched.set?.list ?? EMPTY_LIST;
-  const copy = await readDeviceCopy(user.pubkey).catch(() => undefined);
-  const known = [copy?.list, getListData(access)?.list, published].reduce<CommunityList>(
-    (list, newer) => (newer ? mergeCommunityLists(list, newer) : list),
-    EMPTY_LIST,
-  );
+  const known = await joinKnownLists(access, published);
   if (action.type === 'add' && action.replay) {
     const isSuperseded = replayVerdict(known, action.entry) === 'superseded';
     const verdict = isSuperseded ? 'superseded' : replayVerdict(published, action.entry);
@@ -71,7 +67,20 @@ export async function mutateCommunityList(access: ListAccess, action: CommunityL
   return data.list;
 }
 
-async function requireConclusive(access: ListAccess, { answered, set, unreadable }: FetchedFragments): Promise<void> {
+/** What this device knows of the list, and what its relays hold. */
+export async function joinKnownLists(access: ListAccess, published: CommunityList): Promise<CommunityList> {
+  const copy = await readDeviceCopy(access.user.pubkey).catch(() => undefined);
+  return [copy?.list, getListData(access)?.list, published].reduce<CommunityList>(
+    (list, newer) => (newer ? mergeCommunityLists(list, newer) : list),
+    EMPTY_LIST,
+  );
+}
+
+/** Fails with a text for the person unless the list was read to its end. */
+export async function requireConclusive(
+  access: ListAccess,
+  { answered, set, unreadable }: FetchedFragments,
+): Promise<void> {
   if (unreadable) throw new Error(translate(UNDECRYPTABLE));
   if (!listHomeRelays(access).some((url) => answered.includes(url))) throw new Error(translate(UNCONFIRMED));
   if (set && !set.complete) {

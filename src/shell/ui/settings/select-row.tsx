@@ -7,6 +7,7 @@ export interface SelectOption<Value extends string> {
   readonly label: string;
   /** Of the label, where it is another language than the program's. */
   readonly lang?: string;
+  readonly disabled?: boolean;
 }
 
 export interface SelectRowProps<Value extends string> extends Pick<
@@ -14,9 +15,11 @@ export interface SelectRowProps<Value extends string> extends Pick<
   'description' | 'info' | 'icon' | 'tone' | 'stack' | 'className'
 > {
   readonly label: string;
-  readonly value: Value;
+  readonly value: Value | '';
   readonly options: readonly SelectOption<Value>[];
   readonly onValueChange: (value: Value) => void;
+  /** Shown for a value that is no option. */
+  readonly placeholder?: string;
   /** Stands before the choice. */
   readonly children?: ReactNode;
 }
@@ -26,6 +29,7 @@ export function SelectRow<Value extends string>({
   value,
   options,
   onValueChange,
+  placeholder,
   children,
   ...row
 }: SelectRowProps<Value>) {
@@ -35,11 +39,11 @@ export function SelectRow<Value extends string>({
       {children}
       <Select value={value} onValueChange={(next) => onValueChange(next as Value)}>
         <SelectTrigger id={id} aria-describedby={`${id}-hint`} className="w-44">
-          <SelectValue />
+          <SelectValue placeholder={placeholder} />
         </SelectTrigger>
         <SelectContent align="end">
           {options.map((option) => (
-            <SelectItem key={option.value} value={option.value} lang={option.lang}>
+            <SelectItem key={option.value} value={option.value} lang={option.lang} disabled={option.disabled}>
               {option.label}
             </SelectItem>
           ))}

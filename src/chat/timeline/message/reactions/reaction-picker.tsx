@@ -11,15 +11,18 @@ export const PICKER_BOX =
 export interface ReactionPickerProps {
   /** A custom emoji comes as its shortcode between colons, with its image. */
   readonly onPick: (key: string, url?: string) => void;
+  /** Whether a pick counts as a use of the emoji; it does unless said otherwise. */
+  readonly countUsage?: boolean;
 }
 
 /** Any emoji there is. What is picked is counted already. */
-export function ReactionPicker({ onPick }: ReactionPickerProps) {
+export function ReactionPicker({ onPick, countUsage }: ReactionPickerProps) {
   const { emojis } = useCustomEmojis();
   return (
     <AskedPart>
       <EmojiPicker
         customEmojis={emojis}
+        countUsage={countUsage}
         onSelect={(picked) =>
           picked.type === 'custom' ? onPick(`:${picked.shortcode}:`, picked.url) : onPick(picked.emoji)
         }

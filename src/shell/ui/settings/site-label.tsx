@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { SettingsIcon } from '#src/shell/ui/settings/settings-icon.tsx';
+import { SettingsIcon } from './settings-icon.tsx';
 
 export interface SiteLabelProps {
   readonly host: string;

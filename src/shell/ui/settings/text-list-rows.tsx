@@ -2,11 +2,11 @@ import { X } from 'lucide-react';
 import { useRef, useState, type FormEvent, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
-import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { Button } from '../button.tsx';
+import { cn } from '../cn.ts';
+import { IconButton } from '../icon-button.tsx';
+import { Input } from '../input.tsx';
+import { SettingsRow } from './settings-row.tsx';
 
 export interface TextListRowsProps {
   readonly entries: readonly string[];
@@ -20,6 +20,11 @@ export interface TextListRowsProps {
   readonly placeholder: string;
   /** For addresses. */
   readonly isCode?: boolean;
+  readonly disabled?: boolean;
+  /** False when the list must not get shorter. */
+  readonly mayRemove?: boolean;
+  /** Stands in place of the field when nothing more fits. */
+  readonly full?: ReactNode;
   /** Below the field. */
   readonly children?: ReactNode;
 }
@@ -34,6 +39,9 @@ export function TextListRows({
   addLabel,
   placeholder,
   isCode,
+  disabled,
+  mayRemove = true,
+  full,
   children,
 }: TextListRowsProps) {
   const { formatMessage } = useAppIntl();
@@ -53,6 +61,7 @@ export function TextListRows({
           <IconButton
             label={removeLabel(entry)}
             className="-me-1.5"
+            disabled={disabled || !mayRemove}
             onClick={(event) => {
               onRemove(entry);
               // By keyboard: the button is gone, and the field is the nearest thing that stays.
@@ -65,23 +74,26 @@ export function TextListRows({
       ))}
       <SettingsRow>
         <div className="grid flex-1 gap-2">
-          <form className="flex gap-2" onSubmit={add}>
-            <Input
-              ref={field}
-              value={text}
-              onChange={(event) => setText(event.currentTarget.value)}
-              placeholder={placeholder}
-              aria-label={addLabel}
-              autoComplete="off"
-              autoCapitalize="none"
-              autoCorrect="off"
-              spellCheck={false}
-              className={cn('min-w-0 flex-1 touch:h-11', isCode && 'font-mono md:text-sm')}
-            />
-            <Button type="submit" className="h-10" disabled={!text.trim()}>
-              {formatMessage(COMMON_MESSAGES.add)}
-            </Button>
-          </form>
+          {full || (
+            <form className="flex gap-2" onSubmit={add}>
+              <Input
+                disabled={disabled}
+                ref={field}
+                value={text}
+                onChange={(event) => setText(event.currentTarget.value)}
+                placeholder={placeholder}
+                aria-label={addLabel}
+                autoComplete="off"
+                autoCapitalize="none"
+                autoCorrect="off"
+                spellCheck={false}
+                className={cn('min-w-0 flex-1 touch:h-11', isCode && 'font-mono md:text-sm')}
+              />
+              <Button type="submit" className="h-10" disabled={disabled || !text.trim()}>
+                {formatMessage(COMMON_MESSAGES.add)}
+              </Button>
+            </form>
+          )}
           {children}
         </div>
       </SettingsRow>

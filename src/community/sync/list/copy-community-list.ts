@@ -1,0 +1,36 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { bumpRevisions } from './bump-revisions.ts';
+import { fetchCommunityListFragments } from './fetch-fragments.ts';
+import type { ListAccess } from './list-access.ts';
+import { EMPTY_LIST } from './live-entries.ts';
+import { joinKnownLists, requireConclusive } from './mutate-community-list.ts';
+import { communityListFragments } from './pack-fragments.ts';
+import { fragmentsDiffer, knownCopiesOf, publishCommunityListFragments } from './publish-fragments.ts';
+
+export interface CommunityListCopy {
+  /** In how many events the list travels; none for an account without a list. */
+  readonly fragmentCount: number;
+  /** The targets that did not have the list as it is. */
+  readonly lacking: readonly RelayUrl[];
+}
+
+/**
+ * Gives each of the targets the account's list as device and relays know it together. One that does not answer gets
+ * nothing: it may hold something that nobody else has. Refuses with a text for the person when the list can't be read.
+ */
+export async function copyCommunityList(access: ListAccess, targets: readonly RelayUrl[]): Promise<CommunityListCopy> {
+  const { localEvents, pool, relays, user } = access;
+  const fetched = await fetchCommunityListFragments(pool, user, [...relays, ...targets], undefined, localEvents);
+  await requireConclusive(access, fetched);
+  const published = fetched.set?.list ?? EMPTY_LIST;
+  const list = bumpRevisions(published, await joinKnownLists(access, published));
+  if (!fetched.set && list.entries.length + list.tombstones.length === 0) return { fragmentCount: 0, lacking: [] };
+
+  const fragments = communityListFragments(list);
+  const lacking = targets.filter((url) => {
+    const copy = fetched.readFragsByRelay.get(url);
+    return copy !== undefined && fragmentsDiffer(fragments, copy);
+  });
+  if (lacking.length > 0) await publishCommunityListFragments(pool, user, list, lacking, knownCopiesOf(fetched));
+  return { fragmentCount: fragments.length, lacking };
+}

@@ -1,0 +1,150 @@
+import { useMutation } from '@tanstack/react-query';
+import { Trash2 } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { AppMessage } from '#src/i18n/app-message.tsx';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '#src/shell/ui/alert-dialog.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { ToneTile } from '#src/shell/ui/dialog.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { logOut } from '#src/onboarding/logout/log-out.ts';
+import { requestToVanish } from './request-to-vanish.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'requestToVanishDialog.title', defaultMessage: 'delete account' },
+  deleteAccount: { id: 'requestToVanishDialog.deleteAccount', defaultMessage: 'Delete Account' },
+  deleting: { id: 'requestToVanishDialog.deleting', defaultMessage: 'Deleting…' },
+  deletedTitle: { id: 'requestToVanishDialog.deleted.title', defaultMessage: 'Account deleted' },
+  deletedDescription: {
+    id: 'requestToVanishDialog.deleted.description',
+    defaultMessage: 'Your deletion request has been broadcast. You have been logged out.',
+  },
+  failedTitle: { id: 'requestToVanishDialog.failed.title', defaultMessage: 'Failed to delete account' },
+  failedDescription: {
+    id: 'requestToVanishDialog.failed.description',
+    defaultMessage: 'Something went wrong. You can try again.',
+  },
+  notLoggedIn: { id: 'useRequestToVanish.notLoggedIn', defaultMessage: 'User is not logged in' },
+});
+
+const ITEMS = messageDescriptorMap({
+  profile: { id: 'requestToVanishDialog.item.profile', defaultMessage: 'Your profile and metadata' },
+  posts: { id: 'requestToVanishDialog.item.posts', defaultMessage: 'All posts, replies, and reactions' },
+  messages: { id: 'requestToVanishDialog.item.messages', defaultMessage: 'Direct messages' },
+  settings: { id: 'requestToVanishDialog.item.settings', defaultMessage: 'Follow lists and settings' },
+  other: { id: 'requestToVanishDialog.item.other', defaultMessage: 'All other events submitted to the network' },
+});
+const ITEM_NAMES = Object.keys(ITEMS) as (keyof typeof ITEMS)[];
+
+const emphasis = (parts: ReactNode) => <em className="font-semibold text-destructive not-italic">{parts}</em>;
+
+export interface RequestToVanishDialogProps {
+  readonly onClose: () => void;
+}
+
+/** Open as long as it is rendered. Somebody confirms one by one what goes. */
+export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const [confirmed, setConfirmed] = useState<readonly string[]>([]);
+  const vanishing = useRequestToVanish();
+  const close = () => {
+    if (!vanishing.isPending) onClose();
+  };
+  const vanish = () =>
+    vanishing.mutate(undefined, {
+      onSuccess: () => {
+        toast({
+          title: formatMessage(MESSAGES.deletedTitle),
+          description: formatMessage(MESSAGES.deletedDescription),
+        });
+        onClose();
+        void logOut();
+      },
+      onError: () =>
+        toast({
+          variant: 'destructive',
+          title: formatMessage(MESSAGES.failedTitle),
+          description: formatMessage(MESSAGES.failedDescription),
+        }),
+    });
+  return (
+    <AlertDialog open onOpenChange={(isOpen) => !isOpen && close()}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <ToneTile tone="destructive">
+            <Trash2 />
+          </ToneTile>
+          <AlertDialogTitle>{formatMessage(MESSAGES.title)}</AlertDialogTitle>
+          <AlertDialogDescription>
+            <AppMessage
+              id="requestToVanishDialog.description"
+              defaultMessage="This will <em>permanently delete your data</em>. Check each box to confirm you understand what will be removed:"
+              values={{ em: emphasis }}
+            />
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <div className="grid gap-1">
+          {ITEM_NAMES.map((name) => (
+            <label key={name} className="flex min-h-9 items-center gap-3 touch:min-h-11">
+              <Checkbox
+                checked={confirmed.includes(name)}
+                onCheckedChange={(isChecked) =>
+                  setConfirmed(isChecked ? [...confirmed, name] : confirmed.filter((other) => other !== name))
+                }
+              />
+              {formatMessage(ITEMS[name])}
+            </label>
+          ))}
+        </div>
+        <p className="text-sm text-muted-foreground">
+          <AppMessage
+            id="requestToVanishDialog.irreversible"
+            defaultMessage="This action is <em>irreversible</em>. Your account cannot be recovered after deletion. You will be logged out immediately."
+            values={{ em: emphasis }}
+          />
+        </p>
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={vanishing.isPending}>{formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
+          <Button
+            variant="destructive"
+            disabled={confirmed.length < ITEM_NAMES.length}
+            busy={vanishing.isPending}
+            onClick={vanish}
+          >
+            {formatMessage(vanishing.isPending ? MESSAGES.deleting : MESSAGES.deleteAccount)}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+function useRequestToVanish() {
+  const { user } = useCurrentUser();
+  const { nostr } = useNostr();
+  const { appRelays, dmRelays } = useSettings('appRelays', 'dmRelays');
+  const servers = useUserGroupList().data?.servers ?? [];
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async () => {
+      if (!user) throw new Error(translate(MESSAGES.notLoggedIn));
+      return requestToVanish(nostr, user, [...servers, ...appRelays, ...dmRelays]);
+    },
+  });
+}

@@ -1,0 +1,32 @@
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { startTestRelay } from '../../../test/network/relay.ts';
+import { requestToVanish } from './request-to-vanish.ts';
+
+test('every relay of the account is asked, unless those that it publishes to refuse', async () => {
+  const [home, other] = [await startTestRelay({ refuseEvents: 'blocked: no' }), await startTestRelay()];
+  const relaySets = {
+    poolReadRelays: [],
+    preferredReadRelays: [],
+    poolWriteRelays: [home.url],
+    poolSearchRelays: [],
+  };
+  const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  const secretKey = generateSecretKey();
+  const pubkey = getPublicKey(secretKey) as Pubkey;
+  const vanish = () =>
+    requestToVanish(pool, { method: 'nsec', pubkey, signer: new SecretKeySigner(secretKey) }, [other.url]);
+
+  await expect(vanish()).rejects.toThrow();
+  expect(other.events).toEqual([]);
+  home.script({ refuseEvents: undefined });
+  const request = await vanish();
+  expect(request).toMatchObject({ kind: 62, content: '', tags: [['relay', 'ALL_RELAYS']] });
+  expect([home.events, other.events]).toEqual([[request], [request]]);
+  await Promise.all([pool.close(), home.close(), other.close()]);
+});

@@ -1,0 +1,29 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { publishToRelaySet } from '#src/core/publish/publish-to-relay-set.ts';
+
+const REQUEST_TO_VANISH_KIND = 62;
+const TIMEOUT_MS = 10_000;
+
+/**
+ * Asks all relays to delete what the account has written (NIP-62). Fails unless one of those that the account publishes
+ * to has taken the request; whether the others do is up to them.
+ */
+export async function requestToVanish(
+  pool: RelayPool,
+  { signer }: SignedInUser,
+  otherRelays: readonly string[],
+): Promise<NostrEvent> {
+  const event = await signer.signEvent({
+    kind: REQUEST_TO_VANISH_KIND,
+    content: '',
+    tags: [['relay', 'ALL_RELAYS']],
+    created_at: nowSeconds(),
+  });
+  await pool.event(event, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  await publishToRelaySet(pool, event, normalizeRelayList(otherRelays), TIMEOUT_MS);
+  return event;
+}

@@ -1,0 +1,106 @@
+// Carries an account's setup to relays: its profile, its lists and its settings as they are signed, and the list of its
+// communities. An edition that some relay holds is never replaced by an older one.
+import type { QueryClient } from '@tanstack/react-query';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { hasSignature } from '#src/core/publish/outbox-record.ts';
+import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
+import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { APP_DATA_KIND, isSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
+import { copyCommunityList } from '#src/community/sync/list/copy-community-list.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
+import { newestRecords, planPortableCopy, portableFilters } from './plan-portable-copy.ts';
+
+const MESSAGES = messageDescriptorMap({
+  differentAccount: {
+    id: 'usePublishPortableSetup.differentAccount',
+    defaultMessage: 'The signer returned a different account',
+  },
+});
+
+/** An account with its settings on this device. `relays` are those that hold its own state. */
+export interface SetupAccess extends SettingsDocAccess {
+  readonly relays: readonly RelayUrl[];
+  readonly queryClient: QueryClient;
+  readonly settings: Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
+}
+
+export interface SetupCopy {
+  /** The profile, the lists and the settings, each in the edition that holds. */
+  readonly records: readonly NostrEvent[];
+  /** Also counts the parts of the community list. */
+  readonly count: number;
+  /** Before this copy, no target lacked anything. */
+  readonly wasComplete: boolean;
+  /** How often a relay has not taken a record. It waits in the outbox for that relay. */
+  readonly undelivered: number;
+  /** The relays that have told what they hold. */
+  readonly answered: readonly RelayUrl[];
+}
+
+/** Reads the setup wherever it may lie, and gives each of the targets what it lacks. */
+export async function copySetup(access: SetupAccess, targets: readonly RelayUrl[]): Promise<SetupCopy> {
+  const { keys, pool, relays, store, user } = access;
+  const filters = portableFilters(user.pubkey, keys);
+  const stored = await store.query(filters).catch(() => []);
+  const localEvents = stored.filter(({ kind }) => kind === COMMUNITY_LIST_FRAGMENT_KIND);
+  const [{ answered, events, eventsByRelay, failed }, communities] = await Promise.all([
+    queryEachRelay(pool, [...relays, ...targets], filters),
+    copyCommunityList({ ...access, localEvents }, targets),
+  ]);
+  const newest = newestRecords<Rumor>([...events, ...stored], user.pubkey, keys);
+  const records: NostrEvent[] = [];
+  for (const event of newest) records.push(...(await signedRecord(access, event, failed.length === 0)));
+
+  const missing = planPortableCopy(records, eventsByRelay, targets);
+  const refusals = await Promise.all(
+    missing.map(async ({ event, relays: lacking }) => {
+      await enqueueOutbox(event, undefined, lacking).catch(() => {}); // There is still the try that follows.
+      // Nobody waits for a relay that has just been silent.
+      const present = lacking.filter((url) => answered.includes(url));
+      const timeoutMs = publishTimeoutFor(user.method);
+      const { accepted } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
+      return lacking.length - accepted.length;
+    }),
+  );
+  return {
+    records,
+    count: records.length + communities.fragmentCount,
+    wasComplete: missing.length === 0 && communities.lacking.length === 0,
+    undelivered: refusals.reduce((sum, count) => sum + count, 0),
+    answered,
+  };
+}
+
+/**
+ * The device keeps no signatures. An edition that only it still has is signed again, dated so that a newer one on a
+ * silent relay wins. What older builds have written is not worth asking a signer.
+ */
+async function signedRecord(
+  { keys, store, user }: SetupAccess,
+  event: Rumor,
+  isComplete: boolean,
+): Promise<readonly NostrEvent[]> {
+  if (hasSignature(event)) return [event as NostrEvent];
+  const kept = await signedCopyForRetry(event).catch(() => undefined);
+  if (kept) return [kept];
+  const { content, kind, pubkey, tags } = event;
+  const isOwn = pubkey === user.pubkey;
+  if (isOwn && kind === APP_DATA_KIND && !isSettingsRoot(event)) return [];
+  const signer = isOwn ? user.signer : settingsKeyForEvent(allKeyrings(keys), event)?.signer;
+  if (!signer) return [];
+  const created_at = nextEditionSecs(event, isComplete, nowSeconds());
+  const signed = await signer.signEvent({ kind, content, tags: tags.map((tag) => [...tag]), created_at });
+  if (signed.pubkey !== pubkey) throw new Error(translate(MESSAGES.differentAccount));
+  await store.event(signed);
+  return [signed];
+}

@@ -1,0 +1,48 @@
+// Which part of an account's setup each relay lacks.
+import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { newestEditions } from '#src/core/relay/newest-editions.ts';
+import { allKeyrings, type SettingsKeys } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+
+const PROFILE_KIND = 0;
+
+/** Everything that holds for an account wherever it signs in. */
+export const portableFilters = (pubkey: string, keys: SettingsKeys): NostrFilter[] => [
+  { authors: [pubkey], kinds: [PROFILE_KIND] },
+  ...selfStateFilters(pubkey, keys),
+];
+
+/**
+ * Of each list and document the edition that holds; of two copies the first. The fragments of the community list are
+ * left out: they only mean something together, and what one of them has replaced may still be missing in the others.
+ */
+export function newestRecords<Event extends Rumor>(
+  copies: readonly Event[],
+  pubkey: string,
+  keys: SettingsKeys,
+): Event[] {
+  const authors = new Set([pubkey, ...allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()])]);
+  return newestEditions(
+    copies.filter((event) => authors.has(event.pubkey) && event.kind !== COMMUNITY_LIST_FRAGMENT_KIND),
+  );
+}
+
+export interface MissingRecord {
+  readonly event: NostrEvent;
+  readonly relays: readonly RelayUrl[];
+}
+
+/** A relay that is not in `held` has not answered, and gets everything. */
+export function planPortableCopy(
+  records: readonly NostrEvent[],
+  held: ReadonlyMap<RelayUrl, readonly Pick<NostrEvent, 'id'>[]>,
+  targets: readonly RelayUrl[],
+): MissingRecord[] {
+  const idsOn = new Map(targets.map((url) => [url, new Set(held.get(url)?.map(({ id }) => id))]));
+  return records.flatMap((event) => {
+    const relays = targets.filter((url) => !idsOn.get(url)?.has(event.id));
+    return relays.length > 0 ? [{ event, relays }] : [];
+  });
+}

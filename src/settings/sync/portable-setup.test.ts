@@ -1,0 +1,243 @@
+// An account on several devices and relays, some of which are silent.
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
+import { readSettingsRoot } from '#src/accounts/settings/keys/read-settings-root.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import { syncCommunityList } from '#src/community/sync/list/sync-community-list.ts';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { isRelayCoolingDown, noteRelayClosed, noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import type { SetupAccess } from './copy-setup.ts';
+import { pullLatest } from './pull-latest.ts';
+import { confirmsAbsence, publishRelayList } from './relay-list.ts';
+import { syncNow } from './sync-now.ts';
+
+const [home, one, two, three, four] = vi.hoisted(() => {
+  const urls = ['home', 'one', 'two', 'three', 'four'].map((name) => `wss://${name}.example`);
+  Object.assign(globalThis, { ENV: { RELAYS: urls[0], OSTREL_COMMUNITY_ID: '' } });
+  return urls as RelayUrl[] as [RelayUrl, RelayUrl, RelayUrl, RelayUrl, RelayUrl];
+});
+const URLS = [home, one, two, three, four];
+
+const [FOLLOWS, MUTES, SEARCH_RELAYS, RELAY_LIST] = [3, 10_000, 10_007, 10_002];
+
+const secretKey = generateSecretKey();
+const pubkey = getPublicKey(secretKey) as Pubkey;
+const user = { method: 'nsec', pubkey, signer: new SecretKeySigner(secretKey) } as const;
+
+let relays: ReadonlyMap<string, TestRelay>;
+const pools: RoutedRelayPool[] = [];
+const at = (url: RelayUrl): TestRelay => relays.get(url)!;
+
+beforeEach(async () => {
+  relays = new Map(await Promise.all(URLS.map(async (url) => [url, await startTestRelay()] as const)));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
+});
+afterEach(async () => {
+  await Promise.all(pools.splice(0).map((pool) => pool.close()));
+  await Promise.all([...relays.values()].map((relay) => relay.close()));
+  for (const url of URLS) noteRelayOpened(url);
+  vi.restoreAllMocks();
+});
+
+const edition = (kind: number, tags: string[][], fields: Partial<EventTemplate> = {}): NostrEvent =>
+  signWithSecretKey({ kind, tags, content: '', created_at: 1_000, ...fields }, secretKey, pubkey);
+const newestOn = (url: RelayUrl, kind: number) => pickNewestReplaceable(at(url).events, pubkey, kind);
+const relayListOf = (...urls: RelayUrl[]) =>
+  edition(
+    RELAY_LIST,
+    urls.map((url) => ['r', url]),
+  );
+const entriesOf = (...urls: RelayUrl[]) => urls.map((url) => ({ url, read: true, write: true }));
+
+/** The program on a device that has nothing of the account but what its relay list says. */
+async function openDevice(list: NostrEvent | undefined, settings: Partial<AppConfig> = {}): Promise<SetupAccess> {
+  await runExitResets();
+  clearFoldCache();
+  await wipeLocalDatabases();
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const pool = new RoutedRelayPool(
+    { relaySets },
+    ((url) => new WebSocket(at(new URL(url).origin as RelayUrl).url)) as OpenSocket,
+  );
+  pools.push(pool);
+  const context = settingsOf({ searchRelays: [], useAppRelays: false, useUserRelays: true, ...settings });
+  if (list) {
+    const { created_at: updatedAt, id: eventId } = list;
+    const entries = entriesOf(...list.tags.map(([, url]) => url as RelayUrl));
+    context.updateConfig((config) => ({ ...config, relayMetadata: { relays: entries, updatedAt, eventId, pubkey } }));
+  }
+  const store = await getEventStore();
+  const access = { pool, store, user, queryClient: new QueryClient(), settings: context };
+  const keys = await readSettingsRoot(store, user.signer, pubkey);
+  return { ...access, keys, relays: selfStateRelays(context.getConfig(), pubkey) };
+}
+const withKeys = async (device: SetupAccess): Promise<SetupAccess> => ({
+  ...device,
+  keys: await ensureSettingsRoot(device, true, async () => {}),
+});
+
+async function joinCommunity(device: SetupAccess): Promise<string> {
+  const { community } = freshCommunity('Tavern', pubkey, [one]);
+  const material = joinMaterialFromCommunity(community);
+  const entry = { community_id: community.idHex, seed: material, current: material, added_at: 1 };
+  await mutateCommunityList(device, { type: 'add', entry });
+  return community.idHex;
+}
+
+test('"sync now" gives every relay the newest edition of everything, and a silent one its share later', async () => {
+  const list = relayListOf(one, two, three);
+  at(one).add(list, edition(MUTES, [['p', 'old']]), edition(FOLLOWS, [['p', 'new']], { created_at: 2_000 }));
+  at(two).add(edition(MUTES, [['p', 'new']], { created_at: 2_000 }), edition(FOLLOWS, [['p', 'old']]));
+  at(three).add(edition(MUTES, [['p', 'newest']], { created_at: 3_000 }));
+  at(three).script({ down: true });
+  const device = await withKeys(await openDevice(list, { searchRelays: [home], mutedWords: ['crane'] }));
+  const communityId = await joinCommunity(device);
+
+  const report = await syncNow(device);
+  expect(report.destinations).toBe(3);
+  expect(report.rejectedDeliveries).toBeGreaterThan(0);
+  for (const url of [one, two] as const) {
+    expect(newestOn(url, MUTES)?.tags).toEqual([['p', 'new']]);
+    expect(newestOn(url, FOLLOWS)?.tags).toEqual([['p', 'new']]);
+    expect(newestOn(url, RELAY_LIST)).toEqual(list);
+    // Nobody knows whether the silent relay has one.
+    expect(newestOn(url, SEARCH_RELAYS)).toBeUndefined();
+  }
+
+  at(three).script();
+  const { records, rejectedDeliveries } = await syncNow(device);
+  expect(rejectedDeliveries).toBe(0);
+  expect(records).toBeGreaterThan(5);
+  for (const url of [one, two, three] as const) {
+    expect(newestOn(url, MUTES)?.tags).toEqual([['p', 'newest']]);
+    expect(newestOn(url, SEARCH_RELAYS)?.tags).toContainEqual(['relay', home]);
+  }
+  const communities = await syncCommunityList({ ...(await openDevice(list)), relays: [three] });
+  expect(communities.list.entries.map(({ community_id }) => community_id)).toEqual([communityId]);
+});
+
+test('what only this device still has goes out again, and gives way to a newer edition on a silent relay', async () => {
+  const list = relayListOf(one, two);
+  at(one).add(list);
+  at(two).add(edition(FOLLOWS, [['p', 'newer']], { created_at: 2_000 }));
+  at(two).script({ down: true });
+  const device = await withKeys(await openDevice(list));
+  await device.store.event(edition(FOLLOWS, [['p', 'kept']]));
+  await syncNow(device);
+  expect(newestOn(one, FOLLOWS)?.tags).toEqual([['p', 'kept']]);
+  at(two).script();
+  await syncNow(device);
+  for (const url of [one, two] as const) expect(newestOn(url, FOLLOWS)?.tags).toEqual([['p', 'newer']]);
+});
+
+test('an account moves to new relays, is whole on a new device, and moves back while one relay is gone', async () => {
+  const list = relayListOf(one, two);
+  for (const url of [home, one, two] as const) at(url).add(list);
+  at(one).add(edition(MUTES, [['p', 'muted']]));
+  const device = await withKeys(await openDevice(list, { mutedWords: ['crane'] }));
+  const communityId = await joinCommunity(device);
+  await syncNow(device);
+
+  await publishRelayList(device, entriesOf(three, four));
+  expect(device.settings.getConfig().relayMetadata.relays).toEqual(entriesOf(three, four));
+  for (const url of [home, one, two, three, four] as const) {
+    expect(newestOn(url, RELAY_LIST)?.tags).toEqual([
+      ['r', three],
+      ['r', four],
+    ]);
+  }
+
+  for (const url of [one, two, three] as const) at(url).script({ down: true });
+  const other = await openDevice(undefined);
+  expect(await pullLatest(other)).toMatchObject({ sources: 1 });
+  expect(other.settings.getConfig()).toMatchObject({ mutedWords: ['crane'], useUserRelays: true });
+  const otherRelays = selfStateRelays(other.settings.getConfig(), pubkey);
+  expect((await syncCommunityList({ ...other, relays: otherRelays })).list.entries[0]?.community_id).toBe(communityId);
+
+  at(one).script();
+  const back = { ...other, keys: await readSettingsRoot(other.store, user.signer, pubkey), relays: otherRelays };
+  noteRelayOpened(three);
+  await expect(publishRelayList(back, entriesOf(one))).rejects.toThrow('Not all current account-state relays');
+  while (!isRelayCoolingDown(three)) noteRelayClosed(three);
+  await publishRelayList(back, entriesOf(one));
+  expect(newestOn(one, MUTES)?.tags).toEqual([['p', 'muted']]);
+  expect(newestOn(one, RELAY_LIST)?.tags).toEqual([['r', one]]);
+});
+
+test.each([
+  ['accepts everything and keeps nothing', { forget: true }, 'still missing'],
+  ['refuses what it gets', { refuseEvents: 'blocked: no' }, 'still missing'],
+  ['is silent', { down: true }, 'Every proposed'],
+])('nobody moves to a relay that %s', async (_, script, failure) => {
+  const list = relayListOf(one);
+  at(one).add(list, edition(MUTES, [['p', 'muted']]));
+  at(two).script(script);
+  const device = await openDevice(list);
+  await expect(publishRelayList(device, entriesOf(one, two))).rejects.toThrow(failure);
+  expect(newestOn(one, RELAY_LIST)).toEqual(list);
+  expect(device.settings.getConfig().relayMetadata.eventId).toBe(list.id);
+});
+
+test('a list that another device has changed is not replaced', async () => {
+  const list = relayListOf(one);
+  const newer = edition(RELAY_LIST, [['r', two]], { created_at: 2_000 });
+  at(one).add(newer);
+  await expect(publishRelayList(await openDevice(list), entriesOf(three))).rejects.toThrow('changed on another device');
+  expect(newestOn(one, RELAY_LIST)).toEqual(newer);
+});
+
+test('the first list needs to be the first one', async () => {
+  const device = await openDevice(undefined);
+  at(home).script({ down: true });
+  await expect(publishRelayList(device, entriesOf(one))).rejects.toThrow('nothing was published');
+  at(home).script();
+  await publishRelayList(device, entriesOf(one));
+  const list = newestOn(home, RELAY_LIST);
+  expect(list?.tags).toEqual([['r', one]]);
+  const failure = await publishRelayList(await openDevice(undefined), entriesOf(two)).catch((error: unknown) => error);
+  expect(failure).toMatchObject({ name: 'ExistingRelayListError', discovery: { event: list } });
+});
+
+test('a pull takes over nothing when a part of the setup can not be opened', async () => {
+  const list = relayListOf(one);
+  const device = await withKeys(await openDevice(list, { mutedWords: ['crane'] }));
+  at(one).add(list);
+  await syncNow(device);
+  at(one).add(edition(SEARCH_RELAYS, [], { content: 'sealed for somebody else' }));
+  const other = await openDevice(list);
+  await expect(pullLatest(other)).rejects.toThrow('Your search-relay list could not be decrypted');
+  expect(other.settings.getConfig().mutedWords).toEqual([]);
+});
+
+test.each([
+  [[one], [one], [two, three, four], false],
+  [[one, two, three], [one], [two, three, four], true],
+  [[two, three, four], [one], [two, three, four], false],
+  [[one], [one], [one], true],
+  [[one], [one], [], true],
+  [[one], [], [], false],
+])('answers of %s say that there is no list: %s needed, most of %s', (answered, required, others, isConfirmed) =>
+  expect(confirmsAbsence(answered, required, others)).toBe(isConfirmed),
+);

@@ -1,0 +1,239 @@
+// The relay list that an account publishes (NIP-65). Its devices and other programs follow it, so it only ever names
+// relays that hold the account's setup.
+import { nowSeconds } from '#src/core/clock.ts';
+import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { publishTimeoutFor, type RelaySetPublishResult } from '#src/core/publish/publish-to-relay-set.ts';
+import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
+import {
+  isNewerThanSynced,
+  parseRelayListTags,
+  queryRelayListOn,
+  RELAY_LIST_KIND,
+  type RelayListDiscovery,
+  type RelayListEntry,
+  relayListFromEvent,
+  type RelayListQueryResult,
+  relayListTags,
+} from '#src/core/relay/relay-list.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { isNewerReplaceable, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
+import { copySetup, type SetupAccess, type SetupCopy } from './copy-setup.ts';
+
+const MESSAGES = messageDescriptorMap({
+  existingList: {
+    id: 'useNip65RelaySetup.existingList',
+    defaultMessage: 'Your account already has a NIP-65 relay list; review it instead of creating a new one',
+  },
+  absenceUnconfirmed: {
+    id: 'useNip65RelaySetup.absenceUnconfirmed',
+    defaultMessage:
+      "Couldn't reach enough relays to confirm your account has no saved relay list yet; nothing was published",
+  },
+  noValidRelay: { id: 'useNip65RelaySetup.noValidRelay', defaultMessage: 'Add at least one valid relay' },
+  keepWriteRelay: {
+    id: 'useNip65RelaySetup.keepWriteRelay',
+    defaultMessage: 'Keep at least one write relay for portable account state',
+  },
+  changedElsewhere: {
+    id: 'useNip65RelaySetup.changedElsewhere',
+    defaultMessage: 'Your NIP-65 relay list changed on another device; review it and retry',
+  },
+  wrongAccount: { id: 'useNip65RelaySetup.wrongAccount', defaultMessage: 'The signer returned a different account' },
+  noRelayAccepted: {
+    id: 'useNip65RelaySetup.noRelayAccepted',
+    defaultMessage: 'No relay accepted your signed relay list',
+  },
+  relayMissed: {
+    id: 'useNip65RelaySetup.relayMissed',
+    defaultMessage: 'An existing account-state relay missed the new relay list; retry before switching',
+  },
+  newerWon: {
+    id: 'useNip65RelaySetup.newerWon',
+    defaultMessage:
+      'A newer NIP-65 relay list won while this change was publishing; local relay settings were not switched',
+  },
+  winnerNotRetained: {
+    id: 'useNip65RelaySetup.winnerNotRetained',
+    defaultMessage:
+      'Account-state relay {url} did not retain the new NIP-65 winner; local relay settings were not switched',
+  },
+  sourcesIncomplete: {
+    id: 'usePublishPortableSetup.sourcesIncomplete',
+    defaultMessage:
+      'Not all current account-state relays completed the portable-state read; the NIP-65 relay set was not changed',
+  },
+  proposedIncomplete: {
+    id: 'usePublishPortableSetup.proposedIncomplete',
+    defaultMessage:
+      'Every proposed account-state relay must complete a portable-state read before the NIP-65 relay set can be changed',
+  },
+  stillMissing: {
+    id: 'usePublishPortableSetup.stillMissing',
+    defaultMessage: 'The new relay set is still missing a part of your setup; retry before changing NIP-65 relays',
+  },
+});
+
+const TIMEOUT_MS = 8_000;
+/** Each one shows whether the one before has reached the relays, and whether another device has written meanwhile. */
+const MAX_COPIES = 4;
+
+type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
+
+/** The account has a list after all. */
+export class ExistingRelayListError extends Error {
+  override readonly name = 'ExistingRelayListError';
+  readonly discovery: RelayListDiscovery;
+  constructor(discovery: RelayListDiscovery) {
+    super(translate(MESSAGES.existingList));
+    this.discovery = discovery;
+  }
+}
+
+/** From now on this device reads and writes where the list says, unless it knows a newer one. */
+export const adoptRelayList = ({ updateConfig }: Settings, { event, relays }: RelayListDiscovery): void =>
+  updateConfig((config) => {
+    const { relayMetadata } = config;
+    if (relayMetadata.pubkey === event.pubkey && !isNewerThanSynced(event, relayMetadata)) return config;
+    const { created_at: updatedAt, id: eventId, pubkey } = event;
+    return { ...config, useUserRelays: true, relayMetadata: { relays, updatedAt, eventId, pubkey } };
+  });
+
+/** Looks for the account's list on these relays, on those of the program and on those that know everybody's. */
+export const findRelayListOn = (
+  { pool, settings, user }: Pick<SetupAccess, 'pool' | 'settings' | 'user'>,
+  relays: readonly string[],
+): Promise<RelayListQueryResult> => {
+  const places = [...relays, ...settings.getConfig().appRelays, ...PROFILE_LOOKUP_RELAYS];
+  return queryRelayListOn(pool, user.pubkey, places, AbortSignal.timeout(TIMEOUT_MS));
+};
+
+/** Whether an account without a list on the relays that have answered has none: all required ones, and most others. */
+export function confirmsAbsence(
+  answered: readonly string[],
+  required: readonly string[],
+  others: readonly string[] = PROFILE_LOOKUP_RELAYS,
+): boolean {
+  const heard = new Set(normalizeRelayList(answered));
+  const needed = normalizeRelayList(required);
+  const rest = normalizeRelayList(others).filter((url) => !needed.includes(url));
+  if (needed.length + rest.length === 0 || !needed.every((url) => heard.has(url))) return false;
+  return rest.length === 0 || rest.filter((url) => heard.has(url)).length * 2 > rest.length;
+}
+
+/** Publishes the account's first list or changes the one that it has. Fails with a text for the person. */
+export async function publishRelayList(
+  access: SetupAccess,
+  entries: readonly RelayListEntry[],
+): Promise<RelaySetPublishResult> {
+  const { relays, settings, user } = access;
+  const config = settings.getConfig();
+  const tags = relayListTags(entries);
+  const list = parseRelayListTags({ tags });
+  const newWrite = list.filter(({ write }) => write).map(({ url }) => url);
+  if (list.length === 0) throw new Error(translate(MESSAGES.noValidRelay));
+  if (newWrite.length === 0) throw new Error(translate(MESSAGES.keepWriteRelay));
+
+  const { pubkey: owner, updatedAt } = config.relayMetadata;
+  const hasList = owner === user.pubkey;
+  const oldWrite = publishedWriteRelays(config, user.pubkey);
+  if (hasList) {
+    await moveSetup(access, oldWrite, newWrite);
+    await requireUnchanged(access, newWrite);
+  } else await requireAbsence(access, list);
+
+  const event = await user.signer.signEvent({
+    kind: RELAY_LIST_KIND,
+    content: '',
+    tags,
+    created_at: Math.max(nowSeconds(), hasList ? updatedAt + 1 : 0),
+  });
+  if (event.pubkey !== user.pubkey) throw new Error(translate(MESSAGES.wrongAccount));
+  const targets = normalizeRelayList([
+    ...list.map(({ url }) => url),
+    ...relays,
+    ...config.appRelays,
+    ...PROFILE_LOOKUP_RELAYS,
+  ]);
+  const result = await publishAndConfirm(access, event, targets, [...withoutLost(oldWrite), ...newWrite]);
+  const discovery = relayListFromEvent(event);
+  if (discovery) adoptRelayList(settings, discovery);
+  return result;
+}
+
+async function requireAbsence(access: SetupAccess, list: readonly RelayListEntry[]): Promise<void> {
+  const urls = list.map(({ url }) => url);
+  const { answered, discovery } = await findRelayListOn(access, [...urls, ...access.relays]);
+  if (discovery) throw new ExistingRelayListError(discovery);
+  if (!confirmsAbsence(answered, [...urls, ...access.settings.getConfig().appRelays])) {
+    throw new Error(translate(MESSAGES.absenceUnconfirmed));
+  }
+}
+
+/** Asked last, right before the new list is signed. */
+async function requireUnchanged(access: SetupAccess, newWrite: readonly RelayUrl[]): Promise<void> {
+  const { discovery } = await findRelayListOn(access, [...access.relays, ...newWrite]);
+  const { eventId = discovery?.event.id, updatedAt } = access.settings.getConfig().relayMetadata;
+  if (discovery && isNewerThanSynced(discovery.event, { eventId, updatedAt })) {
+    throw new Error(translate(MESSAGES.changedElsewhere));
+  }
+}
+
+/** One that is gone for good must not keep the account from leaving it. */
+const withoutLost = (relays: readonly RelayUrl[]): RelayUrl[] => relays.filter((url) => !isRelayCoolingDown(url));
+
+/** Copies the setup until a read shows that the new relays hold all of it. */
+async function moveSetup(
+  access: SetupAccess,
+  oldWrite: readonly RelayUrl[],
+  newWrite: readonly RelayUrl[],
+): Promise<void> {
+  const places = normalizeRelayList([...access.relays, ...access.settings.getConfig().appRelays]);
+  for (let copies = 0; copies < MAX_COPIES; copies++) {
+    const copy = await copySetup({ ...access, relays: places }, newWrite);
+    requireSources(copy, places, withoutLost(oldWrite), newWrite);
+    if (copy.undelivered > 0) break;
+    if (copy.wasComplete) return;
+  }
+  throw new Error(translate(MESSAGES.stillMissing));
+}
+
+function requireSources(
+  { answered }: SetupCopy,
+  places: readonly RelayUrl[],
+  oldWrite: readonly RelayUrl[],
+  newWrite: readonly RelayUrl[],
+): void {
+  const hasAnswered = (url: RelayUrl) => answered.includes(url);
+  if (!oldWrite.every(hasAnswered) || !places.some(hasAnswered)) throw new Error(translate(MESSAGES.sourcesIncomplete));
+  if (!newWrite.every(hasAnswered)) throw new Error(translate(MESSAGES.proposedIncomplete));
+}
+
+/** The others get the list later, out of the outbox. */
+async function publishAndConfirm(
+  { pool, user }: SetupAccess,
+  event: NostrEvent,
+  targets: readonly RelayUrl[],
+  required: readonly RelayUrl[],
+): Promise<RelaySetPublishResult> {
+  await enqueueOutbox(event, undefined, targets, { inheritPendingTargets: false });
+  const result = await deliverEvent(pool, event, { relays: targets }, publishTimeoutFor(user.method));
+  if (result.accepted.length === 0) throw new Error(translate(MESSAGES.noRelayAccepted));
+  if (result.rejected.some((url) => required.includes(url))) throw new Error(translate(MESSAGES.relayMissed));
+
+  const filter = { kinds: [RELAY_LIST_KIND], authors: [user.pubkey], limit: 1 };
+  const { events, eventsByRelay } = await queryEachRelay(pool, targets, [filter]);
+  const winner = pickNewestReplaceable(events, user.pubkey, RELAY_LIST_KIND);
+  if (winner && isNewerReplaceable(winner, event)) throw new Error(translate(MESSAGES.newerWon));
+  const url = required.find((relay) => !eventsByRelay.get(relay)?.some(({ id }) => id === event.id));
+  if (url) throw new Error(translate(MESSAGES.winnerNotRetained, { url }));
+  return result;
+}

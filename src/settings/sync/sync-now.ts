@@ -1,0 +1,101 @@
+// "Sync now": what an account has on this device and on its relays ends up on each of the relays where it writes.
+import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
+import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { DM_RELAY_LIST_KIND } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
+import { MEDIA_SERVER_LIST_KIND } from '#src/accounts/lists/media-servers/media-server-list.ts';
+import { changeList, evenIfQueued } from '#src/accounts/lists/own/change-list.ts';
+import { SEARCH_RELAY_LIST_KIND } from '#src/accounts/lists/search-relays/search-relay-list.ts';
+import { writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
+import { CONFIG_DOC_NAMES, type ConfigDocName } from '#src/accounts/settings/sync/config-fields.ts';
+import { syncDmIndex } from '#src/dm/index/sync-index.ts';
+import { copySetup, type SetupAccess } from './copy-setup.ts';
+
+const MESSAGES = messageDescriptorMap({
+  noEncryptedSettings: {
+    id: 'usePublishPortableSetup.noEncryptedSettings',
+    defaultMessage: 'Your signer does not support encrypted settings',
+  },
+  noWriteRelay: {
+    id: 'usePublishPortableSetup.noWriteRelay',
+    defaultMessage: 'Publish a NIP-65 write relay first',
+  },
+  listUnread: {
+    id: 'usePublishPortableSetup.nip65RefreshFailed',
+    defaultMessage: 'Could not refresh your signed NIP-65 list; nothing was published',
+  },
+});
+
+export interface SyncReport {
+  /** How many events the setup consists of. */
+  readonly records: number;
+  readonly destinations: number;
+  /** How often a relay has not taken one of them. They follow by themselves when it is back. */
+  readonly rejectedDeliveries: number;
+}
+
+/** Fails with a text for the person. */
+export async function syncNow(access: SetupAccess): Promise<SyncReport> {
+  const { pool, settings, user } = access;
+  const targets = publishedWriteRelays(settings.getConfig(), user.pubkey);
+  if (!user.signer.nip44) throw new Error(translate(MESSAGES.noEncryptedSettings));
+  if (targets.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
+  await Promise.all([writeConfigDocs(access), syncDmIndex(access), publishMissingLists(access)]);
+
+  const { count, records, undelivered } = await copySetup(access, targets);
+  const relayList = records.find(({ kind }) => kind === RELAY_LIST_KIND);
+  if (!relayList) throw new Error(translate(MESSAGES.listUnread));
+  // Other programs and devices look for the list here, and for nothing else.
+  const lookup = PROFILE_LOOKUP_RELAYS.filter((url) => !targets.includes(url));
+  const { rejected } = await deliverEvent(pool, relayList, { relays: lookup }, publishTimeoutFor(user.method));
+  return { records: count, destinations: targets.length, rejectedDeliveries: undelivered + rejected.length };
+}
+
+/** The settings of this device, joined with what other devices have written. */
+async function writeConfigDocs(access: SetupAccess): Promise<void> {
+  const { keys, settings, user } = access;
+  const write = async (name: ConfigDocName) => {
+    const doc = new ConfigDoc(name, user.pubkey, settings.updateConfig);
+    const author = keys.keyring?.settings[name].pubkey;
+    const change = (editions: Parameters<ConfigDoc['takeIn']>[0]) => {
+      doc.takeIn(editions);
+      return editions[0]?.event.pubkey !== author || doc.hasUnsent() ? doc.values() : undefined;
+    };
+    await writeSettingsDoc(access, name, change, {
+      ancestors: doc.knownIds,
+      onSigned: (version) => doc.addOwn(version),
+    }).catch((error: unknown) => {
+      if (!isPublishQueuedError(error)) throw error;
+    });
+  };
+  await Promise.all(CONFIG_DOC_NAMES.map(write));
+}
+
+/**
+ * Lists that the account has never published say what this device has set. Only when every relay has answered: a silent
+ * one may hold a list that nobody else has.
+ */
+async function publishMissingLists({ pool, relays, settings, store, user }: SetupAccess): Promise<void> {
+  const { blossomServerMetadata, dmRelays, searchRelays } = settings.getConfig();
+  const lists = [
+    { kind: SEARCH_RELAY_LIST_KIND, tags: searchRelays.map((url) => ['relay', url]) },
+    { kind: DM_RELAY_LIST_KIND, tags: dmRelays.map((url) => ['relay', url]) },
+    { kind: MEDIA_SERVER_LIST_KIND, tags: blossomServerMetadata.servers.map((url) => ['server', url]) },
+  ];
+  const listAccess = { nostr: pool, eventStore: Promise.resolve(store), user, relays };
+  const publish = ({ kind, tags }: (typeof lists)[number]) =>
+    evenIfQueued(
+      changeList(listAccess, {
+        kind,
+        unconfirmed: MESSAGES.listUnread,
+        edit: ({ isComplete, newest }) => (newest || !isComplete ? undefined : { tags, content: '' }),
+      }),
+    );
+  await Promise.all(lists.filter(({ tags }) => tags.length > 0).map(publish));
+}

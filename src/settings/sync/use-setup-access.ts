@@ -1,0 +1,41 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
+import { ALL_SELF_STATE_QUERY_KEYS } from '#src/accounts/settings/live/self-state.ts';
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { SetupAccess } from './copy-setup.ts';
+
+const NOT_LOGGED_IN = messageDescriptor({
+  id: 'usePublishPortableSetup.notLoggedIn',
+  defaultMessage: 'Not logged in',
+});
+
+/**
+ * For what reads or changes the whole setup of the signed-in account. Screens read it again afterwards, also when the
+ * action has failed halfway.
+ */
+export function useSetupAction(): <Result>(act: (access: SetupAccess) => Promise<Result>) => Promise<Result> {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const settings = useAppContext();
+  const { keys } = useSettingsKeys();
+  return async (act) => {
+    if (!user) throw new Error(translate(NOT_LOGGED_IN));
+    const relays = selfStateRelays(settings.getConfig(), user.pubkey);
+    try {
+      return await act({ pool, store: await eventStore, user, keys, relays, queryClient, settings });
+    } finally {
+      for (const queryKey of [...ALL_SELF_STATE_QUERY_KEYS, authorQueryKey(user.pubkey)]) {
+        void queryClient.invalidateQueries({ queryKey });
+      }
+    }
+  };
+}

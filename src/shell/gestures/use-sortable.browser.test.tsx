@@ -1,0 +1,54 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { useSortable } from './use-sortable.ts';
+
+const onPress = vi.fn<(letter: string) => void>();
+
+function Letters() {
+  const [letters, setLetters] = useState(['a', 'b', 'c', 'd']);
+  const { itemProps } = useSortable(letters, setLetters);
+  return (
+    <div role="list" style={{ display: 'flex', gap: 10 }}>
+      {letters.map((letter, index) => (
+        <div key={letter} role="listitem" {...itemProps(index)}>
+          <button style={{ width: 40, height: 40 }} onClick={() => onPress(letter)}>
+            {letter}
+          </button>
+        </div>
+      ))}
+    </div>
+  );
+}
+const order = () => page.getByRole('list').element().textContent;
+
+/** Presses an item, moves by so many pixels and lets go, as the browser reports it. */
+async function drag(name: string, byPx: number, last: 'pointerup' | 'pointercancel' = 'pointerup') {
+  const element = page.getByRole('button', { name }).element();
+  const { left, top } = element.getBoundingClientRect();
+  const at = (px: number) => ({ bubbles: true, clientX: left + 20 + px, clientY: top + 20, pointerType: 'mouse' });
+  element.dispatchEvent(new PointerEvent('pointerdown', at(0)));
+  for (const part of [0.5, 1]) element.dispatchEvent(new PointerEvent('pointermove', at(byPx * part)));
+  element.dispatchEvent(new PointerEvent(last, at(byPx)));
+  if (last === 'pointerup') element.dispatchEvent(new MouseEvent('click', at(byPx)));
+  await new Promise((resolve) => setTimeout(resolve));
+}
+
+test('items move by pointer and arrow keys, and a press stays a press', async () => {
+  await render(<Letters />);
+  await drag('a', 1);
+  expect(onPress.mock.calls).toEqual([['a']]);
+  await drag('a', 105);
+  expect(order()).toBe('bcad');
+  await drag('d', -500);
+  expect(order()).toBe('dbca');
+  await drag('d', 60, 'pointercancel');
+  expect(order()).toBe('dbca');
+  expect(onPress).toHaveBeenCalledTimes(1);
+
+  await page.getByRole('button', { name: 'c' }).click();
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}');
+  expect(order()).toBe('cdba');
+  expect(onPress).toHaveBeenCalledTimes(2);
+});

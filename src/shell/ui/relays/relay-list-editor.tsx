@@ -1,0 +1,117 @@
+import type { ReactNode } from 'react';
+import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '../button.tsx';
+import { Pill } from '../pill.tsx';
+import { SettingsRow } from '../settings/settings-row.tsx';
+import { TextListRows } from '../settings/text-list-rows.tsx';
+import { toast } from '../toast.ts';
+import { RelayRowIdentity } from './relay-row-identity.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  pinned: { id: 'relayListEditor.pinnedDefault', defaultMessage: 'Default' },
+  empty: { id: 'relayListEditor.empty', defaultMessage: 'No relays configured.' },
+  remove: { id: 'relayListEditor.remove', defaultMessage: 'Remove {url}' },
+  add: { id: 'relayListEditor.addRelay', defaultMessage: 'Add relay' },
+  reset: { id: 'relayListEditor.resetToDefaults', defaultMessage: 'Reset to defaults' },
+  invalid: { id: 'relayListEditor.invalidUrl.title', defaultMessage: 'Invalid relay URL' },
+  invalidDescription: {
+    id: 'relayListEditor.invalidUrl.description',
+    defaultMessage: 'Enter a ws:// or wss:// URL.',
+  },
+  alreadyInList: { id: 'relayListEditor.alreadyInList', defaultMessage: 'Already in the list' },
+});
+const EXAMPLE = 'wss://relay.example';
+
+export interface RelayListEditorProps {
+  readonly relays: readonly string[];
+  /** Gets the whole new list. */
+  readonly onChange?: (relays: readonly string[]) => void;
+  /** Stand first, and stay. */
+  readonly pinned?: readonly string[];
+  readonly pinnedLabel?: string;
+  readonly onReset?: () => void;
+  readonly emptyText?: ReactNode;
+  readonly placeholder?: string;
+  readonly readOnly?: boolean;
+  readonly disabled?: boolean;
+  readonly min?: number;
+  readonly max?: number;
+  /** Stands in place of the field once the list is full. */
+  readonly maxText?: ReactNode;
+}
+
+/** A list of relays as rows of a panel. */
+export function RelayListEditor({
+  relays,
+  onChange,
+  pinned = [],
+  pinnedLabel,
+  onReset,
+  emptyText,
+  placeholder = EXAMPLE,
+  readOnly,
+  disabled,
+  min = 0,
+  max = Infinity,
+  maxText,
+}: RelayListEditorProps) {
+  const { formatMessage } = useAppIntl();
+  const add = (text: string) => {
+    const url = normalizeRelayUrl(text);
+    if (!url) {
+      toast({
+        variant: 'destructive',
+        title: formatMessage(MESSAGES.invalid),
+        description: formatMessage(MESSAGES.invalidDescription),
+      });
+      return false;
+    }
+    if ([...pinned, ...relays].includes(url)) {
+      toast({ title: formatMessage(MESSAGES.alreadyInList), description: url });
+      return false;
+    }
+    onChange?.([...relays, url]);
+    return true;
+  };
+  const fixed = readOnly ? [...pinned, ...relays] : pinned;
+  return (
+    <>
+      {fixed.map((url, at) => (
+        <SettingsRow key={url}>
+          <div className="flex min-w-0 flex-1 items-center gap-3">
+            <RelayRowIdentity url={url} phase={at} />
+            {pinned.includes(url) && <Pill className="flex-none">{pinnedLabel ?? formatMessage(MESSAGES.pinned)}</Pill>}
+          </div>
+        </SettingsRow>
+      ))}
+      {fixed.length + relays.length === 0 && (
+        <SettingsRow>
+          <p className="text-sm text-muted-foreground">{emptyText ?? formatMessage(MESSAGES.empty)}</p>
+        </SettingsRow>
+      )}
+      {!readOnly && (
+        <TextListRows
+          isCode
+          entries={relays}
+          drawEntry={(url) => <RelayRowIdentity url={url} phase={pinned.length + relays.indexOf(url)} />}
+          removeLabel={(url) => formatMessage(MESSAGES.remove, { url })}
+          onRemove={(url) => onChange?.(relays.filter((other) => other !== url))}
+          onAdd={add}
+          addLabel={formatMessage(MESSAGES.add)}
+          placeholder={placeholder}
+          disabled={disabled}
+          mayRemove={relays.length > min}
+          full={relays.length >= max && <p className="text-sm text-muted-foreground">{maxText}</p>}
+        >
+          {onReset && (
+            <Button size="small" className="justify-self-start" disabled={disabled} onClick={onReset}>
+              {formatMessage(MESSAGES.reset)}
+            </Button>
+          )}
+        </TextListRows>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
+import { useRelayLiveness } from '#src/core/relay/use-relay-liveness.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Pill } from '../pill.tsx';
+import { SiteLabel } from '../settings/site-label.tsx';
+import { LatencyText, RelayLed } from './relay-led.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  search: { id: 'relayListEditor.supportsSearch', defaultMessage: 'Supports search (NIP-50)' },
+  auth: { id: 'relayListEditor.supportsAuth', defaultMessage: 'Supports auth (NIP-42)' },
+});
+const ABILITIES = [
+  { nip: 50, name: 'search' },
+  { nip: 42, name: 'auth' },
+] as const;
+
+export interface RelayRowIdentityProps {
+  readonly url: string;
+  readonly phase?: number;
+}
+
+/** A relay in a list: its name and picture, whether it answers, and what it can do. */
+export function RelayRowIdentity({ url, phase }: RelayRowIdentityProps) {
+  const { formatMessage } = useAppIntl();
+  const { data: info } = useRelayInfo(url);
+  const liveness = useRelayLiveness(url);
+  const [failedIcon, setFailedIcon] = useState<string>();
+  const host = parseUrl(url)?.host || url.replace(/^wss?:\/\//i, '');
+  const icon = sanitizeMediaUrl(info?.icon);
+  return (
+    <>
+      <SiteLabel
+        host={info?.name?.trim() || host}
+        icon={
+          icon &&
+          icon !== failedIcon && (
+            <img src={icon} alt="" className="size-full object-cover" onError={() => setFailedIcon(icon)} />
+          )
+        }
+      >
+        <RelayLed {...liveness} phase={phase} />
+        <span className="truncate font-mono">{host}</span>
+        <LatencyText {...liveness} />
+      </SiteLabel>
+      <span className="ms-auto flex flex-none gap-1 max-sm:hidden">
+        {ABILITIES.filter(({ nip }) => info?.supported_nips?.includes(nip)).map(({ name }) => (
+          <Pill key={name} data-tip={formatMessage(MESSAGES[name])}>
+            {name}
+          </Pill>
+        ))}
+      </span>
+    </>
+  );
+}

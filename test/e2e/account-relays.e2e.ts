@@ -1,0 +1,81 @@
+// An account moves to other relays and back, in the settings, and is whole on a new device while one relay is gone.
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { memberNamed } from '../network/seed-members.ts';
+import { startOwnRelays } from './own-relays.ts';
+import { member, seriousFaults, signIn } from './steps.ts';
+
+let browser: Browser;
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  network = await startOwnRelays();
+});
+afterEach(() => network.close());
+
+async function arrive(name: string): Promise<Page> {
+  const device: BrowserContext = await network.openDevice(browser, { reducedMotion: 'reduce' });
+  const page = await device.newPage();
+  await signIn(page, member(name).nsec);
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  return page;
+}
+const openSettings = (page: Page, target: string) => page.goto(`${inject('network').app}/settings#${target}`);
+
+async function openPublishedList(page: Page): Promise<void> {
+  await openSettings(page, 'relays');
+  await page.getByRole('button', { name: /^Home/ }).click();
+  await page.getByRole('button', { name: /^Published relay list/ }).click();
+}
+
+async function press(page: Page, name: string, outcome: string): Promise<void> {
+  await page.getByRole('button', { name, exact: true }).click();
+  await page.getByText(outcome, { exact: true }).first().waitFor();
+}
+
+const publishedOn = (at: 0 | 1) => {
+  const { pubkey } = memberNamed('farid');
+  const list = network.relays[at].events.find((event) => event.kind === RELAY_LIST_KIND && event.pubkey === pubkey);
+  return list?.tags.map(([, url]) => url);
+};
+
+test('somebody leaves a relay, comes back to it, and takes everything along to a new device', async () => {
+  const [first, second] = network.relays;
+  const page = await arrive('farid');
+  await openPublishedList(page);
+  const published = page.getByRole('button', { name: `Remove ${second.url}` }).last();
+  await published.click();
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => [publishedOn(0), publishedOn(1)]).toEqual([[first.url], [first.url]]);
+
+  await openSettings(page, 'muted-words');
+  await page.getByRole('textbox', { name: 'Add muted word' }).fill('crane');
+  await page.keyboard.press('Enter');
+  await openSettings(page, 'sync');
+  await press(page, 'Start sync', 'Setup synchronized');
+
+  second.clear();
+  await openPublishedList(page);
+  await page.getByRole('textbox', { name: 'Add relay' }).last().fill(second.url);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => publishedOn(1)).toEqual([first.url, second.url]);
+
+  first.script({ down: true });
+  const other = await (await network.openDevice(browser)).newPage();
+  await signIn(other, member('farid').nsec);
+  await openSettings(other, 'sync');
+  await press(other, 'Pull latest', 'Setup refreshed');
+  await openSettings(other, 'muted-words');
+  await other.getByText('crane').waitFor();
+  await openSettings(other, 'sync');
+  await press(other, 'Sync now', 'Setup partially synchronized');
+  first.script();
+  await press(other, 'Sync now', 'Setup synchronized');
+});
