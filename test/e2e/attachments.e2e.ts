@@ -3,6 +3,22 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { decryptAttachment } from '#src/core/media/attachment-crypto.ts';
 import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
+import {
+  avifPhoto,
+  box,
+  element,
+  exifData,
+  join,
+  jpegSegment,
+  pngChunk,
+  riffChunk,
+  secret,
+  secretsIn,
+  TiffBuilder,
+  tiffLong,
+  tiffText,
+  webpFile,
+} from '#src/media/metadata/media-files.fixture.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { makeFilm } from './make-film.ts';
 import { startOwnRelays } from './own-relays.ts';
@@ -70,7 +86,7 @@ async function attach(page: Page, files: readonly Picked[]): Promise<void> {
   await chooser.setFiles([...files]);
   // Photos can be cut first, one after the other.
   for (const { mimeType } of files) {
-    if (mimeType === 'image/jpeg') await page.getByRole('button', { name: 'Original' }).click();
+    if (/jpeg|png|webp/.test(mimeType)) await page.getByRole('button', { name: 'Original' }).click();
   }
 }
 
@@ -176,6 +192,53 @@ test('files of every kind reach another member, by button, drag and paste', asyn
   expect(settings).toMatchObject({ name: other.name, size: '7', content: other.buffer });
   expect(plan).toMatchObject({ mime: 'application/pdf', name: paper.name, content: paper.buffer });
   expect(wave).toMatchObject({ mime: 'image/gif', dim: '1x1', content: GIF });
+});
+
+/** What cameras and programs write, each with notes of place, device or author. */
+async function notedFiles(page: Page): Promise<Picked[]> {
+  const [jpeg, png, webp] = (
+    await page.evaluate(() => {
+      const canvas = document.createElement('canvas');
+      return ['jpeg', 'png', 'webp'].map((type) => canvas.toDataURL(`image/${type}`).replace(/^.*,/, ''));
+    })
+  ).map((content) => Buffer.from(content, 'base64')) as [Buffer, Buffer, Buffer];
+  const size = { width: 320, height: 180, seconds: 1 };
+  const [film, webm] = [await makeFilm(browser, size), await makeFilm(browser, { ...size, isWebm: true })];
+  const photo = join(jpeg.subarray(0, 2), jpegSegment(0xe1, 'Exif\0\0', exifData(1, 'photo')), jpeg.subarray(2));
+  const note = box('udta', secret('place'));
+  const tiff = new TiffBuilder();
+  const pixels = tiff.add('PIXELS');
+  const tiffFile = tiff.file(
+    tiff.addDirectory([tiffText(271, secret('make')), tiffLong(273, pixels), tiffLong(279, 6)]),
+  );
+  const heif = avifPhoto();
+  heif.set(Buffer.from('heic'), 8);
+  const files: [name: string, mimeType: string, content: Uint8Array][] = [
+    ['two pictures.jpg', 'image/jpeg', join(photo, photo, secret('tail'))],
+    ['moving.jpg', 'image/jpeg', join(photo, film, note)],
+    ['a.png', 'image/png', join(png.subarray(0, 33), pngChunk('tEXt', secret('author')), png.subarray(33))],
+    ['a.webp', 'image/webp', webpFile(webp.subarray(12), riffChunk('EXIF', exifData(1, 'webp')))],
+    ['a.gif', 'image/gif', join(GIF, secret('tail'))],
+    ['a.tif', 'image/tiff', join(tiffFile, secret('tail'))],
+    ['a.heic', 'image/heic', heif],
+    ['a.mp4', 'video/mp4', join(film, note)],
+    ['a.mov', 'video/quicktime', join(film, note)],
+    ['a.webm', 'video/webm', join(webm, element(0x1254c367, secret('tags')))],
+  ];
+  return files.map(([name, mimeType, content]) => ({ name, mimeType, buffer: Buffer.from(content) }));
+}
+
+test('no picture or film tells where, when and with what it was made', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  const files = await notedFiles(alice);
+  expect(files.filter(({ buffer }) => secretsIn(buffer).length === 0)).toEqual([]);
+  await attach(alice, files);
+  await uploaded(alice, files.length);
+  await composerOf(alice).fill('From all my cameras');
+  await send(alice);
+  const received = await receivedFiles(bob, (content) => content.startsWith('From all my cameras'));
+  expect(received.length).toBe(files.length);
+  expect(received.flatMap(({ content }) => secretsIn(content))).toEqual([]);
 });
 
 test('a file that no media server takes costs neither the text nor a second search for it', async () => {

@@ -14,6 +14,8 @@ export interface FilmOptions {
   readonly width: number;
   readonly height: number;
   readonly seconds: number;
+  /** As browsers record them, in place of an MP4. */
+  readonly isWebm?: boolean;
 }
 
 /** A film as cameras write it: H.264 in an MP4, with its index at the end. */
@@ -26,14 +28,18 @@ export async function makeFilm(browser: Browser, options: FilmOptions): Promise<
   );
   await page.goto(STUDIO);
   await page.waitForFunction('globalThis.films');
-  const encoded = await page.evaluate(async ({ width, height, seconds }) => {
+  const encoded = await page.evaluate(async ({ width, height, seconds, isWebm }) => {
     const { films } = globalThis as unknown as { films: typeof import('mediabunny') };
-    const { BufferTarget, CanvasSource, Mp4OutputFormat, Output, Quality } = films;
+    const { BufferTarget, CanvasSource, Mp4OutputFormat, Output, Quality, WebMOutputFormat } = films;
     const canvas = new OffscreenCanvas(width, height);
     const context = canvas.getContext('2d')!;
     const target = new BufferTarget();
-    const output = new Output({ format: new Mp4OutputFormat({ fastStart: false }), target });
-    const source = new CanvasSource(canvas, { codec: 'avc', quality: new Quality({ bitrate: 500_000 }) });
+    const format = isWebm ? new WebMOutputFormat() : new Mp4OutputFormat({ fastStart: false });
+    const output = new Output({ format, target });
+    const source = new CanvasSource(canvas, {
+      codec: isWebm ? 'vp8' : 'avc',
+      quality: new Quality({ bitrate: 500_000 }),
+    });
     output.addVideoTrack(source);
     await output.start();
     for (let frame = 0; frame < seconds * 10; frame++) {

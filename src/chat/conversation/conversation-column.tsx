@@ -13,6 +13,7 @@ import { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts
 import { ConversationComposer } from './conversation-composer.tsx';
 import { ConversationMessage, type ConversationMessageProps } from './conversation-message.tsx';
 import type { ConversationProps, ConversationWriting } from './types.ts';
+import { rememberShareTarget } from './remember-share-target.ts';
 import { useAnswering } from './use-answering.ts';
 import { useMessageProps } from './use-message-props.ts';
 import { useSteady } from './use-steady.ts';
@@ -43,7 +44,7 @@ const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async 
 export function ConversationColumn(props: ConversationColumnProps) {
   const { id, insteadOfComposer, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
-  const { send: hand, ...composing } = writing;
+  const { send: hand, shareAs, ...composing } = writing;
   const { hasMore, isLoading, loadOlder, messages } = transport;
   const { user } = useContext(CurrentUserContext);
   const pageActions = useContext(MessageExtraActionsContext);
@@ -64,7 +65,10 @@ export function ConversationColumn(props: ConversationColumnProps) {
     send: hand,
     // Whoever answers from far above wants to see the answer.
     onSend: () => timelineRef.current?.pinToBottom(),
-    onSent: clearMessageFocus,
+    onSent: () => {
+      clearMessageFocus();
+      if (user && props.room) void rememberShareTarget(user.pubkey, props.room, shareAs);
+    },
   });
   const answered = (replyTo && known.get(replyTo.id)?.content) ?? '';
   const messageProps = useMessageProps({

@@ -4,6 +4,7 @@ import { Flame } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { recentShareTargets } from '#src/media/device/recent-share-targets.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { MessageReactions, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
@@ -80,6 +81,8 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await box.click();
   await userEvent.keyboard('Since this morning{Enter}');
   await expect.element(rowOf('Since this morning')).toBeVisible();
+  // A phone offers the chat from now on when something is to be shared.
+  await expect.poll(() => recentShareTargets(ADA).map(({ route }) => route)).toEqual(['/dm']);
 
   await rowOf(FIRST.content).hover();
   await page.getByRole('button', { name: 'Reply' }).first().click();

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { ShareSentEntry } from '#src/media/device/recent-share-targets.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 import type { ChatPlace } from '../composer/types.ts';
@@ -13,6 +14,8 @@ export interface ConversationWriting
   readonly send: (content: string, tags: string[][], replyTo: ReplyTarget | undefined) => Promise<void>;
   /** Asked before the transport's own. */
   readonly canSend?: (() => string | undefined) | undefined;
+  /** How the phone's share sheet shows the conversation once something was sent there. Private ones say nothing. */
+  readonly shareAs?: Omit<ShareSentEntry, 'sentAt'> | undefined;
 }
 
 /** A conversation whose messages begin threads. */

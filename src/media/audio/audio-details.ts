@@ -40,11 +40,6 @@ export const useAudioTags = (url: string, source: string | undefined): AudioTags
 export const useAudioWaveform = (url: string, source: string | undefined): readonly number[] | null =>
   useLazyAnswer(waveforms, url, source ?? null);
 
-/** For a sound that this device has just sent and read itself. */
-export const primeAudioTags = (url: string, found: WorkerAudioTags): void => tags.set(url, toAudioTags(found));
-export const primeAudioWaveform = (url: string, waveform: readonly number[] | undefined): void =>
-  waveforms.set(url, waveform ?? null);
-
 const toAudioTags = ({ cover, ...texts }: WorkerAudioTags): AudioTags => ({
   ...texts,
   coverUrl: cover && URL.createObjectURL(cover),

@@ -1,4 +1,5 @@
 // Small media files, built from their formats for tests. `secret` marks what must not leave.
+import { base64ToBytes } from '#src/core/base64.ts';
 import { type Bytes, joinBytes, textBytes } from './bytes.ts';
 
 export const secret = (place: string): string => `SECRET-${place}`;
@@ -214,4 +215,18 @@ export const videoEntry = (codec: string, ...boxes: readonly Part[]): Bytes =>
     zeros(17),
     [0, 24, 0xff, 0xff],
     ...boxes,
+  );
+
+/** Sixteen by eight points, green, turned; with EXIF and XMP that hold secrets. */
+export const avifPhoto = (): Bytes =>
+  base64ToBytes(
+    [
+      'AAAAIGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZk1BMUIAAAF+bWV0YQAAAAAAAAAhaGRscgAAAAAAAAAAcGljdAAAAAAAAAAAAAAAAAAAAAAO',
+      'cGl0bQAAAAAAAQAAADppbG9jAAAAAEQAAAMAAQAAAAEAAAHgAAAAKgACAAAAAQAAAaYAAAAwAAMAAAABAAAB1gAAAAoAAABtaWluZgAAAAAA',
+      'AwAAABppbmZlAgAAAAABAABhdjAxQ29sb3IAAAAAGWluZmUCAAAAAAIAAEV4aWZFeGlmAAAAACxpbmZlAgAAAAADAABtaW1lWE1QAGFwcGxp',
+      'Y2F0aW9uL3JkZit4bWwAAAAAKGlyZWYAAAAAAAAADmNkc2MAAgABAAEAAAAOY2RzYwADAAEAAQAAAHRpcHJwAAAAVGlwY28AAAAUaXNwZQAA',
+      'AAAAAAAQAAAACAAAABBwaXhpAAAAAAMICAgAAAAMYXYxQ4EADAAAAAATY29scm5jbHgAAQANAAaAAAAACWlyb3QDAAAAGGlwbWEAAAAAAAAA',
+      'AQABBQECgwSFAAAAbG1kYXQAAAAGRXhpZgAATU0AKgAAAAgAAQEPAAIAAAAMAAAAGgAAAABTRUNSRVQtbWFrZQBTRUNSRVQteG1wEgAKCBgM',
+      'v7RAQ0GhMhwZR4eGIYeeeeaCQADgI2ow14gz+r7Mqxiz2mVA',
+    ].join(''),
   );

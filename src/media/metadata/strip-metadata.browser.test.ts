@@ -1,9 +1,9 @@
 // What is left of a file must still be shown by a browser, with the same colours.
 import { zlibSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { base64ToBytes } from '#src/core/base64.ts';
 import type { Bytes } from './bytes.ts';
 import {
+  avifPhoto,
   big,
   box,
   element,
@@ -150,19 +150,8 @@ test('a WebP is shown with its colours', async () => {
   expect([await look(picture, 'image/webp'), await look(stripped, 'image/webp')]).toEqual([shown, shown]);
 });
 
-/** Sixteen by eight points, green, turned; with EXIF and XMP that hold secrets. */
-const AVIF = [
-  'AAAAIGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZk1BMUIAAAF+bWV0YQAAAAAAAAAhaGRscgAAAAAAAAAAcGljdAAAAAAAAAAAAAAAAAAAAAAO',
-  'cGl0bQAAAAAAAQAAADppbG9jAAAAAEQAAAMAAQAAAAEAAAHgAAAAKgACAAAAAQAAAaYAAAAwAAMAAAABAAAB1gAAAAoAAABtaWluZgAAAAAA',
-  'AwAAABppbmZlAgAAAAABAABhdjAxQ29sb3IAAAAAGWluZmUCAAAAAAIAAEV4aWZFeGlmAAAAACxpbmZlAgAAAAADAABtaW1lWE1QAGFwcGxp',
-  'Y2F0aW9uL3JkZit4bWwAAAAAKGlyZWYAAAAAAAAADmNkc2MAAgABAAEAAAAOY2RzYwADAAEAAQAAAHRpcHJwAAAAVGlwY28AAAAUaXNwZQAA',
-  'AAAAAAAQAAAACAAAABBwaXhpAAAAAAMICAgAAAAMYXYxQ4EADAAAAAATY29scm5jbHgAAQANAAaAAAAACWlyb3QDAAAAGGlwbWEAAAAAAAAA',
-  'AQABBQECgwSFAAAAbG1kYXQAAAAGRXhpZgAATU0AKgAAAAgAAQEPAAIAAAAMAAAAGgAAAABTRUNSRVQtbWFrZQBTRUNSRVQteG1wEgAKCBgM',
-  'v7RAQ0GhMhwZR4eGIYeeeeaCQADgI2ow14gz+r7Mqxiz2mVA',
-].join('');
-
 test('an AVIF is shown turned as before', async () => {
-  const picture = base64ToBytes(AVIF);
+  const picture = avifPhoto();
   const stripped = new Uint8Array(await (await stripUndecodableImage(new File([picture], 'a')))!.arrayBuffer());
   expect([secretsIn(picture).length, secretsIn(stripped)]).toEqual([2, []]);
   const shown = { width: 8, height: 16, colour: GREEN };

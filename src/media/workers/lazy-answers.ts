@@ -9,8 +9,6 @@ export interface LazyAnswers<Answer> {
   peek(question: string): Answer | null | undefined;
   /** `source` says where the answer lies, when the question is only its name. */
   load(question: string, source?: string): Promise<Answer | null>;
-  /** For an answer that is known without asking. */
-  set(question: string, answer: Answer | null): void;
 }
 
 export interface LazyAnswersOptions<Answer> {
@@ -50,7 +48,6 @@ export function createLazyAnswers<Answer>(
   };
   return {
     peek: (question) => answers.get(question),
-    set,
     load(question, source = question) {
       const known = answers.get(question);
       if (known !== undefined) return Promise.resolve(known);

@@ -57,3 +57,15 @@ test('files that lie open on the servers come back with the draft, once each, an
   expect(tags?.find(([name]) => name === 'imeta')).toEqual(['imeta', ...entries]);
   expect(files.elements()).toEqual([]);
 });
+
+test('a 3D model travels with its picture', async () => {
+  await renderMessages(composer('models'));
+  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
+  const facet = 'facet normal 0 0 1 outer loop vertex 0 0 0 vertex 9 0 0 vertex 0 9 0 endloop endfacet';
+  const model = new File([`solid foot\n${facet}\nendsolid foot`], 'foot.stl');
+  await userEvent.upload(page.getByLabelText('Attach').last(), model);
+  await expect.element(page.getByRole('button', { name: 'Edit foot.stl' })).toBeVisible();
+  await page.getByRole('button', { name: 'Send message' }).click();
+  const [, tags] = send.mock.lastCall ?? [];
+  expect(tags?.find(([name]) => name === 'imeta')).toContain('thumb https://media.example/foot.png');
+});

@@ -1,7 +1,9 @@
-import { FileText, ImageOff, Music, Play } from 'lucide-react';
+import { FileText, ImageOff, Music, Play, type LucideIcon } from 'lucide-react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAudioTags } from '#src/media/audio/audio-details.ts';
 import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { entryOf } from './attachment-entries.ts';
 import type { Attachment } from './types.ts';
@@ -12,21 +14,41 @@ const ATTACHMENT = messageDescriptor({ id: 'attachmentTray.attachmentLower', def
 export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
   const mime = entryOf(item.entries, 'm') ?? '';
   if (mime.startsWith('image/')) return <AttachmentImage item={item} />;
-  if (item.icon) {
-    return (
-      <span className="relative grid size-full place-items-center bg-black">
-        <img src={item.icon} alt="" className="absolute inset-0 size-full object-cover" />
+  if (mime.startsWith('audio/')) return <SoundCover item={item} />;
+  const isVideo = mime.startsWith('video/');
+  if (!item.icon) return <NamedIcon icon={isVideo ? Play : FileText} name={item.label} />;
+  return (
+    <span className={cn('relative grid size-full place-items-center', isVideo && 'bg-black')}>
+      <img src={item.icon} alt="" className="absolute inset-0 size-full object-cover" />
+      {isVideo && (
         <span className="relative grid size-8 place-items-center rounded-full bg-black/60 text-white">
           <Play aria-hidden className="size-4 fill-current" />
         </span>
-      </span>
-    );
-  }
-  const Icon = mime.startsWith('video/') ? Play : mime.startsWith('audio/') ? Music : FileText;
+      )}
+    </span>
+  );
+}
+
+const NamedIcon = ({ icon: Icon, name }: { readonly icon: LucideIcon; readonly name: string }) => (
+  <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5">
+    <Icon aria-hidden className="size-5 flex-none" />
+    <span className="line-clamp-2 text-2xs wrap-anywhere">{name}</span>
+  </span>
+);
+
+/** With the picture, title and artist that its maker gave it. */
+function SoundCover({ item: { encryption, entries, label, url } }: { readonly item: Attachment }) {
+  const { resolved } = useMediaWithFallback({ url, encryption, mime: entryOf(entries, 'm') });
+  const tags = useAudioTags(url, resolved.status === 'ready' ? resolved.src : undefined);
+  const title = tags?.title ?? label;
+  if (!tags?.coverUrl) return <NamedIcon icon={Music} name={[title, tags?.artist].filter(Boolean).join(' · ')} />;
   return (
-    <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5">
-      <Icon aria-hidden className="size-5 flex-none" />
-      <span className="line-clamp-2 text-2xs wrap-anywhere">{item.label}</span>
+    <span className="relative block size-full">
+      <img src={tags.coverUrl} alt="" className="size-full object-cover" />
+      <span className="absolute inset-x-0 bottom-0 bg-linear-to-t from-black/80 px-1.5 pt-4 pb-1 text-2xs text-white">
+        <span className="block truncate font-semibold">{title}</span>
+        {tags.artist && <span className="block truncate">{tags.artist}</span>}
+      </span>
     </span>
   );
 }

@@ -17,6 +17,7 @@ import { preflightRefusalText } from '#src/media/upload/refusals.ts';
 import { sealFile } from '#src/media/upload/seal-file.ts';
 import type { MediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { ENCRYPTED_FILE_LIMIT, encryptedUploadLimit, withEntry } from './attachment-entries.ts';
+import { pictureOfModel } from './model-picture.ts';
 import type { Attachment, AttachmentEntries, SourceOptions, UploadSource } from './types.ts';
 
 const loadMiniApps = lazyModule('elsewhere', () => import('#src/media/prepare/describe-mini-app.ts'));
@@ -106,7 +107,7 @@ export async function uploadAttachment(picked: File, options: AttachmentUpload):
     url,
     encryption,
     label: picked.name,
-    icon: isVideo && prepared.poster ? await asDataUrl(prepared.poster) : undefined,
+    icon: prepared.poster && !file.type.startsWith('image/') ? await asDataUrl(prepared.poster) : undefined,
     entries: describe(entries, { ...prepared, poster }, picked, options),
   };
 }
@@ -177,7 +178,7 @@ async function prepare(file: File, { isEncrypted, onProgress, signal }: Attachme
     const { describeMiniApp } = await loadMiniApps();
     return { file, facts: await describeMiniApp(file, getActivePubkey() ?? '') };
   }
-  if (!file.type.startsWith('image/')) return { file };
+  if (!file.type.startsWith('image/')) return { file, poster: await pictureOfModel(file) };
   if (await canDecodeImage(file, file.type)) return prepareImageForUpload(file, !isEncrypted);
   const clean = await stripUndecodableImage(file);
   if (!clean) throw new AttachmentRefusal('cantUpload', translate(MESSAGES.metadataNotRemovable));
@@ -202,7 +203,7 @@ function describe(
     dim,
     blurhash,
     duration: duration === undefined ? undefined : String(duration),
-    image: kind === 'video' ? poster : undefined,
+    image: kind === 'image' ? undefined : poster,
     thumb: poster,
     name: kind === 'image' ? undefined : picked.name,
     size: isFile ? String(picked.size) : undefined,
