@@ -31,6 +31,12 @@ export const settingsDocQueryKey = (name: string, pubkey?: string) =>
   pubkey === undefined ? (['settings-doc', name] as const) : (['settings-doc', name, pubkey] as const);
 /** The emoji of an account's own. */
 export const CUSTOM_EMOJIS_KEY = ['custom-emojis'] as const;
+/** The emoji list of one account, with the packs that it names. */
+export const customEmojisQueryKey = (pubkey = '') => [...CUSTOM_EMOJIS_KEY, pubkey] as const;
+/** The emoji packs that an account has published. */
+export const publishedPacksKey = (pubkey = '') => ['my-published-packs', pubkey] as const;
+/** The themes that an account has published. */
+export const userThemesKey = (pubkey = '') => ['user-themes', pubkey] as const;
 /** The invite links that an account has made. */
 export const INVITE_LISTS_KEY = ['tavrine', 'invite-list'] as const;
 export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubkey] as const;

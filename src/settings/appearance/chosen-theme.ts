@@ -1,14 +1,6 @@
-import type { CustomTheme } from '#src/core/config/app-config.ts';
+import type { CustomTheme, ThemeSource } from '#src/core/config/app-config.ts';
+import { themeSignature } from '#src/personal/themes/theme-signature.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
-
-/** Two themes with the same signature look alike, whatever they are called. */
-export const themeSignature = ({ colors, background, font }: CustomTheme): string =>
-  JSON.stringify([
-    [colors.background, colors.text, colors.primary],
-    background?.url ?? '',
-    font?.family ?? '',
-    font?.url ?? '',
-  ]);
 
 /** The preset that a custom theme is; undefined for one of the person's own. */
 export function presetOf(theme: CustomTheme): string | undefined {
@@ -18,3 +10,19 @@ export function presetOf(theme: CustomTheme): string | undefined {
     return preset && themeSignature({ colors: preset.colors }) === signature;
   });
 }
+
+/** The theme of the library that is in use. A copy of somebody's theme stays the same one when only its font changes. */
+export function libraryThemeOf<Theme extends CustomTheme>(
+  theme: CustomTheme,
+  library: readonly Theme[],
+): Theme | undefined {
+  const signature = themeSignature(theme);
+  const colors = themeSignature({ colors: theme.colors });
+  return (
+    library.find((own) => themeSignature(own) === signature) ??
+    library.find((own) => isSameSource(own.source, theme.source) && themeSignature({ colors: own.colors }) === colors)
+  );
+}
+
+const isSameSource = (one: ThemeSource | undefined, other: ThemeSource | undefined): boolean =>
+  one !== undefined && one.pubkey === other?.pubkey && (one.identifier ?? '') === (other.identifier ?? '');

@@ -1,11 +1,13 @@
 // A theme as a small picture of the program in its colours.
-import { Check } from 'lucide-react';
-import type { CSSProperties, ReactNode } from 'react';
+import { Check, Plus } from 'lucide-react';
+import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
 import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
 
 export interface ThemeTileProps {
   readonly label: string;
@@ -14,29 +16,51 @@ export interface ThemeTileProps {
   readonly onClick: () => void;
   /** In small text below the name. */
   readonly note?: ReactNode;
+  /** What else can be done with the theme. */
+  readonly action?: { readonly icon: ReactNode; readonly label: string; readonly onClick: () => void };
 }
 
-export const ThemeTile = ({ label, preview, active, onClick, note }: ThemeTileProps) => (
-  <button
-    type="button"
-    aria-pressed={active}
-    className="group grid min-w-0 content-start gap-1.5 rounded-md text-start text-sm font-medium outline-none"
-    onClick={onClick}
-  >
-    <span className="relative aspect-5/3 overflow-hidden rounded-md outline-2 outline-offset-2 outline-transparent transition-[outline-color] group-hover:outline-line group-focus-visible:outline-ring group-aria-pressed:outline-ring">
-      {preview}
-      <span className="pointer-events-none absolute inset-0 rounded-md border border-line" />
-      {active && (
-        <span
-          aria-hidden
-          className="absolute end-1.5 top-1.5 grid size-5 place-items-center rounded-full bg-primary text-primary-foreground"
-        >
-          <Check className="size-3.5 stroke-3" />
-        </span>
-      )}
+const TILE = 'group grid min-w-0 content-start gap-1.5 rounded-md text-start text-sm font-medium outline-none';
+const PICTURE =
+  'relative aspect-5/3 overflow-hidden rounded-md outline-2 outline-offset-2 outline-transparent transition-[outline-color] group-hover:outline-line group-focus-visible:outline-ring group-aria-pressed:outline-ring';
+
+export const ThemeTile = ({ label, preview, active, onClick, note, action }: ThemeTileProps) => (
+  <div className="relative grid min-w-0">
+    <button type="button" aria-pressed={active} className={TILE} onClick={onClick}>
+      <span className={PICTURE}>
+        {preview}
+        <span className="pointer-events-none absolute inset-0 rounded-md border border-line" />
+        {active && (
+          <span
+            aria-hidden
+            className="absolute end-1.5 top-1.5 grid size-5 place-items-center rounded-full bg-primary text-primary-foreground"
+          >
+            <Check className="size-3.5 stroke-3" />
+          </span>
+        )}
+      </span>
+      <span className={cn('truncate group-aria-pressed:font-semibold', action && 'pe-8 touch:pe-10')}>{label}</span>
+      {note && <span className="-mt-1.5 truncate text-xs font-normal text-muted-foreground">{note}</span>}
+    </button>
+    {action && (
+      <IconButton
+        label={action.label}
+        className="absolute! end-0 -bottom-1 size-7 touch:size-11 [&_svg]:size-4"
+        onClick={action.onClick}
+      >
+        {action.icon}
+      </IconButton>
+    )}
+  </div>
+);
+
+export const NewThemeTile = ({ label, ...props }: { readonly label: string } & ComponentProps<'button'>) => (
+  <button type="button" className={TILE} {...props}>
+    <span className={cn(PICTURE, 'grid place-items-center bg-wash text-muted-foreground')}>
+      <Plus aria-hidden className="size-5" />
+      <span className="pointer-events-none absolute inset-0 rounded-md border border-dashed border-input" />
     </span>
-    <span className="truncate group-aria-pressed:font-semibold">{label}</span>
-    {note && <span className="-mt-1.5 truncate text-xs font-normal text-muted-foreground">{note}</span>}
+    <span className="truncate">{label}</span>
   </button>
 );
 

@@ -11,6 +11,7 @@ import {
   Palette,
   RadioTower,
   Shield,
+  Smile,
   User,
   UserRoundX,
 } from 'lucide-react';
@@ -31,6 +32,7 @@ const TITLES = messageDescriptorMap({
   privacy: { id: 'settingsPage.privacy.title', defaultMessage: 'Privacy & safety' },
   appearance: { id: 'settingsPage.appearance.title', defaultMessage: 'Appearance' },
   chat: { id: 'settingsPage.chat.title', defaultMessage: 'Chats' },
+  emojis: { id: 'settingsPage.emojis.title', defaultMessage: 'Emoji packs' },
   dms: { id: 'settingsPage.dms.title', defaultMessage: 'Direct messages' },
   support: { id: 'settingsPage.support.title', defaultMessage: 'Help & support' },
   about: { id: 'settingsPage.about.title', defaultMessage: 'About OSTREL' },
@@ -104,6 +106,19 @@ const CATALOG: readonly SettingsPane[] = [
     tone: 'primary',
     group: 'use',
     Content: lazyPart('elsewhere', async () => (await import('../chat/chat-settings.tsx')).ChatSettings),
+  },
+  {
+    id: 'emojis',
+    title: TITLES.emojis,
+    summary: <AppMessage id="settingsPage.emojis.summary" defaultMessage="Custom emoji you made or added" />,
+    icon: <Smile />,
+    tone: 'warning',
+    group: 'use',
+    needsAccount: true,
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../appearance/emoji-pack-settings.tsx')).EmojiPackSettings,
+    ),
   },
   {
     id: 'dms',

@@ -67,6 +67,10 @@ const StartedConversations = lazyPart(
   async () => (await import('#src/dm/index/started-conversations-provider.tsx')).StartedConversationsProvider,
 );
 const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
+const CustomEmojisSync = lazyPart(
+  'page',
+  async () => (await import('#src/personal/emoji/custom-emojis-sync.tsx')).CustomEmojisSync,
+);
 const FavoriteGifsSync = lazyPart(
   'page',
   async () => (await import('#src/personal/gifs/favorite-gifs-sync.tsx')).FavoriteGifsSync,
@@ -179,6 +183,7 @@ function SyncedSettings() {
         <FrequentReactions />
         <WorkspaceMedia />
         <FavoriteGifsSync />
+        <CustomEmojisSync />
       </LaterPart>
     </>
   );

@@ -34,7 +34,7 @@ export function securityPolicy({ miniAppDomain, allowLoopback = false }: Securit
     'style-src': ["'self'", "'unsafe-inline'"],
     'frame-src': ["'self'", ...EMBEDDED_PLAYERS, `https://*.${miniAppDomain}`],
     'object-src': ["'none'"],
-    'font-src': ["'self'", 'https:', 'data:'],
+    'font-src': ["'self'", 'https:', 'data:', ...local],
     'base-uri': ["'self'"],
     'form-action': ["'self'"],
     'manifest-src': ["'self'"],

@@ -48,6 +48,11 @@ const HeldMediaPlaceholder = lazyPart(
 );
 const MediaEmbed = lazyPart('page', async () => (await import('./media/media-embed.tsx')).MediaEmbed);
 
+const SharedEvent = lazyPart('elsewhere', async () => (await import('./links/shared-event.tsx')).SharedEvent);
+
+/** Emoji packs and themes have a card. */
+const SHARED_KINDS = [30_030, 36_767];
+
 /** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
 export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
   const drawn: ReactNode[] = [];
@@ -159,8 +164,18 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       const { eventId: id, author, relays, sourceUrl } = token;
       return <ShortEventLink id={safeNeventEncode({ id, author, relays })} url={sourceUrl} />;
     }
-    case 'naddr-embed':
-      return <ShortEventLink id={safeNaddrEncode(token.addr)} url={token.url} />;
+    case 'naddr-embed': {
+      const { addr, url } = token;
+      const naddr = safeNaddrEncode(addr);
+      if (isNested || !naddr || !SHARED_KINDS.includes(addr.kind)) return <ShortEventLink id={naddr} url={url} />;
+      return (
+        <div className="my-1 h-52 max-w-80">
+          <SeldomPart>
+            <SharedEvent {...{ addr, naddr, url }} />
+          </SeldomPart>
+        </div>
+      );
+    }
     case 'lightning-invoice':
       return (
         <SeldomPart place={<MoneyPlace text={token.invoice} className="my-0.5 h-6.5" />}>

@@ -1,0 +1,26 @@
+/** Everything that was dropped, with what lies in folders at any depth. */
+export async function collectDroppedFiles(drop: DataTransfer): Promise<File[]> {
+  // The list is empty as soon as the event is over.
+  const files = [...drop.files];
+  const entries = [...drop.items].flatMap((item) => item.webkitGetAsEntry?.() ?? []);
+  if (entries.length === 0) return files;
+  return (await Promise.all(entries.map(filesIn))).flat();
+}
+
+async function filesIn(entry: FileSystemEntry): Promise<File[]> {
+  try {
+    if (isFile(entry)) return [await new Promise<File>((resolve, reject) => entry.file(resolve, reject))];
+    const children = await readFolder((entry as FileSystemDirectoryEntry).createReader());
+    return (await Promise.all(children.map(filesIn))).flat();
+  } catch {
+    return []; // What can't be read is left out, and the rest still comes.
+  }
+}
+
+/** Browsers hand out a folder in parts. */
+async function readFolder(reader: FileSystemDirectoryReader): Promise<FileSystemEntry[]> {
+  const part = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject));
+  return part.length === 0 ? [] : [...part, ...(await readFolder(reader))];
+}
+
+const isFile = (entry: FileSystemEntry): entry is FileSystemFileEntry => entry.isFile;

@@ -1,0 +1,13 @@
+/** An identifier that says what it is for: "Party Parrot" with a suffix of four is party-parrot-x7k2. */
+export function slugWithSuffix(name: string, fallback: string, suffixChars: number): string {
+  const slug =
+    name
+      .toLowerCase()
+      .replaceAll(/[^a-z0-9]+/g, '-')
+      .replaceAll(/^-|-$/g, '') || fallback;
+  const suffix = Math.random()
+    .toString(36)
+    .slice(2, 2 + suffixChars)
+    .padEnd(suffixChars, '0');
+  return `${slug}-${suffix}`;
+}

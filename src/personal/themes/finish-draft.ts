@@ -1,0 +1,24 @@
+import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
+import { ownFontChoice } from '#src/shell/theme/theme-fonts.ts';
+import type { ThemeDraft } from './theme-fields.tsx';
+
+/**
+ * The theme that a form has made. It credits the author of the one that it began with as long as it looks the same; a
+ * changed one is the person's own, without the font files that the other author has uploaded.
+ */
+export function finishDraft({ title, ...look }: ThemeDraft, base: CustomTheme | undefined): CustomTheme {
+  const isSame = base !== undefined && lookOf(look) === lookOf(base);
+  const fontOf = (font: ThemeFont | undefined) => (font && base && !isSame ? ownFontChoice(font, base) : font);
+  const [font, titleFont] = [fontOf(look.font), fontOf(look.titleFont)];
+  return {
+    title: title.trim(),
+    colors: look.colors,
+    ...(font && { font }),
+    ...(titleFont && { titleFont }),
+    ...(look.background && { background: look.background }),
+    ...(isSame && base.source && { source: base.source }),
+  };
+}
+
+const lookOf = ({ colors, background, font, titleFont }: Omit<ThemeDraft, 'title'> | CustomTheme): string =>
+  JSON.stringify([colors, background, font, titleFont]);

@@ -1,0 +1,13 @@
+// The field of a colour picker shows one hue: how strong it is from left to right, how bright from bottom to top.
+import type { Hsl } from '#src/shell/theme/colors.ts';
+
+/** All shares go from 0 to 100. */
+export function hsvToHsl(saturation: number, brightness: number): Pick<Hsl, 's' | 'l'> {
+  const l = brightness * (1 - saturation / 200);
+  return { s: l === 0 || l === 100 ? 0 : ((brightness - l) / Math.min(l, 100 - l)) * 100, l };
+}
+
+export function hsvOf({ s, l }: Hsl): { readonly s: number; readonly v: number } {
+  const v = l + (s * Math.min(l, 100 - l)) / 100;
+  return { s: v === 0 ? 0 : 2 * (1 - l / v) * 100, v };
+}

@@ -1,0 +1,86 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { userThemesKey } from '#src/core/names/query-keys.ts';
+import type { PublishRequest } from '#src/core/publish/publish-event.ts';
+import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { fontCdnUrl } from '#src/shell/theme/font-catalog.ts';
+import { buildThemeDefinition, buildThemeDeletion, THEME_DEFINITION_KIND } from './theme-event.ts';
+import { foldUserThemes, type UserTheme } from './user-themes.ts';
+
+const TIMEOUT_MS = 6_000;
+const STALE_MS = 60_000;
+const MAX_THEMES = 100;
+
+export interface PublishedTheme {
+  readonly event: NostrEvent;
+  /** No relay has it yet; it goes out as soon as one can be reached. */
+  readonly queued: boolean;
+}
+
+/** The themes that the signed-in account has made or saved. */
+export function useUserThemes() {
+  const pubkey = useCurrentUser().user?.pubkey;
+  const { nostr } = useNostr();
+  const filter = { kinds: [THEME_DEFINITION_KIND], authors: pubkey ? [pubkey] : [], limit: MAX_THEMES };
+  return useQuery({
+    queryKey: userThemesKey(pubkey),
+    queryFn: pubkey
+      ? async ({ signal }) =>
+          foldUserThemes(
+            await nostr.query([filter], { signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]) }),
+          )
+      : skipToken,
+    staleTime: STALE_MS,
+  });
+}
+
+/** The ways to change them. Each shows at once, and fails with the reason. */
+export function useThemeLibrary() {
+  const pubkey = useCurrentUser().user?.pubkey;
+  const queryClient = useQueryClient();
+  const { mutateAsync, isPending } = useNostrPublish();
+  const publish = (request: PublishRequest) => evenIfQueued(mutateAsync(request));
+  const change = (edit: (themes: readonly UserTheme[]) => UserTheme[]) => {
+    const queryKey = userThemesKey(pubkey);
+    queryClient.setQueryData<UserTheme[]>(queryKey, (themes) => themes && edit(themes));
+    void queryClient.invalidateQueries({ queryKey, refetchType: 'none' });
+  };
+  return {
+    isPending,
+    publishTheme: async (
+      theme: CustomTheme & { readonly description?: string | undefined },
+      editing?: UserTheme,
+    ): Promise<PublishedTheme> => {
+      const template = buildThemeDefinition(withFontFiles(theme), editing?.identifier);
+      const published = await publish({ ...template, ...(editing && { prev: editing.event }) });
+      change((themes) => foldUserThemes([published.event, ...themes.map(({ event }) => event)]));
+      return published;
+    },
+    deleteTheme: async ({ event, identifier }: UserTheme): Promise<void> => {
+      await publish(buildThemeDeletion(event, identifier));
+      change((themes) => themes.filter((theme) => theme.identifier !== identifier));
+    },
+  };
+}
+
+/** Other programs find a font by its address. The one for names is that of the text unless it was chosen. */
+function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
+  const [text, names] = [font, titleFont].map((chosen): ThemeFont | undefined => {
+    const url = chosen && fontCdnUrl(chosen.family, chosen.url);
+    return chosen && { family: chosen.family, ...(url && { url }) };
+  });
+  return { ...theme, ...(text && { font: text }), ...(names && { titleFont: names }) } as Theme;
+}
+
+async function evenIfQueued(publishing: Promise<NostrEvent>): Promise<PublishedTheme> {
+  try {
+    return { event: await publishing, queued: false };
+  } catch (error) {
+    if (isPublishQueuedError(error)) return { event: error.event, queued: true };
+    throw error;
+  }
+}
