@@ -7,6 +7,8 @@ export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
 export const communityListLock = (pubkey: string) => `ostrel:community-list:${pubkey}`;
 /** Held while the device's copy of the invite links that an account has made is read and written. */
 export const inviteListLock = (pubkey: string) => `ostrel:invite-list:${pubkey}`;
+/** Held while a new key of a community is looked for and made. */
+export const mintedKeyLock = (name: string) => `ostrel:minted-key:${name}`;
 /** Held while an account's settings root is looked for and made. */
 export const settingsRootLock = (pubkey: string) => `ostrel:settings-root:${pubkey}`;
 /** Held while a synced document is read, changed and sent. */

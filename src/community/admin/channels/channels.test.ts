@@ -11,6 +11,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
@@ -39,6 +40,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.close());
 
+const isList = (kind: number) => kind === COMMUNITY_LIST_FRAGMENT_KIND;
 const channels = async (): Promise<CommunityChannel[]> =>
   buildCommunityChannelList(device.community, await device.state());
 const names = async () => (await channels()).map(({ name }) => name);
@@ -97,6 +99,9 @@ test('a channel becomes private under a key that it never had, and public again'
 
   // Another device of the account doesn't know the first key.
   const forgetful = { ...device.access(), community: { ...device.community, privateChannels: [] } };
+  for (const relay of device.relays) relay.script({ refuseEvents: ({ kind }) => (isList(kind) ? undefined : 'full') });
+  await expect(privatiseChannel(forgetful, { channelIdHex })).rejects.toThrow();
+  for (const relay of device.relays) relay.script();
   expect((await privatiseChannel(forgetful, { channelIdHex })).minted.epoch).toBe(2n);
 });
 
@@ -111,7 +116,6 @@ test('no channel becomes private while no relay tells which keys it had', async 
 test('a private channel that no relay takes leaves nothing behind', async () => {
   const access = device.access();
   const before = await names();
-  const isList = (kind: number) => kind === 33_302;
   for (const relay of device.relays) relay.script({ refuseEvents: ({ kind }) => (isList(kind) ? undefined : 'full') });
   await expect(createChannel(access, { name: 'council', isPrivate: true })).rejects.toThrow('No relay accepted');
   for (const relay of device.relays) relay.script();

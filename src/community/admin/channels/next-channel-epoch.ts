@@ -5,7 +5,7 @@ import { latestRekeyEpochWithin, rekeyAddressEpochs } from '#src/community/proto
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';
 import { nextChannelEpoch } from '#src/community/sync/list/join-material.ts';
-import { readRekeyScopes } from '#src/community/sync/rekey/read-rekey-scopes.ts';
+import { readRekeyScopes, storedRekeyChunks } from '#src/community/sync/rekey/read-rekey-scopes.ts';
 import type { CommunityAccess } from '../community-access.ts';
 
 const EPOCH_UNKNOWN = {
@@ -30,7 +30,12 @@ export async function findNextChannelEpoch(
   );
   const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys }]);
   if (wholeRelays === 0) throw new Error(translate(EPOCH_UNKNOWN));
-  const authors = rows.map(({ streamPk }) => streamPk);
+  const channelIdHex = bytesToHex(channelId) as ChannelId;
+  // An earlier look has opened some of them already.
+  const wanted = [...new Set(epochs.values())].map((epoch) => ({ scopeIdHex: channelIdHex, newEpoch: BigInt(epoch) }));
+  const known = new Set((await storedRekeyChunks(community, wanted)).map(({ newEpoch }) => Number(newEpoch)));
+  const fresh = new Set(rows.map(({ streamPk }) => streamPk));
+  const authors = [...epochs].flatMap(([pk, epoch]) => (fresh.has(pk) || known.has(epoch) ? pk : []));
   const latest = latestRekeyEpochWithin(epochs, authors, MAX_ROTATIONS);
-  return nextChannelEpoch(privateChannels, bytesToHex(channelId) as ChannelId, BigInt(latest));
+  return nextChannelEpoch(privateChannels, channelIdHex, BigInt(latest));
 }

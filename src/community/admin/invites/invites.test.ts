@@ -2,15 +2,20 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { getListData } from '#src/community/sync/list/list-access.ts';
+import { refoundCommunity } from '#src/community/sync/rekey/refound-community.ts';
 import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import { createChannel } from '../channels/create-channel.ts';
+import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
 import { openInvite } from '../join/open-invite.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
 import { setOverwrite } from '../roles/edits/ranked-edits.ts';
@@ -18,7 +23,8 @@ import { readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import { createInviteLink } from './create-invite-link.ts';
 import { refreshInviteLinks } from './refresh-invite-links.ts';
-import { revokeInviteLink, revokeOwnInviteLinks } from './revoke-invite-links.ts';
+import { renewInviteLinks } from './renew-invite-links.ts';
+import { ownInviteLinks, revokeInviteLink, revokeOwnInviteLinks } from './revoke-invite-links.ts';
 import { sendDirectInvite } from './send-direct-invite.ts';
 import { inviteDuty } from './use-invite-upkeep.ts';
 
@@ -102,6 +108,29 @@ test('links follow the community, but none from before a cut or that another dev
   });
   await refreshInviteLinks({ ...access, community: next }, 0n);
   expect([await rootOf(kept), await rootOf(revoked)]).toEqual([1, 0]);
+});
+
+test('a link leads to the new keys, unless it was revoked, and goes when somebody is cut off', async () => {
+  const access = device.access();
+  const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
+  await vi.waitFor(async () => expect(await registered()).toHaveLength(2));
+  await revokeInviteLink(access, { url: revoked });
+  const keyAccess = {
+    ...access,
+    secrets: getLocalDb().kv,
+    entryNow: (idHex: string) => getListData(access)?.list.entries.find(({ community_id }) => community_id === idHex),
+    hasInviteLinks: async () => (await ownInviteLinks(access)).length > 0,
+    renewInviteLinks: (community: Community) => renewInviteLinks({ ...access, community }),
+    loadMembers: loadGuestbookMembers,
+  };
+  await refoundCommunity(keyAccess, device.community, { keep: [], exclude: [] });
+  expect((await open(kept)).root_epoch).toBe(1);
+  await expect(open(revoked)).rejects.toThrow('revoked');
+
+  // As when another moderator had begun this root in order to cut somebody off.
+  await renewInviteLinks(device.access(), 1n);
+  await expect(open(kept)).rejects.toThrow('revoked');
+  expect(await registered()).toEqual([]);
 });
 
 test('all own links can go at once; those that no relay takes are left for another try', async () => {

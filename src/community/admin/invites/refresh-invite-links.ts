@@ -22,7 +22,7 @@ const NOT_ACCEPTED = {
 /**
  * Makes the account's links lead to the community's present keys and look. Somebody who was cut off may still have a link from
  * before: one that is older than `severedEpoch`, the root epoch that began with the last cut, stays as it is. So does every
- * link while another device may have revoked it.
+ * link while another device may have revoked it, and that fails.
  */
 export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epoch): Promise<void> {
   const { community } = access;
@@ -33,7 +33,8 @@ export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epo
       BigInt(entryEpoch(entry)) >= severedEpoch &&
       (expirySeconds(entry.expires_at) ?? Infinity) > nowSeconds(),
   );
-  if (!isConfirmed || links.length === 0) return;
+  if (links.length === 0) return;
+  if (!isConfirmed) throw new Error('another device may have revoked these links');
   const base = presentBundle(access, await newestControlState(community));
   const outcomes = await Promise.allSettled(links.map((link) => refreshLink(access, link, base)));
   const sent = outcomes.filter((outcome) => outcome.status === 'rejected' || outcome.value);

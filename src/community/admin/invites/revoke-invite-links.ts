@@ -2,10 +2,10 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
-import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
+import { entryEpoch, inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
-import type { Hex64 } from '#src/community/protocol/types.ts';
+import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { nextBundleSecs } from '../join/bundle-heads.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
@@ -44,12 +44,21 @@ export interface RevokedLinks {
   readonly failed: number;
 }
 
-/** Revokes what the account has made for this community. `skipRegistry`: the community takes no entries of it any more. */
+export interface RevokeOptions {
+  /** The community takes no entries of the account any more. */
+  readonly skipRegistry?: boolean;
+  /** Only links that were made under an older root. */
+  readonly beforeEpoch?: Epoch;
+}
+
+/** Revokes what the account has made for this community. */
 export async function revokeOwnInviteLinks(
   access: InviteAccess,
-  { skipRegistry = false }: { readonly skipRegistry?: boolean } = {},
+  { beforeEpoch, skipRegistry = false }: RevokeOptions = {},
 ): Promise<RevokedLinks> {
-  const entries = await ownInviteLinks(access);
+  const entries = (await ownInviteLinks(access)).filter(
+    (link) => beforeEpoch === undefined || BigInt(entryEpoch(link)) < beforeEpoch,
+  );
   const outcomes = await Promise.allSettled(entries.map((entry) => publishRevocation(access, entry)));
   const revoked = entries.filter((_, index) => outcomes[index]?.status === 'fulfilled');
   const failed = entries.length - revoked.length;

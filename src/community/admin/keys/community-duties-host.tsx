@@ -22,6 +22,7 @@ import { deriveGuestbookState } from '../guestbook/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '../guestbook/guestbook-rumors-query.ts';
 import { setPlaneMark } from '../guestbook/plane-marks.ts';
 import { isGuestbookWalked } from '../guestbook/use-guestbook-walked.ts';
+import { useWriterAccessSync } from '../presence/use-writer-access-sync.ts';
 import { useChannelAccessSync, useHistoryAccessSync } from './use-channel-access-sync.ts';
 import { useKeyAccess } from './use-key-access.ts';
 import { useChannelRekeyWatch, useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
@@ -91,6 +92,7 @@ function useDeletedChannelPurge(community: Community): void {
 function CommunityDutyHooks({ community }: Pick<DutyProps, 'community'>) {
   useChannelAccessSync(community);
   useHistoryAccessSync(community);
+  useWriterAccessSync(community);
   useCommunityDuties(community);
   return null;
 }

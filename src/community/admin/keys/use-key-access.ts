@@ -9,7 +9,8 @@ import { useCommunityListActions } from '#src/community/sync/list/use-community-
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import type { RefoundAccess } from '#src/community/sync/rekey/types.ts';
 import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
-import { loadOwnInviteLinks } from './load-own-invite-links.ts';
+import { renewInviteLinks } from '../invites/renew-invite-links.ts';
+import { ownInviteLinks } from '../invites/revoke-invite-links.ts';
 
 /** What changing keys takes; nothing while nobody is signed in. */
 export function useKeyAccess(): RefoundAccess | undefined {
@@ -28,7 +29,9 @@ export function useKeyAccess(): RefoundAccess | undefined {
         .getQueryData<CommunityListQueryData>(communityListKey(user.pubkey))
         ?.list.entries.find(({ community_id }) => community_id === idHex),
     changeList,
-    loadOwnInviteLinks: async () => loadOwnInviteLinks(await openList()),
+    hasInviteLinks: async (community) => (await ownInviteLinks({ ...(await openList()), community })).length > 0,
+    renewInviteLinks: async (community, severedEpoch) =>
+      renewInviteLinks({ ...(await openList()), community }, severedEpoch),
     loadMembers: loadGuestbookMembers,
   };
 }

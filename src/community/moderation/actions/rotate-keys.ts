@@ -48,7 +48,10 @@ export async function resumeBanRotation(
     clearReadCutPending(user.pubkey, idHex);
     return 'dropped';
   }
-  await keys.refound({ keep: pending.keep as Pubkey[], exclude: exclude as Pubkey[] });
+  const { refound } = keys;
+  const lockOut = () => refound({ keep: pending.keep as Pubkey[], exclude: exclude as Pubkey[] });
+  // The first try may only have finished an earlier change of the keys.
+  await lockOut().catch(lockOut);
   clearReadCutPending(user.pubkey, idHex);
   return 'finished';
 }

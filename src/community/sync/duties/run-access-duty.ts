@@ -37,13 +37,20 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
   const { control, guestbook } = view;
   const states = settledFrom ? [control, settledFrom] : [control];
   const candidates = [...new Set(states.flatMap((state) => accessCandidates(state, guestbook.members)))].toSorted();
+  const failures: unknown[] = [];
   for (const channel of view.community.privateChannels) {
     if (signal.aborted) return false;
     const folded = control.channels.get(bytesToHex(channel.id));
     if (!folded?.isPrivate || folded.deleted) continue;
-    const plan = await planChannel(context, view, channel, candidates);
-    if (plan) await carryOut(context, view, channel, candidates, plan);
+    try {
+      const plan = await planChannel(context, view, channel, candidates);
+      if (plan) await carryOut(context, view, channel, candidates, plan);
+    } catch (error) {
+      // The other channels have members to let in, and to cut off, as well.
+      failures.push(error);
+    }
   }
+  if (failures.length > 0) throw failures[0];
   return !signal.aborted;
 }
 

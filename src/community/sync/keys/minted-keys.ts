@@ -4,6 +4,8 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mintedKey } from '#src/core/names/kv-prefixes.ts';
+import { mintedKeyLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { encodeFolded, parseFoldedJson } from '#src/core/store/folded-json.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
@@ -34,17 +36,19 @@ export const mintControlRoot = (
   prevCommit: Hex64,
 ): Promise<Uint8Array> => mintOnce(store, `${mintedKey(communityIdHex, ROOT_SCOPE_HEX, newEpoch, prevCommit)}:control`);
 
-async function mintOnce(store: SecretStore, name: string): Promise<Uint8Array> {
-  const kept = await readKey(store, name);
-  if (kept) return kept;
-  registerExitReset('minted keys', () => minted.clear());
-  const key = minted.get(name) ?? randomKey32();
-  minted.set(name, key);
-  await store.set(name, encodeFolded(key));
-  const stored = await readKey(store, name);
-  if (!stored) throw new Error('this device did not keep the new key');
-  return stored;
-}
+/** Two tabs may be after the same key. */
+const mintOnce = (store: SecretStore, name: string): Promise<Uint8Array> =>
+  withTabLock(mintedKeyLock(name), async () => {
+    const kept = await readKey(store, name);
+    if (kept) return kept;
+    registerExitReset('minted keys', () => minted.clear());
+    const key = minted.get(name) ?? randomKey32();
+    minted.set(name, key);
+    await store.set(name, encodeFolded(key));
+    const stored = await readKey(store, name);
+    if (!stored) throw new Error('this device did not keep the new key');
+    return stored;
+  });
 
 async function readKey(store: SecretStore, name: string): Promise<Uint8Array | undefined> {
   const text = await store.get(name);

@@ -12,7 +12,6 @@ import { carryGuestbook } from './carry-guestbook.ts';
 import { communityNow } from './community-now.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
 import { adoptOwnKeys } from './rekey-channel.ts';
-import { republishInviteBundles } from './republish-invite-bundles.ts';
 import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
 import type { KeyAccess, RefoundRequest } from './types.ts';
 
@@ -68,7 +67,7 @@ export async function finishRefound(
     if (journal.exclude.length > 0) await tellDeadLinks(access, next);
     else {
       onProgress({ step: 'links' });
-      await refreshLinks(access, next, state);
+      await refreshLinks(access, next);
     }
     note({ links: true });
   }
@@ -116,16 +115,15 @@ async function rotateChannels(
   await adoptOwnKeys(changeList, prior.idHex, renewed);
 }
 
-async function tellDeadLinks({ loadOwnInviteLinks }: KeyAccess, { idHex }: Community): Promise<void> {
-  const links = await loadOwnInviteLinks().catch(() => []);
-  if (!links.some(({ community_id }) => community_id === idHex)) return;
+async function tellDeadLinks({ hasInviteLinks }: KeyAccess, next: Community): Promise<void> {
+  if (!(await hasInviteLinks(next).catch(() => false))) return;
   toast({ title: translate(TEXTS.linksDead), description: translate(TEXTS.linksDeadHint) });
 }
 
-async function refreshLinks(access: KeyAccess, next: Community, state: ControlState): Promise<void> {
+async function refreshLinks({ renewInviteLinks }: KeyAccess, next: Community): Promise<void> {
   for (let attempt = 1; attempt <= LINK_TRIES; attempt++) {
     try {
-      return await republishInviteBundles(access, next, state);
+      return await renewInviteLinks(next);
     } catch {
       // Asked once more, or the person hears of it.
     }

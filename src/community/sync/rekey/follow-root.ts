@@ -12,7 +12,6 @@ import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
-import { republishInviteBundles } from './republish-invite-bundles.ts';
 import type { KeyAccess } from './types.ts';
 
 /** For so long after a change of the root a rival of the new one may still turn up. */
@@ -74,7 +73,7 @@ async function look(
     // Whoever has founded the root is told about the links when that is finished.
     if (next.community.refounder !== user.pubkey) {
       const severedEpoch = next.severed ? next.community.rootEpoch : undefined;
-      await republishInviteBundles(access, next.community, state, severedEpoch).catch(() => {});
+      await access.renewInviteLinks(next.community, severedEpoch).catch(() => {}); // The next visit tries again.
     }
     return 'moved';
   }

@@ -89,12 +89,14 @@ export async function foundNextRoot(
   );
 
   const rotatedAtMs = nowMs();
+  // Whoever got this root with an earlier try still has to go, however often the device is closed until then.
+  const gone = [...(earlier?.exclude ?? []), ...exclude, ...holdersAmong(removed, community, state)];
   const journal: RefoundJournal = {
     newEpoch: String(epoch),
     priorEpoch: String(community.rootEpoch),
     newCommit: commitmentOf(epoch, keys.newRoot),
     recipients,
-    exclude: [...new Set([...(earlier?.exclude ?? []), ...exclude, ...holdersAmong(removed, community, state)])],
+    exclude: [...new Set(gone)].filter((member) => !recipients.includes(member)),
     rotatedAtMs,
     channelBase: Object.fromEntries(
       community.privateChannels.map((channel) => [bytesToHex(channel.id) as ChannelId, String(channel.epoch)]),

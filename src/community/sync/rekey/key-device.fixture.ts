@@ -42,6 +42,7 @@ import { runCommunityDuties } from '../duties/run-community-duties.ts';
 import { SettleJournal } from '../duties/settle-journal.ts';
 import type { DutySetup } from '../duties/types.ts';
 import { adoptDeliveredKeys, adoptHistory, channelsWithHistory, channelsWithoutKey } from './adopt-delivered-keys.ts';
+import { carryLateEditions } from './carry-late-editions.ts';
 import { communityNow } from './community-now.ts';
 import { followChannelKeys } from './follow-channel-keys.ts';
 import { followRoot, type RootStanding } from './follow-root.ts';
@@ -92,7 +93,8 @@ export class KeyDevice {
         this.#act();
         this.#list = applyCommunityListAction(this.#list, action);
       },
-      loadOwnInviteLinks: async () => [],
+      hasInviteLinks: async () => false,
+      renewInviteLinks: async () => {},
       loadMembers,
     };
   }
@@ -134,6 +136,9 @@ export class KeyDevice {
     );
     return standing;
   }
+
+  /** Brings what this member has changed too late to the present root. */
+  carryLate = (): Promise<number> => carryLateEditions(this.access.pool, this.community, this.member.pubkey);
 
   /** What the device does for others, and for itself, every now and then. */
   async runDuties(): Promise<void> {

@@ -1,5 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 import type { RefoundProgress } from './types.ts';
 
@@ -123,7 +125,15 @@ test('who got the root of an unfinished founding does not keep it when it is the
   expect(eve.community.rootEpoch).toBe(1n);
 
   await mod.reload();
-  await mod.refound({ exclude: [members.eve.pubkey] });
+  await mod.ban(members.eve.pubkey);
+  // First that founding is completed, and the device is closed once more in the middle of it.
+  const onProgress = ({ step }: RefoundProgress) => {
+    if (step === 'guestbook') mod.actLimit = mod.actCount;
+  };
+  await mod.refound({ exclude: [members.eve.pubkey], onProgress }).catch(() => {});
+  await mod.reload();
+  const cut = () => mod.refound({ exclude: [members.eve.pubkey] });
+  await cut().catch(cut);
   await mod.say(general, 'after');
   await alice.follow();
   expect(await eve.follow()).toBe('cut');
@@ -145,4 +155,20 @@ test('neither a relay that is gone nor a signer that refuses once stops it', asy
   await mod.say(general, 'after');
   await alice.follow();
   expect(await alice.read(general)).toEqual(['after']);
+});
+
+test('what somebody changes who has not heard of the new root yet counts there as well', async () => {
+  const { deviceOf, general } = harbour;
+  const [mod, otherMod, alice] = [await deviceOf('mod'), await deviceOf('otherMod'), await deviceOf('alice')];
+  for (const device of [mod, otherMod]) await device.join();
+  await mod.refound({});
+  await otherMod.write(EDITION.channel, parseHex32(general), JSON.stringify({ name: 'quay', private: false }));
+  await otherMod.follow();
+  expect([await otherMod.carryLate(), await otherMod.carryLate()]).toEqual([1, 0]);
+
+  // Somebody who comes in now has never read anything at the old place.
+  alice.enter(mod.community);
+  for (const device of [mod, alice]) {
+    expect((await device.state()).channels.get(general)?.metadata.name).toBe('quay');
+  }
 });

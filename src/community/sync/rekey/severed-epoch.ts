@@ -8,29 +8,21 @@ import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream
 import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 
-/**
- * The newest root epoch that began with somebody being cut off, or of which that can't be told; `sinceEpoch` when there is
- * none after it.
- */
-export async function findSeveredEpoch(
-  pool: Pick<RelayPool, 'relay'>,
-  community: Community,
-  sinceEpoch: Epoch = 0n,
-): Promise<Epoch> {
+/** The newest root epoch that began with somebody being cut off, or of which that can't be told; 0 without one. */
+export async function findSeveredEpoch(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<Epoch> {
   const { id, rootEpoch } = community;
-  const steps = rootSteps(community).filter(({ root }) => root.epoch > sinceEpoch);
-  if (rootEpoch <= sinceEpoch) return sinceEpoch;
+  const steps = rootSteps(community);
   const wanted = steps.map(({ root }) => ({ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: root.epoch }));
   const known = await storedRekeyChunks(community, wanted);
   const unknown = steps.filter((step) => stepVerdict(known, step) === undefined);
   const keys = unknown.map(({ before, root }) => deriveBaseRekeyPseudonymKey(before.key, id, root.epoch));
   const { rows } = keys.length > 0 ? await readRekeyScopes(pool, community, [{ keys }]) : { rows: [] };
   const chunks = rows.length > 0 ? await storedRekeyChunks(community, wanted, rows) : known;
-  for (let epoch = rootEpoch; epoch > sinceEpoch; epoch--) {
+  for (let epoch = rootEpoch; epoch > 0n; epoch--) {
     const step = steps.find(({ root }) => root.epoch === epoch);
     if (!step || stepVerdict(chunks, step) !== 'harmless') return epoch;
   }
-  return sinceEpoch;
+  return 0n;
 }
 
 interface RootStep {

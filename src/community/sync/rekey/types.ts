@@ -3,8 +3,7 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
-import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
-import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, Epoch } from '#src/community/protocol/types.ts';
 import type { CommunityListAction, CommunityListEntry } from '../list/types.ts';
 
 /** Whose keys move, and the ways to what is kept elsewhere. */
@@ -17,8 +16,13 @@ export interface KeyAccess {
   readonly entryNow: (idHex: CommunityId) => CommunityListEntry | undefined;
   /** Changes the account's published list of communities, on all of its devices. Fails when that can't be done now. */
   readonly changeList: (action: CommunityListAction) => Promise<unknown>;
-  /** The invite links that this account has made, for any community. */
-  readonly loadOwnInviteLinks: () => Promise<readonly InviteLinkEntry[]>;
+  /** Whether this account has made invite links into the community. */
+  readonly hasInviteLinks: (community: Community) => Promise<boolean>;
+  /**
+   * Makes them lead to the community's present keys. `severedEpoch`: somebody has just been cut off with that root epoch,
+   * and the links from before it lead nowhere from now on.
+   */
+  readonly renewInviteLinks: (community: Community, severedEpoch?: Epoch) => Promise<void>;
 }
 
 /** A new key for one private channel. */

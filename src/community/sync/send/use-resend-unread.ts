@@ -2,10 +2,12 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { lostRootOf } from '../list/join-material.ts';
 import { useCommunityListEntry } from '../list/use-communities.ts';
+import { carryLateEditions } from '../rekey/carry-late-editions.ts';
 import { channelKeysSignature } from '../rekey/follow-channel-keys.ts';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import { resendUnreadMessages } from './resend-unread-messages.ts';
@@ -14,17 +16,20 @@ import { useChannelDelivery } from './use-channel-delivery.ts';
 /** The community's entries come with the new root, not before it. */
 const WAIT_MS = 5_000;
 
-/** With each new key: sends again what this account has written under the old one too late. */
+/** With each new key: sends again what this account has written, or changed, under the old one too late. */
 export function useResendUnread(community: Community): void {
   const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
   const settings = useSettings('definitions', 'definitionsAutoAttach');
   const queryClient = useQueryClient();
   const localSecret = useLocalSecretKey();
   const delivery = useChannelDelivery();
   const entry = useCommunityListEntry(community.idHex);
   const resend = useEffectEvent(async () => {
+    if (!user) return;
+    await carryLateEditions(pool, community, user.pubkey).catch(() => {}); // The next visit tries again.
     const state = await foldKnownControl(community);
-    if (!user || !state || state.incomplete.size > 0) return;
+    if (!state || state.incomplete.size > 0) return;
     const lostRoot = entry && lostRootOf(entry);
     await resendUnreadMessages({ user, community, state, settings, queryClient, delivery, localSecret, lostRoot });
   });

@@ -1,0 +1,19 @@
+import type { Epoch } from '#src/community/protocol/types.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { findSeveredEpoch } from '#src/community/sync/rekey/severed-epoch.ts';
+import type { InviteAccess } from './invite-access.ts';
+import { refreshInviteLinks } from './refresh-invite-links.ts';
+import { ownInviteLinks, revokeOwnInviteLinks } from './revoke-invite-links.ts';
+
+/**
+ * The community has just got a new root. `severedEpoch`: it began with somebody being cut off, so the account's links from
+ * before it are revoked. Fails when the others still lead to the old keys.
+ */
+export async function renewInviteLinks(access: InviteAccess, severedEpoch: Epoch = 0n): Promise<void> {
+  if ((await ownInviteLinks(access)).length === 0) return;
+  const { community, pool } = access;
+  const read = await foldControlPlaneExhaustive(pool, community);
+  if (!read) throw new Error('the community could not be read to the end');
+  if (severedEpoch > 0n) await revokeOwnInviteLinks(access, { beforeEpoch: severedEpoch });
+  await refreshInviteLinks(access, await findSeveredEpoch(pool, community));
+}
