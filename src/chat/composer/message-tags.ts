@@ -70,7 +70,7 @@ function quoteTag(quote: QuoteEmbed): string[] {
 }
 
 /** The pictures of the custom emoji that a text names, each once. */
-function emojiTagsForText(text: string, emojis: readonly CustomEmoji[]): string[][] {
+export function emojiTagsForText(text: string, emojis: readonly CustomEmoji[]): string[][] {
   const urls = new Map(emojis.map(({ shortcode, url }) => [shortcode, url]));
   const used = new Set([...text.matchAll(/:([\w-]+)(?=:)/g)].map(([, shortcode = '']) => shortcode));
   return [...used].flatMap((shortcode) => {

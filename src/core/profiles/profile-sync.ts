@@ -94,6 +94,12 @@ export function wantProfileRelayHints(relays: readonly string[]): Release {
   };
 }
 
+/** Somebody is looking at this profile, so what the relays have now is fetched, however fresh ours is. */
+export function lookUpAgain(pubkey: string): void {
+  freshness.delete(pubkey);
+  forceSyncTopic(TOPIC);
+}
+
 /** Puts a profile into the query cache, unless a newer one is there. */
 export function seedAuthorProfile(queryClient: QueryClient, pubkey: string, event: Rumor): void {
   if (isUserBlocked(pubkey)) return;

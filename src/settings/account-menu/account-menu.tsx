@@ -1,6 +1,6 @@
 'use no memo';
 
-import { LogOut, SlidersVertical, UserPlus } from 'lucide-react';
+import { IdCard, LogOut, MessageCircleHeart, QrCode, SlidersVertical, UserPen, UserPlus } from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -11,6 +11,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -19,34 +20,57 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 import { LogOutDialog } from './log-out-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  editProfile: { id: 'accountSwitcher.editProfile', defaultMessage: 'Edit profile' },
+  setUpProfile: { id: 'accountSwitcher.setUpProfile', defaultMessage: 'Set up your profile' },
+  setStatus: { id: 'accountSwitcher.setStatus', defaultMessage: 'Set status' },
+  shareProfile: { id: 'accountSwitcher.shareProfile', defaultMessage: 'Share your profile' },
+  serverIdentity: { id: 'accountSwitcher.serverIdentity', defaultMessage: 'Server identity' },
   switchAccount: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
   addAccount: { id: 'accountSwitcher.addAccount', defaultMessage: 'Add another account' },
   logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
 });
+
+const OwnDialogs = {
+  status: lazyPart('elsewhere', async () => (await import('../profile/own/status-dialog.tsx')).StatusDialog),
+  share: lazyPart(
+    'elsewhere',
+    async () => (await import('../profile/own/profile-share-dialog.tsx')).ProfileShareDialog,
+  ),
+};
+const ServerProfileDialog = lazyPart(
+  'elsewhere',
+  async () => (await import('../profile/own/server-profile-dialog.tsx')).ServerProfileDialog,
+);
 
 export interface AccountMenuProps {
   /** Opens and closes it. The menu covers the same box. */
   readonly button: RefObject<HTMLElement | null>;
   readonly isOpen: boolean;
   readonly onOpenChange: (isOpen: boolean) => void;
+  /** The profile does. */
+  readonly hasName: boolean;
   readonly otherUsers: readonly LoggedInAccount[];
   readonly onAddAccountClick: () => void;
   readonly 'aria-labelledby': string;
 }
 
 export function AccountMenu(props: AccountMenuProps) {
-  const { button, isOpen, onOpenChange, otherUsers, onAddAccountClick } = props;
+  const { button, isOpen, onOpenChange, hasName, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
   const settings = useContext(SettingsOverlayContext);
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
   const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
+  const server = useServerProfileScope();
+  const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server'>();
   const [unsentCount, setUnsentCount] = useState(0);
   const leave = async () => {
     await outboxReady();
@@ -57,54 +81,82 @@ export function AccountMenu(props: AccountMenuProps) {
     else await logOut();
   };
   if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
+  const OwnDialog = opened && opened !== 'server' ? OwnDialogs[opened] : undefined;
+  const dialog = { open: true, onOpenChange: () => setOpened(undefined) };
   return (
-    // Not modal: the conversation beside it goes on.
-    <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
-      <DropdownMenuTrigger asChild>
-        <span aria-hidden className="pointer-events-none absolute inset-0" />
-      </DropdownMenuTrigger>
-      <DropdownMenuContent
-        side="top"
-        align="start"
-        className="w-(--radix-dropdown-menu-trigger-width) min-w-50"
-        aria-labelledby={props['aria-labelledby']}
-        onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          // Whoever went on elsewhere has the focus there.
-          if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
-        }}
-      >
-        {!isInSettings && (
-          <DropdownMenuItem onSelect={() => settings.show()}>
-            <SlidersVertical />
-            {formatMessage(COMMON_MESSAGES.settings)}
+    <>
+      {opened && (
+        <AskedPart onFailure={() => setOpened(undefined)}>
+          {OwnDialog && <OwnDialog {...dialog} />}
+          {opened === 'server' && server && <ServerProfileDialog {...dialog} relayUrl={server} />}
+        </AskedPart>
+      )}
+      {/* Not modal: the conversation beside it goes on. */}
+      <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
+        <DropdownMenuTrigger asChild>
+          <span aria-hidden className="pointer-events-none absolute inset-0" />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent
+          side="top"
+          align="start"
+          className="w-(--radix-dropdown-menu-trigger-width) min-w-50"
+          aria-labelledby={props['aria-labelledby']}
+          onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            // Whoever went on elsewhere has the focus there.
+            if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+          }}
+        >
+          <DropdownMenuItem onSelect={() => settings.show('profile')}>
+            <UserPen />
+            {formatMessage(hasName ? MESSAGES.editProfile : MESSAGES.setUpProfile)}
           </DropdownMenuItem>
-        )}
-        {otherUsers.length > 0 && (
-          <>
-            {!isInSettings && <DropdownMenuSeparator />}
-            <DropdownMenuLabel>{formatMessage(MESSAGES.switchAccount)}</DropdownMenuLabel>
-            {otherUsers.map((account) => (
-              <DropdownMenuItem key={account.id} onSelect={() => void switchToLogin(account.id)}>
-                <AccountAvatar account={account} className="size-6" />
-                <span className="truncate">
-                  <AccountName account={account} />
-                </span>
-              </DropdownMenuItem>
-            ))}
-          </>
-        )}
-        <DropdownMenuItem onSelect={onAddAccountClick}>
-          <UserPlus />
-          {formatMessage(MESSAGES.addAccount)}
-        </DropdownMenuItem>
-        <DropdownMenuSeparator />
-        <DropdownMenuItem destructive onSelect={() => void leave()}>
-          <LogOut />
-          {formatMessage(MESSAGES.logOut)}
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+          <DropdownMenuItem onSelect={() => setOpened('status')}>
+            <MessageCircleHeart />
+            {formatMessage(MESSAGES.setStatus)}
+          </DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => setOpened('share')}>
+            <QrCode />
+            {formatMessage(MESSAGES.shareProfile)}
+          </DropdownMenuItem>
+          {server && (
+            <DropdownMenuItem onSelect={() => setOpened('server')}>
+              <IdCard />
+              {formatMessage(MESSAGES.serverIdentity)}
+            </DropdownMenuItem>
+          )}
+          {!isInSettings && (
+            <DropdownMenuItem onSelect={() => settings.show()}>
+              <SlidersVertical />
+              {formatMessage(COMMON_MESSAGES.settings)}
+            </DropdownMenuItem>
+          )}
+          {otherUsers.length > 0 && (
+            <>
+              <DropdownMenuSeparator />
+              <DropdownMenuLabel>{formatMessage(MESSAGES.switchAccount)}</DropdownMenuLabel>
+              {otherUsers.map((account) => (
+                <DropdownMenuItem key={account.id} onSelect={() => void switchToLogin(account.id)}>
+                  <AccountAvatar account={account} className="size-6" />
+                  <span className="truncate">
+                    <AccountName account={account} />
+                  </span>
+                </DropdownMenuItem>
+              ))}
+            </>
+          )}
+          <DropdownMenuItem onSelect={onAddAccountClick}>
+            <UserPlus />
+            {formatMessage(MESSAGES.addAccount)}
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem destructive onSelect={() => void leave()}>
+            <LogOut />
+            {formatMessage(MESSAGES.logOut)}
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
   );
 }

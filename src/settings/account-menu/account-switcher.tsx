@@ -80,6 +80,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             button={button}
             isOpen={isOpen}
             onOpenChange={setIsOpen}
+            hasName={hasName}
             otherUsers={otherUsers}
             onAddAccountClick={onAddAccountClick}
           />

@@ -28,6 +28,7 @@ import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts'
 import { VersionLabel } from '../account/version-label.tsx';
 
 const TITLES = messageDescriptorMap({
+  profile: { id: 'settingsPage.profile.title', defaultMessage: 'Profile' },
   account: { id: 'settingsPage.account.title', defaultMessage: 'Account' },
   privacy: { id: 'settingsPage.privacy.title', defaultMessage: 'Privacy & safety' },
   appearance: { id: 'settingsPage.appearance.title', defaultMessage: 'Appearance' },
@@ -66,6 +67,14 @@ export interface SettingsPane {
 }
 
 const CATALOG: readonly SettingsPane[] = [
+  {
+    id: 'profile',
+    title: TITLES.profile,
+    icon: <User />,
+    tone: 'primary',
+    needsAccount: true,
+    Content: lazyPart('elsewhere', async () => (await import('../profile/edit/profile-settings.tsx')).ProfileSettings),
+  },
   {
     id: 'account',
     title: TITLES.account,

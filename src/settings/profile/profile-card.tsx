@@ -1,56 +1,72 @@
-import { AtSign, Check, Copy } from 'lucide-react';
-import { useContext, type CSSProperties } from 'react';
+import { AtSign, Ellipsis, MessageCircle, UserRound, UserRoundMinus } from 'lucide-react';
+import { useContext, type CSSProperties, type ReactNode } from 'react';
+import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { safeNpubEncode, shortNpub } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage, ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
-import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
-import { useCopied } from '#src/chat/render/content/use-copied.ts';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
+import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
+import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
+import { useUserModeration, type UserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { roleColorHex } from '#src/community/protocol/roster/role-color.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { useMessageWay } from './data/use-message-way.ts';
+import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';
+import { NpubButton } from './npub-button.tsx';
+import { PersonStatus } from './person-status.tsx';
+import { ProfileBanner } from './profile-banner.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  copyNpub: { id: 'profilePreviewCard.copyNpub', defaultMessage: 'Copy npub' },
   mention: { id: 'profilePreviewCard.mention', defaultMessage: 'Mention' },
+  message: { id: 'profilePreviewCard.message', defaultMessage: 'Message' },
+  moreActions: { id: 'profilePreviewCard.moreActions', defaultMessage: 'More actions' },
+  unfollow: { id: 'profilePreviewCard.unfollow', defaultMessage: 'Unfollow' },
+  viewProfile: { id: 'profilePreviewCard.viewProfile', defaultMessage: 'View profile' },
   openChannel: {
     id: 'profilePreviewCard.openChannelToMention',
     defaultMessage: 'Open a channel to mention someone',
   },
 });
 
+const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
+
 /** Who somebody is, at a glance. */
 export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
-  const { formatMessage } = useAppIntl();
   const { data = {} } = useAuthor(pubkey);
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;
   const name = useDisplayName(pubkey, metadata);
   const ownName = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
-  const mention = () => {
-    if (mentionProfile(pubkey)) onClose();
-    else toast({ title: formatMessage(MESSAGES.openChannel) });
-  };
+  const { actions, dialogs } = useUserModeration(pubkey);
   return (
     <>
-      <Banner profile={data} />
+      <ProfileBanner src={metadata?.banner} imeta={imeta?.banner} />
+      <MoreActions {...{ pubkey, actions }} />
       <div className="grid gap-2 px-4 pb-4">
         <Avatar shape={getAvatarShape(metadata)} className="-mt-9 size-18 ring-4 ring-popover">
           <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
@@ -73,33 +89,98 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
           {pronouns && <p className="text-sm text-muted-foreground">{pronouns}</p>}
         </div>
         <Roles pubkey={pubkey} />
+        <PersonStatus pubkey={pubkey} />
         <NpubButton pubkey={pubkey} />
         {metadata?.about && <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
-        {!isMe && (
-          <Button icon={<AtSign className="size-4" />} onClick={mention} className="mt-1">
-            {formatMessage(MESSAGES.mention)}
-          </Button>
-        )}
+        <Ways {...{ pubkey, isMe, onClose }} />
       </div>
+      {dialogs}
     </>
   );
 }
 
-function Banner({ profile: { imeta, metadata } }: { readonly profile: AuthorProfile }) {
-  const picture = useFallbackImageSource(useContext(ShowFacesContext) ? metadata?.banner : undefined, imeta?.banner);
+interface WaysProps extends ProfileCardBodyProps {
+  readonly isMe: boolean;
+}
+
+/** To the person, and to all that there is to know about them. */
+function Ways({ pubkey, isMe, onClose }: WaysProps) {
+  const { formatMessage } = useAppIntl();
+  const openProfile = useOpenProfile();
+  const prefetchStats = usePrefetchProfileStats();
+  const message = useMessageWay(pubkey);
+  const mention = () => {
+    if (mentionProfile(pubkey)) onClose();
+    else toast({ title: formatMessage(MESSAGES.openChannel) });
+  };
+  const leave = (go: () => void) => () => {
+    onClose();
+    go();
+  };
   return (
-    <div className="aspect-3/1 bg-wash-2">
-      {picture.src && !picture.failed && (
-        <img
-          alt=""
-          src={picture.src}
-          loading="lazy"
-          decoding="async"
-          onError={() => picture.onError()}
-          className="size-full object-cover"
-        />
+    <div className="mt-1 flex flex-wrap gap-2 *:flex-1">
+      {message && (
+        <WayButton icon={<MessageCircle />} label={formatMessage(MESSAGES.message)} onClick={leave(message)} />
       )}
+      {!isMe && <WayButton icon={<AtSign />} label={formatMessage(MESSAGES.mention)} onClick={mention} />}
+      <WayButton
+        icon={<UserRound />}
+        label={formatMessage(MESSAGES.viewProfile)}
+        onNear={() => {
+          void loadProfileDialog().catch(() => {}); // The press asks for it again.
+          prefetchStats(pubkey);
+        }}
+        onClick={leave(() => openProfile(pubkey))}
+      />
     </div>
+  );
+}
+
+interface WayButtonProps {
+  readonly icon: ReactNode;
+  readonly label: string;
+  /** A press may follow. */
+  readonly onNear?: () => void;
+  readonly onClick: () => void;
+}
+
+const WayButton = ({ icon, label, onNear, onClick }: WayButtonProps) => (
+  <Button onPointerEnter={onNear} onFocus={onNear} onClick={onClick} className="[&>svg]:size-4">
+    {icon}
+    {label}
+  </Button>
+);
+
+interface MoreActionsProps extends Pick<UserModeration, 'actions'> {
+  readonly pubkey: Pubkey;
+}
+
+/** What can be done to the person. */
+function MoreActions({ pubkey, actions }: MoreActionsProps) {
+  const { formatMessage } = useAppIntl();
+  const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
+  const canUnfollow = canToggle && isFollowing;
+  if (actions.length === 0 && !canUnfollow) return null;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton
+          label={formatMessage(MESSAGES.moreActions)}
+          className="absolute end-2 top-2 bg-black/50! text-white! hover:bg-black/70!"
+        >
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {canUnfollow && (
+          <DropdownMenuItem disabled={isPending} onSelect={() => void toggle()}>
+            <UserRoundMinus />
+            {formatMessage(MESSAGES.unfollow)}
+          </DropdownMenuItem>
+        )}
+        <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
+      </DropdownMenuContent>
+    </DropdownMenu>
   );
 }
 
@@ -121,25 +202,5 @@ function Roles({ pubkey }: { readonly pubkey: Pubkey }) {
         );
       })}
     </ul>
-  );
-}
-
-function NpubButton({ pubkey }: { readonly pubkey: Pubkey }) {
-  const { formatMessage } = useAppIntl();
-  const npub = safeNpubEncode(pubkey) ?? '';
-  const { copy, isCopied } = useCopied(npub);
-  const Icon = isCopied ? Check : Copy;
-  if (!npub) return null;
-  return (
-    <button
-      type="button"
-      onClick={copy}
-      data-tip={formatMessage(MESSAGES.copyNpub)}
-      className="flex w-fit items-center gap-1.5 font-mono text-xs text-muted-foreground hover:text-foreground touch:min-h-8"
-    >
-      <span className="sr-only">{formatMessage(MESSAGES.copyNpub)}</span>
-      {shortNpub(pubkey)}
-      <Icon aria-hidden className="size-3.5 stroke-2" />
-    </button>
   );
 }

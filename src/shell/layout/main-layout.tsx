@@ -5,7 +5,8 @@ import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
-import { PAGES } from './pages.ts';
+import { hasPage, PAGES } from './pages.ts';
+import { HasPageContext } from '#src/shell/routes/built-pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
@@ -31,9 +32,11 @@ const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props}
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
-  <PeopleDrawing>
-    <Frame>{children}</Frame>
-  </PeopleDrawing>
+  <HasPageContext value={hasPage}>
+    <PeopleDrawing>
+      <Frame>{children}</Frame>
+    </PeopleDrawing>
+  </HasPageContext>
 );
 
 /** People show with the emoji of their names, and their pictures load as small as they are drawn. */
@@ -55,7 +58,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
     <div className="flex h-dvh overflow-hidden">
       <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
       <div className="relative flex min-w-0 flex-1">
-        <div className="contents" inert={settings.open}>
+        <div className="contents" inert={settings.open || profile.pubkey !== undefined}>
           <AccountAreaContext value={drawLoginArea}>
             <SignInScreenContext value={drawSignInScreen}>
               <ProfileCardContext value={drawProfileCard}>

@@ -1,16 +1,7 @@
 // Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
 // is a `ComingPage`; who builds it puts a `lazyPart` there.
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
-
-const ComingDialog = lazyPart('elsewhere', async () => (await import('./coming-dialog.tsx')).ComingDialog);
-
-/** Lies over other pages. */
-export interface ProfileDialogProps {
-  readonly pubkey: Pubkey;
-  readonly onClose: () => void;
-}
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;
@@ -37,12 +28,15 @@ export const PAGES = {
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: ComingPage,
   NotificationsPage: ComingPage,
-  SettingsPage: lazyPart('elsewhere', async () => (await import('./settings-with-pages.tsx')).SettingsWithPages),
-  ProfileDialog: ComingDialog as LazyPart<ProfileDialogProps>,
+  SettingsPage: lazyPart('elsewhere', async () => (await import('#src/settings/page/settings-page.tsx')).SettingsPage),
+  ProfileDialog: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/settings/profile/view/profile-dialog.tsx')).ProfileDialog,
+  ),
   SharePage: ComingPage,
   GiftPage: ComingPage,
   MeshPage: ComingPage,
-  UserPage: ComingPage,
+  UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
   NaddrPage: ComingPage,
   ChangelogPage: ComingPage,
   DownloadsPage: ComingPage,
@@ -64,6 +58,20 @@ export type PageName = keyof typeof PAGES;
 
 /** The rail and the menus leave out what leads nowhere. */
 export function isPageBuilt(name: PageName): boolean {
-  const page: unknown = PAGES[name];
-  return page !== ComingPage && page !== ComingDialog;
+  return PAGES[name] !== ComingPage;
+}
+
+const PAGE_AT: Readonly<Record<string, PageName>> = {
+  '/changelog': 'ChangelogPage',
+  '/dm': 'DMsPage',
+  '/downloads': 'DownloadsPage',
+  '/privacy': 'PrivacyPolicyPage',
+  '/support': 'SupportPage',
+  '/terms': 'TermsPage',
+};
+
+/** What `HasPageContext` holds. */
+export function hasPage(address: string): boolean {
+  const name = PAGE_AT[address];
+  return !name || isPageBuilt(name);
 }

@@ -10,6 +10,7 @@ import {
   withMark,
 } from './made-change.ts';
 import { sealPrivateTags } from './private-tags.ts';
+import { PROFILE_KIND, profileContent } from './profile-tags.ts';
 import { forgetMadeChange, openList, publishMarked, readMadeChange, writeMadeChange } from './publish-edition.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 
@@ -48,11 +49,12 @@ async function publishCaughtUp(
   if (!list || !older) return undefined;
   const { publicTags, privateTags } =
     plan.type === 'add-missing' ? addMissing(list, older, made) : makeChange(list, made);
-  const hasContent = privateTags.length > 0 || Boolean(newest?.content);
-  const edition = {
-    tags: withMark(publicTags, newest, made.mark),
-    content: hasContent ? await sealPrivateTags(privateTags, access.user, NO_NIP44) : '',
+  const seal = async () => {
+    if (kind === PROFILE_KIND) return profileContent(privateTags);
+    const hasContent = privateTags.length > 0 || Boolean(newest?.content);
+    return hasContent ? sealPrivateTags(privateTags, access.user, NO_NIP44) : '';
   };
+  const edition = { tags: withMark(publicTags, newest, made.mark), content: await seal() };
   try {
     return await publishMarked(access, kind, reading, edition, () => {});
   } catch (error) {

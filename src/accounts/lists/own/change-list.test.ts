@@ -80,7 +80,7 @@ const WRITERS: readonly (readonly [string, Writer])[] = [
     'ways to be paid',
     {
       kind: 10_133,
-      write: (access) => publishPaymentTargets(access, [{ type: 'lightning', authority: 'ana@wallet.example' }]),
+      write: (access) => publishPaymentTargets(access, [{ type: 'lightning', authority: 'ana@wallet.example' }], []),
       part: 'public',
       written: ['payto', 'lightning', 'ana@wallet.example'],
     },

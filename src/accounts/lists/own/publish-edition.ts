@@ -8,6 +8,7 @@ import { nextEditionDates } from './editions.ts';
 import type { ListTag } from './list-tags.ts';
 import { type Change, changeBetween, joinChanges, type ListTags, type MadeChange, withMark } from './made-change.ts';
 import { openPrivateTags } from './private-tags.ts';
+import { PROFILE_KIND, profileTags } from './profile-tags.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 
 export interface ListEdition {
@@ -83,6 +84,7 @@ export async function publishMarked(
 
 /** Both parts of an edition; nothing when the private one can't be read. */
 export async function openList({ user }: ListAccess, event: Rumor | undefined): Promise<ListTags | undefined> {
+  if (event?.kind === PROFILE_KIND) return { publicTags: event.tags, privateTags: profileTags(event.content) };
   const part = await openPrivateTags(event, user.signer, 'own list');
   return part?.isList ? { publicTags: event?.tags ?? [], privateTags: part.tags } : undefined;
 }

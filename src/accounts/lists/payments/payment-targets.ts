@@ -60,18 +60,23 @@ export async function fetchPaymentTargets(
   return parsePaymentTargets(pickNewestReplaceable(known, pubkey, PAYMENT_TARGETS_KIND));
 }
 
-/** Ways to pay that only other programs know stay in the list. */
+/**
+ * Ways to pay that only other programs know stay in the list, and so do those that the person did not see: relays that
+ * were silent before may have them.
+ */
 export async function publishPaymentTargets(
   access: ListAccess,
   targets: readonly PaymentTarget[],
+  seen: readonly PaymentTarget[],
 ): Promise<NostrEvent> {
   const change = changeList(access, {
     kind: PAYMENT_TARGETS_KIND,
     unconfirmed: UNCONFIRMED,
     edit: ({ newest }) => {
       const others = tagsWithout(newest, 'alt').filter(([name, type = '']) => name !== 'payto' || !methodOf(type));
+      const unseen = parsePaymentTargets(newest).filter(({ type }) => !seen.some((target) => target.type === type));
       return {
-        tags: [...paymentTargetTags(targets), ...others, ['alt', ALT_TEXT]],
+        tags: [...paymentTargetTags([...targets, ...unseen]), ...others, ['alt', ALT_TEXT]],
         content: newest?.content ?? '',
       };
     },

@@ -100,7 +100,7 @@ test('money goes to the newest address, and a change keeps ways to pay that only
     { type: 'venmo', authority: 'new' },
   ]);
 
-  await publishPaymentTargets(device, [{ type: 'cashme', authority: '$ana' }]);
+  await publishPaymentTargets(device, [{ type: 'cashme', authority: '$ana' }], [{ type: 'venmo', authority: 'new' }]);
   expect(ownTags(newestOn(network.relays, kind))).toEqual([
     ['payto', 'cashme', '$ana'],
     ['payto', 'shells', 'ana'],

@@ -23,6 +23,12 @@ export function usePaymentTargets(pubkey: string | undefined) {
   return { targets: data, isLoading };
 }
 
+export interface PaymentTargetsEdit {
+  readonly targets: readonly PaymentTarget[];
+  /** What the person saw before they changed it. */
+  readonly seen: readonly PaymentTarget[];
+}
+
 /** Publishes how the signed-in account can be paid. */
 export function usePublishPaymentTargets() {
   const access = useListAccess();
@@ -30,17 +36,17 @@ export function usePublishPaymentTargets() {
   const queryKey = paymentTargetsKey(access?.user.pubkey);
   return useMutation({
     networkMode: 'always',
-    mutationFn: async (targets: readonly PaymentTarget[]) => {
+    mutationFn: async ({ targets, seen }: PaymentTargetsEdit) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
-      return publishPaymentTargets(access, targets);
+      return publishPaymentTargets(access, targets, seen);
     },
-    onMutate: async (targets) => {
+    onMutate: async ({ targets }) => {
       await queryClient.cancelQueries({ queryKey });
       const before = queryClient.getQueryData<readonly PaymentTarget[]>(queryKey);
       if (access) queryClient.setQueryData(queryKey, targets);
       return { before };
     },
-    onError: (_error, _targets, context) => {
+    onError: (_error, _edit, context) => {
       if (context?.before) queryClient.setQueryData(queryKey, context.before);
       else void queryClient.resetQueries({ queryKey });
     },

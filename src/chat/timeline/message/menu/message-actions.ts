@@ -14,6 +14,7 @@ import {
   Search,
   TextSelect,
   Trash2,
+  UserRound,
 } from 'lucide-react';
 import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -36,6 +37,7 @@ const LABELS = messageDescriptorMap({
   selectText: { id: 'chatMessage.selectText', defaultMessage: 'Select text' },
   copyId: { id: 'chatMessage.copyId', defaultMessage: 'Copy message ID' },
   copyLink: { id: 'chatMessage.copyLink', defaultMessage: 'Copy message link' },
+  viewProfile: { id: 'chatMessage.viewProfile', defaultMessage: 'View profile' },
   copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
   hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
   delete: { id: 'chatMessage.delete', defaultMessage: 'Delete message' },
@@ -58,6 +60,7 @@ export interface ActionSurroundings {
   readonly authorActions: readonly MessageAction[];
   /** Missing when nobody is signed in. */
   readonly hide: ((id: string) => void) | undefined;
+  readonly openProfile: (pubkey: string) => void;
   readonly startSelectText: () => void;
   readonly askToDelete: () => void;
 }
@@ -104,7 +107,11 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     const link = buildShareUrl({ ...permalink, messageId: event.id });
     offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
   }
-  if (!identityOverride) offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey));
+  if (!identityOverride) {
+    const openProfile = () => around.openProfile(event.pubkey);
+    offer('view-profile', translate(LABELS.viewProfile), UserRound, openProfile, { groupStart: true });
+    offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey));
+  }
 
   if (hide && !isEditing && !isOwn) {
     offer('hide', translate(LABELS.hide), EyeOff, () => hide(event.id), { moderation: true });

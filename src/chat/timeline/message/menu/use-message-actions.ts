@@ -1,5 +1,6 @@
 import { useContext } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { useHiddenMessages } from '../../list/hidden/use-hidden-messages.tsx';
 import { useUserModeration, type UserModeration } from '../../panels/moderation/use-user-moderation.tsx';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
@@ -19,7 +20,9 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
   const { canHide, hide } = useHiddenMessages();
   const extraActionsOf = useContext(MessageExtraActionsContext);
   const author = useUserModeration(props.identityOverride ? undefined : props.event.pubkey);
+  const openProfile = useOpenProfile();
   const actions = listMessageActions(props, {
+    openProfile,
     ...tools,
     isOwn: props.event.pubkey === user?.pubkey,
     extraActions: extraActionsOf(props.event),

@@ -1,0 +1,84 @@
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import type { MouseEvent } from 'react';
+import { followListKey } from '#src/core/names/query-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { hapticImpact } from '#src/shell/gestures/haptics.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
+import { useListAccess } from '../own/use-list-access.ts';
+import { FOLLOW_LIST_KIND, followListPubkeys, type FollowListData } from './follow-list.ts';
+import { useFollowList } from './use-follow-list.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notLoggedIn: { id: 'useFollowActions.notLoggedIn', defaultMessage: 'Not logged in' },
+  unconfirmed: {
+    id: 'useFollowActions.unconfirmed',
+    defaultMessage: 'None of your relays could show whom you follow, so nothing was changed.',
+  },
+  followed: { id: 'useFollowToggle.followed', defaultMessage: 'Followed' },
+  unfollowed: { id: 'useFollowToggle.unfollowed', defaultMessage: 'Unfollowed' },
+  failed: { id: 'useFollowToggle.failed', defaultMessage: 'Failed to update follow list' },
+});
+
+/** Follows and unfollows. Each change begins with the newest list, one after another. */
+export function useFollowActions() {
+  const access = useListAccess();
+  const queryClient = useQueryClient();
+  const queryKey = followListKey(access?.user.pubkey);
+  const { mutateAsync, isPending } = useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ pubkey, follows }: { readonly pubkey: string; readonly follows: boolean }) => {
+      if (!access) throw new Error(translate(MESSAGES.notLoggedIn));
+      const change = changeList(access, {
+        kind: FOLLOW_LIST_KIND,
+        unconfirmed: MESSAGES.unconfirmed,
+        edit: ({ newest }) => {
+          const tags = newest?.tags ?? [];
+          const isPerson = ([name, value]: readonly string[]) => name === 'p' && value === pubkey;
+          if (tags.some(isPerson) === follows) return undefined;
+          return {
+            tags: follows ? [...tags, ['p', pubkey]] : tags.filter((tag) => !isPerson(tag)),
+            content: newest?.content ?? '',
+          };
+        },
+        keep: (event) => {
+          const data: FollowListData = { event, pubkeys: followListPubkeys(event), wireReady: false };
+          queryClient.setQueryData(queryKey, data);
+        },
+      });
+      await evenIfQueued(change);
+      void queryClient.invalidateQueries({ queryKey });
+    },
+  });
+  return {
+    isPending,
+    follow: (pubkey: string) => mutateAsync({ pubkey, follows: true }),
+    unfollow: (pubkey: string) => mutateAsync({ pubkey, follows: false }),
+  };
+}
+
+/** Follows or unfollows one person, and says how it went. Nobody can follow themselves. */
+export function useFollowToggle(pubkey: string) {
+  const own = useListAccess()?.user.pubkey;
+  const isFollowing = useFollowList().data?.pubkeys.includes(pubkey) ?? false;
+  const { isPending, follow, unfollow } = useFollowActions();
+  const toggle = async (event?: Pick<MouseEvent, 'preventDefault' | 'stopPropagation'>): Promise<void> => {
+    event?.preventDefault();
+    event?.stopPropagation();
+    if (!own) return;
+    try {
+      await (isFollowing ? unfollow : follow)(pubkey);
+      hapticImpact('medium');
+      toast({ title: translate(isFollowing ? MESSAGES.unfollowed : MESSAGES.followed) });
+    } catch (error) {
+      console.error('Follow toggle failed:', error);
+      toast({
+        variant: 'destructive',
+        title: translate(MESSAGES.failed),
+        description: error instanceof Error ? error.message : undefined,
+      });
+    }
+  };
+  return { canToggle: own !== undefined && own !== pubkey, isFollowing, isPending, toggle };
+}

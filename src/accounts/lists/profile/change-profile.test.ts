@@ -1,0 +1,45 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { edition, newestOn, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
+import type { ListAccess } from '../own/read-list.ts';
+import { changeProfile } from './change-profile.ts';
+
+let network: AccountNetwork;
+beforeEach(async () => {
+  network = await startAccountNetwork();
+});
+afterEach(() => network.close());
+
+const profile = (content: Record<string, unknown>, created_at = 1_000): NostrEvent =>
+  edition({ kind: 0, created_at, content: JSON.stringify(content) });
+const setName = (access: ListAccess, name: string) =>
+  changeProfile(access, {
+    edit: ({ content, tags }) => ({ content: { ...content, name }, tags }),
+    onKept: () => {},
+  });
+const published = () => JSON.parse(newestOn(network.relays, 0)?.content ?? '{}') as unknown;
+
+test('a profile that no relay could show is not replaced', async () => {
+  const device = await network.openDevice();
+  for (const relay of network.relays) {
+    relay.add(profile({ name: 'Ana', picture: 'https://pictures.example/ana.png' }));
+    relay.script({ silent: true });
+  }
+  await expect(setName(device, 'Anna')).rejects.toThrow('None of your relays');
+  expect(published()).toEqual({ name: 'Ana', picture: 'https://pictures.example/ana.png' });
+});
+
+test('what only a silent relay knew and what was changed meanwhile come together when it answers', async () => {
+  const [first, second] = network.relays;
+  const device = await network.openDevice();
+  first.add(profile({ name: 'Ana', about: 'Roofs' }));
+  second.add(profile({ name: 'Ana', about: 'Roofs and rain', website: 'https://ana.example' }, 2_000));
+  second.script({ silent: true });
+  await setName(device, 'Anna');
+  expect(published()).toMatchObject({ about: 'Roofs and rain' });
+
+  second.script({ silent: false });
+  await setName(device, 'Anna!');
+  expect(published()).toEqual({ name: 'Anna!', about: 'Roofs and rain', website: 'https://ana.example' });
+});

@@ -1,0 +1,41 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { republishEvent } from '#src/core/publish/publish-event.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { changeList } from '../own/change-list.ts';
+import { PROFILE_KIND, profileTags } from '../own/profile-tags.ts';
+import type { ListAccess } from '../own/read-list.ts';
+
+const UNCONFIRMED = {
+  id: 'changeProfile.unconfirmed',
+  defaultMessage: "None of your relays could show your current profile, so it wasn't changed.",
+};
+
+export interface ProfileParts {
+  /** The JSON object, with what other programs have put into it. */
+  readonly content: Readonly<Record<string, unknown>>;
+  readonly tags: readonly (readonly string[])[];
+}
+
+interface ProfileChange {
+  /** Nothing leaves the profile as it is. */
+  readonly edit: (newest: ProfileParts) => ProfileParts | undefined;
+  /** The new edition can't be lost any more. */
+  readonly onKept: (event: NostrEvent) => void;
+}
+
+/** Changes the newest profile that the account's relays have, never one that they could not show. */
+export async function changeProfile(access: ListAccess, { edit, onKept }: ProfileChange): Promise<void> {
+  const event = await changeList(access, {
+    kind: PROFILE_KIND,
+    unconfirmed: UNCONFIRMED,
+    edit: ({ newest }) => {
+      const parts = edit({ content: parseJsonObject(newest?.content ?? '') ?? {}, tags: newest?.tags ?? [] });
+      if (!parts) return undefined;
+      const content = JSON.stringify(parts.content);
+      return { tags: parts.tags, content, privateTags: profileTags(content) };
+    },
+    keep: onKept,
+  });
+  // Others may look for people on more relays than the account's own.
+  if (event) republishEvent(access, { event }).catch(() => {});
+}

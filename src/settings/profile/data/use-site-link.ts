@@ -1,0 +1,32 @@
+import { useQuery } from '@tanstack/react-query';
+import { getBuildConfig } from '#src/core/config/build-config.ts';
+import { SITE_GATEWAY } from '#src/core/config/deployment.ts';
+import { siteLinkKey } from '#src/core/names/profile-query-keys.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { useEventSource } from './follow-numbers.ts';
+import { readRelaysFirst } from './read-newest.ts';
+
+/** A web site whose files lie on media servers; its event lists them. */
+const SITE_KIND = 15_128;
+const STALE_MS = 600_000;
+const KEPT_MS = 1_800_000;
+
+/** The web site that somebody has published under their key; null when there is none. */
+export function useNsiteLink(pubkey: string | undefined) {
+  const source = useEventSource();
+  return useQuery({
+    queryKey: siteLinkKey(pubkey),
+    queryFn: async ({ signal }) => {
+      const npub = safeNpubEncode(pubkey ?? '');
+      const site = npub && (await readRelaysFirst(source, { kinds: [SITE_KIND], authors: [pubkey ?? ''] }, signal));
+      if (!site || !site.tags.some(([name]) => name === 'path')) return null;
+      const gateway = getBuildConfig('NSITE_GATEWAY') || SITE_GATEWAY;
+      return { url: `https://${npub}.${gateway}/`, title: site.tags.find(([name]) => name === 'title')?.[1] };
+    },
+    enabled: Boolean(pubkey),
+    staleTime: STALE_MS,
+    gcTime: KEPT_MS,
+    refetchOnWindowFocus: false,
+    retry: 1,
+  });
+}

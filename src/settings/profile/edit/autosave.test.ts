@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Autosave } from './autosave.ts';
+
+interface Values {
+  readonly name: string;
+  readonly about: string;
+}
+
+const saved: Partial<Values>[] = [];
+let answer: () => Promise<void>;
+let autosave: Autosave<Values>;
+let end: () => void;
+const failures: unknown[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  saved.length = 0;
+  failures.length = 0;
+  answer = () => Promise.resolve();
+  autosave = new Autosave<Values>({ name: 'Ana', about: '' });
+  end = autosave.start({
+    wrongKeys: ({ about }) => (about === 'wrong' ? ['about'] : []),
+    save: async (values, keys) => {
+      saved.push(Object.fromEntries(keys.map((key) => [key, values[key]])));
+      await answer();
+    },
+    onFailure: (error) => failures.push(error),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+const status = () => autosave.getState().status;
+
+test('typing is saved once, after a pause, and only what has changed', async () => {
+  for (const name of ['An', 'Ann', 'Anna']) {
+    autosave.change({ name });
+    await vi.advanceTimersByTimeAsync(600);
+  }
+  expect([status(), saved]).toEqual(['pending', []]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([status(), saved]).toEqual(['saved', [{ name: 'Anna' }]]);
+});
+
+test('what returns to its old text is not saved', async () => {
+  autosave.change({ name: 'An' });
+  autosave.change({ name: 'Ana' });
+  await vi.runAllTimersAsync();
+  expect([status(), saved]).toEqual(['saved', []]);
+});
+
+test('what changes while it is being saved is saved next, also when the old text comes back', async () => {
+  answer = () => new Promise((resolve) => setTimeout(resolve, 50_000));
+  autosave.change({ name: 'Anna' });
+  await vi.advanceTimersByTimeAsync(1_000);
+  autosave.change({ name: 'Ana' });
+  autosave.load({ name: 'Someone', about: 'Elsewhere' });
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect([status(), autosave.getState().values]).toEqual(['delayed', { name: 'Ana', about: 'Elsewhere' }]);
+  await vi.runAllTimersAsync();
+  expect([status(), saved]).toEqual(['saved', [{ name: 'Anna' }, { name: 'Ana' }]]);
+});
+
+test('a wrong value holds back nothing else', async () => {
+  autosave.change({ name: 'Anna', about: 'wrong' });
+  await vi.runAllTimersAsync();
+  expect([status(), saved]).toEqual(['pending', [{ name: 'Anna' }]]);
+  autosave.change({ about: 'right' });
+  await vi.runAllTimersAsync();
+  expect([status(), saved.at(-1)]).toEqual(['saved', { about: 'right' }]);
+});
+
+test('a failure is told once and tried again when asked; leaving saves at once', async () => {
+  answer = () => Promise.reject(new Error('no relay'));
+  autosave.change({ name: 'Anna' });
+  await vi.runAllTimersAsync();
+  expect([status(), failures.length]).toEqual(['error', 1]);
+  answer = () => Promise.resolve();
+  await autosave.saveNow();
+  expect(status()).toBe('saved');
+  autosave.change({ about: 'Roofs' });
+  end();
+  expect(saved).toEqual([{ name: 'Anna' }, { name: 'Anna' }, { about: 'Roofs' }]);
+});

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { mediaDoubt, parseProfileFields, type ProfileField } from './profile-fields.ts';
+import { mergeProfileContent, readProfileForm, type ProfileFormValues } from './profile-form.ts';
+
+const HASH = 'a'.repeat(64);
+
+test.each([
+  ['btc', 'bc1q', { label: '$BTC', type: 'wallet' }],
+  ['🎶', 'https://songs.example/a.mp3?raw=1', { type: 'media', accept: 'audio/*' }],
+  ['Blob', `https://media.example/${HASH}.bin`, { type: 'media' }],
+  ['Site', 'https://ana.example', { type: 'text' }],
+])('a field %s with %s', (label, value, expected) => {
+  const [field] = parseProfileFields(JSON.stringify({ fields: [[label, value]] }));
+  expect(field).toMatchObject({ label, value, ...expected });
+});
+
+test.each([
+  ['https://songs.example/a.webm', 'audio/*', undefined],
+  ['https://songs.example/a.webm', 'video/*', undefined],
+  ['https://songs.example/a.webm', 'image/*', 'mismatch'],
+  ['https://pictures.example/album', 'image/*', 'unknown'],
+  [`https://media.example/${HASH}`, 'image/*', undefined],
+] as const)('%s in a field for %s', (url, accept, doubt) => expect(mediaDoubt(url, accept)).toBe(doubt));
+
+const merge = (content: Record<string, unknown>, change: Partial<ProfileFormValues>, seen: ProfileField[] = []) =>
+  mergeProfileContent(content, {
+    values: { ...readProfileForm('{}'), ...change },
+    keys: Object.keys(change) as (keyof ProfileFormValues)[],
+    seenFields: seen,
+  });
+const field = (label: string, value: string): ProfileField => ({ label, value, type: 'text' });
+
+test('only what was changed is written; what is emptied goes', () => {
+  const content = { name: 'Ana', display_name: 'Ana M.', website: 'https://old.example', bot: true };
+  expect(merge(content, { website: '', nip05: ' @ana.example ', bot: false })).toEqual({
+    name: 'Ana',
+    display_name: 'Ana M.',
+    nip05: 'ana.example',
+    bot: false,
+  });
+});
+
+test('fields that the editor could not show stay in front of those that were written', () => {
+  const stored = [
+    [7, 'a number'],
+    ['Site', 'https://ana.example'],
+  ];
+  expect(parseProfileFields(JSON.stringify({ fields: stored }))).toEqual([]);
+  const added = [field('Song', 'la la'), field('', 'no label'), field('No value', ' ')];
+  expect(merge({ fields: stored }, { fields: added })).toEqual({ fields: [...stored, ['Song', 'la la']] });
+  expect(merge({ fields: [['Song', 'la la']] }, { fields: [] }, [field('Song', 'la la')])).toEqual({});
+});

@@ -1,0 +1,29 @@
+import { useContext } from 'react';
+import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+
+export interface ProfileBannerProps {
+  readonly src: string | undefined;
+  readonly imeta: ImetaInfo | undefined;
+  readonly className?: string;
+}
+
+/** An empty band where there is no picture. */
+export function ProfileBanner({ src, imeta, className }: ProfileBannerProps) {
+  const isShown = useContext(ShowFacesContext);
+  return (
+    <div className={cn('aspect-3/1 w-full overflow-hidden bg-wash-2', className)}>
+      <FallbackImage
+        key={src}
+        src={isShown ? sanitizeMediaUrl(src) : undefined}
+        imeta={imeta}
+        loading="lazy"
+        decoding="async"
+        className="size-full object-cover"
+      />
+    </div>
+  );
+}

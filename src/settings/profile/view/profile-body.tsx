@@ -1,0 +1,223 @@
+import { BadgeCheck, Ellipsis, Globe, MessageCircle, Pencil, UserRoundCheck, UserRoundPlus } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { Button, buttonClass } from '#src/shell/ui/button.tsx';
+import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/dialog.tsx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
+import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
+import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
+import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
+import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
+import { useUserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
+import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
+import { useMessageWay } from '../data/use-message-way.ts';
+import { useNsiteLink } from '../data/use-site-link.ts';
+import { NpubButton } from '../npub-button.tsx';
+import { ProfileBanner } from '../profile-banner.tsx';
+import { PersonStatus } from '../person-status.tsx';
+import { FollowNumbers } from './follow-numbers.tsx';
+import { ProfileDetails } from './profile-details.tsx';
+
+const Lightbox = lazyPart('elsewhere', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
+const ProfileSettings = lazyPart(
+  'elsewhere',
+  async () => (await import('../edit/profile-settings.tsx')).ProfileSettings,
+);
+
+const MESSAGES = messageDescriptorMap({
+  editProfile: { id: 'profileDialog.editProfile', defaultMessage: 'Edit profile' },
+  message: { id: 'profileDialog.message', defaultMessage: 'Message' },
+  follow: { id: 'profileDialog.follow', defaultMessage: 'Follow' },
+  following: { id: 'profileDialog.followingButton', defaultMessage: 'Following' },
+  moreActions: { id: 'profileDialog.moreActions', defaultMessage: 'More actions' },
+  viewPicture: { id: 'profileDialog.viewPicture', defaultMessage: 'View profile picture' },
+  viewBanner: { id: 'profileDialog.viewBanner', defaultMessage: 'View banner' },
+  viewWebsite: { id: 'profileDialog.viewWebsite', defaultMessage: 'View website' },
+  siteTitle: { id: 'profileDialog.siteTitle', defaultMessage: "{name}'s site" },
+});
+
+interface ProfileBodyProps {
+  readonly pubkey: Pubkey;
+  readonly onClose: () => void;
+}
+
+export function ProfileBody({ pubkey }: ProfileBodyProps) {
+  const { formatMessage } = useAppIntl();
+  const { data = {} } = useAuthor(pubkey);
+  const { event, imeta, metadata } = data;
+  const isMe = useCurrentUser().user?.pubkey === pubkey;
+  const [viewed, setViewed] = useState<ImetaInfo>();
+  const name = profileDisplayName(metadata, pubkey);
+  const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
+  const banner = sanitizeMediaUrl(metadata?.banner);
+  const picture = sanitizeMediaUrl(metadata?.picture);
+  return (
+    <div className="h-full overflow-y-auto pb-[calc(1.5rem+env(safe-area-inset-bottom))]">
+      {banner ? (
+        <button
+          type="button"
+          aria-label={formatMessage(MESSAGES.viewBanner)}
+          className="block w-full cursor-zoom-in"
+          onClick={() => setViewed(imeta?.banner ?? { url: banner })}
+        >
+          <ProfileBanner src={banner} imeta={imeta?.banner} className="max-h-72" />
+        </button>
+      ) : (
+        <ProfileBanner src={undefined} imeta={undefined} className="max-h-40" />
+      )}
+      <div className="px-4 sm:px-6">
+        <div className="flex flex-wrap items-end justify-between gap-x-4 gap-y-3">
+          <button
+            type="button"
+            disabled={!picture}
+            aria-label={formatMessage(MESSAGES.viewPicture)}
+            className="-mt-12 rounded-full"
+            onClick={() => picture && setViewed(imeta?.picture ?? { url: picture })}
+          >
+            <Avatar shape={getAvatarShape(metadata)} className="size-28 ring-4 ring-background">
+              <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
+              <AvatarFallback className="text-4xl">
+                <AvatarInitial name={name} pubkey={pubkey} />
+              </AvatarFallback>
+            </Avatar>
+          </button>
+          <div className="flex flex-wrap items-center gap-2">
+            <SiteLink {...{ pubkey, name }} />
+            {isMe ? <EditButton /> : <PersonActions pubkey={pubkey} />}
+          </div>
+        </div>
+        <div className="mt-3 grid gap-2">
+          <div>
+            <h2 className="name flex items-center gap-2 text-2xl">
+              <span className="min-w-0 wrap-anywhere">
+                <UserName pubkey={pubkey} name={name} tags={event?.tags} />
+              </span>
+              <BotPill metadata={metadata} />
+            </h2>
+            {pronouns && <p className="text-sm text-muted-foreground">{pronouns}</p>}
+          </div>
+          {metadata?.nip05 && (
+            <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
+              <BadgeCheck aria-hidden className="size-4 shrink-0" />
+              <span className="wrap-anywhere">{metadata.nip05.replace(/^_@/, '')}</span>
+            </p>
+          )}
+          <NpubButton pubkey={pubkey} />
+          <FollowNumbers pubkey={pubkey} />
+          <PersonStatus pubkey={pubkey} />
+          {metadata?.about && <p className="max-w-prose wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
+        </div>
+        <ProfileDetails pubkey={pubkey} />
+      </div>
+      {viewed && (
+        <AskedPart onFailure={() => setViewed(undefined)}>
+          <Lightbox
+            media={[{ ...viewed, alt: name }]}
+            currentIndex={0}
+            onClose={() => setViewed(undefined)}
+            onNext={() => {}}
+            onPrev={() => {}}
+          />
+        </AskedPart>
+      )}
+    </div>
+  );
+}
+
+function EditButton() {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setIsOpen] = useState(false);
+  const label = formatMessage(MESSAGES.editProfile);
+  return (
+    <div {...wayTo(ProfileSettings)}>
+      <Button variant="primary" icon={<Pencil aria-hidden className="size-4" />} onClick={() => setIsOpen(true)}>
+        {label}
+      </Button>
+      <Dialog open={isOpen} onOpenChange={setIsOpen}>
+        <DialogContent aria-describedby={undefined} className="sm:max-w-2xl">
+          <DialogTitle className="pe-8">{label}</DialogTitle>
+          <Suspense fallback={<Spinner className="mx-auto my-24 size-5" />}>
+            <ProfileSettings />
+          </Suspense>
+        </DialogContent>
+      </Dialog>
+    </div>
+  );
+}
+
+function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
+  const { formatMessage } = useAppIntl();
+  const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
+  const { actions, dialogs } = useUserModeration(pubkey);
+  const message = useMessageWay(pubkey);
+  return (
+    <>
+      {message && (
+        <Button variant="primary" icon={<MessageCircle aria-hidden className="size-4" />} onClick={message}>
+          {formatMessage(MESSAGES.message)}
+        </Button>
+      )}
+      {canToggle && (
+        <Button
+          icon={
+            isFollowing ? (
+              <UserRoundCheck aria-hidden className="size-4" />
+            ) : (
+              <UserRoundPlus aria-hidden className="size-4" />
+            )
+          }
+          busy={isPending}
+          onClick={(event) => void toggle(event)}
+        >
+          {formatMessage(isFollowing ? MESSAGES.following : MESSAGES.follow)}
+        </Button>
+      )}
+      {actions.length > 0 && (
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton label={formatMessage(MESSAGES.moreActions)}>
+              <Ellipsis />
+            </IconButton>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+      {dialogs}
+    </>
+  );
+}
+
+function SiteLink({ pubkey, name }: { readonly pubkey: Pubkey; readonly name: string }) {
+  const { formatMessage } = useAppIntl();
+  const { data: site } = useNsiteLink(pubkey);
+  if (!site) return null;
+  return (
+    <a
+      href={site.url}
+      target="_blank"
+      rel="noopener noreferrer"
+      aria-label={formatMessage(MESSAGES.viewWebsite)}
+      data-tip={site.title || formatMessage(MESSAGES.siteTitle, { name })}
+      className={buttonClass()}
+    >
+      <Globe aria-hidden className="size-4" />
+    </a>
+  );
+}

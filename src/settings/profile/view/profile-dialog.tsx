@@ -1,0 +1,76 @@
+import { UserRoundX, X } from 'lucide-react';
+import { useEffect } from 'react';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { checkUserBlocklist } from '#src/core/blocklist/blocklist.ts';
+import { lookUpAgain } from '#src/core/profiles/profile-sync.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { useOverlayFrame } from '#src/shell/ui/use-overlay-frame.ts';
+import { ProfileBody } from './profile-body.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  label: { id: 'profileDialog.label', defaultMessage: 'Profile' },
+  close: { id: 'profileDialog.close', defaultMessage: 'Close profile' },
+  unavailable: { id: 'userBanned.title', defaultMessage: 'This account is unavailable in OSTREL' },
+});
+
+export interface ProfileDialogProps {
+  readonly pubkey: Pubkey;
+  readonly onClose: () => void;
+}
+
+/** Everything about one person, over the page. The rail beside it stays in reach. */
+export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const isBlocked = useIsUserBlocked(pubkey);
+  // Whoever looks at a profile wants to see it as it is now.
+  useEffect(() => lookUpAgain(pubkey), [pubkey]);
+  return (
+    // Escape, Back and the button close it too; this is only the larger target.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
+    <div
+      className="absolute inset-0 z-30 animate-enter bg-black/50 backdrop-blur-sm md:p-4"
+      onClick={(event) => event.target === event.currentTarget && onClose()}
+    >
+      <div
+        ref={useOverlayFrame<HTMLDivElement>(onClose)}
+        role="dialog"
+        aria-label={formatMessage(MESSAGES.label)}
+        tabIndex={-1}
+        className="relative mx-auto h-full max-w-4xl overflow-hidden bg-background outline-none cut-lg frame max-md:border-0 max-md:bg-none max-md:[clip-path:none]"
+      >
+        {isBlocked ? <UnavailableProfileScreen /> : <ProfileBody key={pubkey} {...{ pubkey, onClose }} />}
+        <IconButton
+          label={formatMessage(MESSAGES.close)}
+          className="absolute end-3 top-[calc(0.75rem+env(safe-area-inset-top))] bg-black/50! text-white! hover:bg-black/70!"
+          onClick={onClose}
+        >
+          <X />
+        </IconButton>
+      </div>
+    </div>
+  );
+}
+
+export function UnavailableProfileScreen() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="grid h-full">
+      <EmptyState icon={<UserRoundX />}>{formatMessage(MESSAGES.unavailable)}</EmptyState>
+    </div>
+  );
+}
+
+/** The operator's list is asked about everybody who is looked at. */
+export function useIsUserBlocked(pubkey: string | undefined): boolean {
+  const { nostr } = useNostr();
+  const isBlocked = useUserBlockedPredicate();
+  useEffect(() => {
+    if (pubkey) void checkUserBlocklist(nostr, pubkey);
+  }, [nostr, pubkey]);
+  return pubkey !== undefined && isBlocked(pubkey);
+}

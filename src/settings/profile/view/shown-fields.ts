@@ -1,0 +1,8 @@
+import { storedFields } from '../edit/profile-fields.ts';
+
+/** The labels and values that a profile shows. What can't be shown is skipped. */
+export const shownFields = (content: string): readonly (readonly [label: string, value: string])[] =>
+  storedFields(content).flatMap((entry) => {
+    const [label, value] = Array.isArray(entry) ? (entry as unknown[]) : [];
+    return typeof label === 'string' && typeof value === 'string' && value ? [[label, value] as const] : [];
+  });
