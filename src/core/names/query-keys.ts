@@ -1,4 +1,4 @@
-// Keys of the query cache. Other modules invalidate by them, so each stands here once, as a typed builder.
+// Keys of the query cache; those of private messages and of communities' upkeep have files of their own. Other modules invalidate by them, so each stands here once, as a typed builder.
 
 /** The `AuthorProfile`s of everybody. */
 export const AUTHORS_KEY = ['author'] as const;
@@ -39,13 +39,6 @@ export const publishedPacksKey = (pubkey = '') => ['my-published-packs', pubkey]
 export const userThemesKey = (pubkey = '') => ['user-themes', pubkey] as const;
 /** The invite links that an account has made. */
 export const INVITE_LISTS_KEY = ['tavrine', 'invite-list'] as const;
-export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubkey] as const;
-/** What others have handed over so that the account can write in these restricted channels. */
-export const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
-  ['tavrine', 'writer-access', communityId, rootEpoch, channelIds] as const;
-/** The root epochs that the account's links of a community lead to, by their tokens. */
-export const inviteEpochsKey = (communityId: string | null, tokens: readonly string[]) =>
-  ['tavrine', 'invite-epochs', communityId, tokens.toSorted().join()] as const;
 export const GIF_FAVORITES_SYNC_KEY = ['favorite-gifs-sync'] as const;
 /** What the account's documents say, under these settings roots. */
 export const favoriteGifsSyncKey = (pubkey: string, roots: readonly string[]) =>
@@ -67,39 +60,6 @@ export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as cons
 /** The same of somebody else, whose own relays may be asked or not. */
 export const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isKnown: boolean) =>
   ['dm-relay-list', 'peer', pubkey, relays.join(','), isKnown] as const;
-/** The private conversations of an account. */
-export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
-export const dmListKey = (pubkey = '') => [...DM_LISTS_KEY, pubkey] as const;
-/** What has been read of one of them. */
-export const dmThreadKey = (pubkey = '', conversation = '') => ['dm17', 'thread', pubkey, conversation] as const;
-/** A message that an address names. */
-export const dmFocusKey = (pubkey = '', conversation = '', messageId = '') =>
-  ['dm17', 'thread-focus', pubkey, conversation, messageId] as const;
-/** How long new messages stay. */
-export const dmTimerKey = (pubkey = '', conversation = '') => ['dm17', 'timer', pubkey, conversation] as const;
-/** Whether relays may hold older messages than this device has. */
-export const dmHistoryKey = (pubkey = '', relays: readonly string[] = []) =>
-  ['dm17', 'history-incomplete', pubkey, relays.join(',')] as const;
-/** Messages that others in a conversation answer. */
-export const dmReplyParentsKey = (pubkey = '', conversation = '', ids: readonly string[] = []) =>
-  ['dm17', 'reply-parents', pubkey, conversation, ids.join(',')] as const;
-/** The messages that hold a text. */
-export const dmSearchKey = (pubkey = '', text = '') => ['dm17', 'search', pubkey, text] as const;
-/** Whether somebody follows an account. */
-export const dmPeerFollowsKey = (pubkey = '', peer = '') => ['dm-call-peer-follows', pubkey, peer] as const;
-/** Whether they have ever written to it. */
-export const dmPeerWroteKey = (pubkey = '', peer = '') => ['dm-call-peer-wrote', pubkey, peer] as const;
-/** In which communities an account meets these people; `communities` say which keys of them it holds. */
-export const sharedCommunitiesKey = (communities: readonly string[], pubkeys: readonly string[]) =>
-  ['dm-shared-communities', communities.toSorted().join(','), pubkeys.toSorted().join(',')] as const;
-/** Old-style messages between an account and others, as this device has them. */
-export const legacyMessagesKey = (pubkey = '', subject = '') => ['dm', 'messages', pubkey, subject] as const;
-/** What relays have of them beside that. */
-export const legacyPullKey = (pubkey = '', subject = '', relays: readonly string[] = []) =>
-  ['dm', 'pull', pubkey, subject, relays.join(',')] as const;
-/** What the newest of them say. */
-export const legacyPreviewsKey = (pubkey = '', ids: readonly string[] = [], consent: string | null = null) =>
-  ['dm', 'previews', pubkey, ids.join(','), consent] as const;
 /** The relay groups and servers of an account. */
 export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
 export const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;
@@ -155,24 +115,6 @@ export const flagshipJoinKey = (pubkey: string | undefined, communityId: string,
 export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boolean) =>
   ['invite-preview', naddr, secret, isTrusted] as const;
 
-/** Whether a community has got a new root. */
-export const rootRekeyKey = (communityId: string | null, rootEpoch: string) =>
-  ['tavrine', 'rekey', communityId, rootEpoch] as const;
-/** Whether its private channels have got new keys; `channels` says which keys are held. */
-export const channelRekeyKey = (communityId: string | null, channels: string) =>
-  ['tavrine', 'chrekey', communityId, channels] as const;
-/** Whether an account has to look after the keys of a community. */
-export const dutiesOwedKey = (communityId: string, pubkey: string) =>
-  ['tavrine', 'duties-owed', communityId, pubkey] as const;
-/** What members have handed out for these private channels, and of their past. */
-export const channelAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
-  ['tavrine', 'channel-access', communityId, rootEpoch, channels.join()] as const;
-export const historyAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
-  ['tavrine', 'history-access', communityId, rootEpoch, channels.join()] as const;
-/** While a community is being founded anew. */
-export const refoundMutationKey = (communityId: string | null) => ['tavrine-refound', communityId] as const;
-export const rescueMutationKey = (communityId: string | null) => ['tavrine-rescue', communityId] as const;
-
 /** The newest that the device has of each channel. */
 export const communityRumorsKey = (communityId: string | null, channelIds: readonly string[]) =>
   ['tavrine-community-rumors', communityId, channelIds.join()] as const;
@@ -180,8 +122,6 @@ export const communityRumorsKey = (communityId: string | null, channelIds: reado
 export const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
-/** While members of a community are being banned. */
-export const banMutationKey = (communityId: string | null) => ['tavrine-ban', communityId] as const;
 /** Reads the control entries and guestbooks of all communities again. */
 export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 /** The channels whose history is fetched in the background. */

@@ -2,7 +2,7 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
-import { dmFocusKey, dmThreadKey, dmTimerKey } from '#src/core/names/query-keys.ts';
+import { dmFocusKey, dmThreadKey, dmTimerKey } from '#src/core/names/dm-query-keys.ts';
 import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { usePeerDmRelays } from '#src/accounts/lists/dm-relays/use-peer-dm-relays.ts';

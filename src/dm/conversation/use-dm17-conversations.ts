@@ -1,7 +1,7 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { dmListKey } from '#src/core/names/query-keys.ts';
+import { dmListKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';

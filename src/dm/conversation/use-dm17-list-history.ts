@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
-import { DM_LISTS_KEY } from '#src/core/names/query-keys.ts';
+import { DM_LISTS_KEY } from '#src/core/names/dm-query-keys.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
 import { dm17HistoryWalk } from '../inbox/walk-history.ts';
 import { loadDmRows } from '../store/conversation-list.ts';

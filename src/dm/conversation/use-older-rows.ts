@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
-import { dmThreadKey } from '#src/core/names/query-keys.ts';
+import { dmThreadKey } from '#src/core/names/dm-query-keys.ts';
 import { splitPeerKey } from '../conversation-key.ts';
 import type { Dm17Context, Dm17Conversation, DmConversationKey } from '../types.ts';
 import { type DmThread, isWholeThread, joinThreads, readOlderRows, readThread } from './thread.ts';

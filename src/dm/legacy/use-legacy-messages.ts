@@ -3,7 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { fnv1a32 } from '#src/core/fnv1a.ts';
-import { legacyMessagesKey, legacyPullKey } from '#src/core/names/query-keys.ts';
+import { legacyMessagesKey, legacyPullKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { legacyPreviewsKey } from '#src/core/names/query-keys.ts';
+import { legacyPreviewsKey } from '#src/core/names/dm-query-keys.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';

@@ -2,7 +2,7 @@ import { skipToken, useQuery } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { dmPeerFollowsKey, dmPeerWroteKey } from '#src/core/names/query-keys.ts';
+import { dmPeerFollowsKey, dmPeerWroteKey } from '#src/core/names/dm-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { FOLLOW_LIST_KIND, followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';

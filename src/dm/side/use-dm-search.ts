@@ -1,6 +1,6 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { dmSearchKey } from '#src/core/names/query-keys.ts';
+import { dmSearchKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';

@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { dmReplyParentsKey } from '#src/core/names/query-keys.ts';
+import { dmReplyParentsKey } from '#src/core/names/dm-query-keys.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';

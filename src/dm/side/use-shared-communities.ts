@@ -1,6 +1,6 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { sharedCommunitiesKey } from '#src/core/names/query-keys.ts';
+import { sharedCommunitiesKey } from '#src/core/names/dm-query-keys.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';

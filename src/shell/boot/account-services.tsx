@@ -1,5 +1,5 @@
 // What runs while an account is signed in, in the order in which it starts. A new service gets a line in the list whose
-// surroundings it needs. Most draw nothing; each ends when its component goes.
+// surroundings it needs, or in later-services.tsx when the first messages don't need it. Most draw nothing; each ends when its component goes.
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
@@ -22,58 +22,27 @@ import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-chan
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 import { loadPageWave } from '#src/shell/ui/page-wave.ts';
+import { ServiceList } from './service-list.tsx';
 
-const ReadStateSync = lazyPart(
-  'page',
-  async () => (await import('#src/accounts/settings/sync/read-state-sync.tsx')).ReadStateSync,
-);
-const SettingsServices = lazyPart(
-  'page',
-  async () => (await import('#src/accounts/settings/settings-services.tsx')).SettingsServices,
-);
-const GuestbookJoinRetry = lazyPart(
-  'page',
-  async () => (await import('#src/community/admin/guestbook/guestbook-join-retry.ts')).GuestbookJoinRetry,
-);
 const PendingJoinRetry = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
-const ControlPlaneSweep = lazyPart(
-  'page',
-  async () => (await import('#src/community/sync/control/control-plane-sweep.tsx')).ControlPlaneSweep,
+
+const LaterServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterServices);
+const LaterPushServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterPushServices);
+
+/** What nobody waits for while the first page is on its way. */
+const Later = () => (
+  <LaterPart>
+    <LaterServices />
+  </LaterPart>
 );
-const CommunityDutiesHost = lazyPart(
-  'page',
-  async () => (await import('#src/community/admin/keys/community-duties-host.tsx')).CommunityDutiesHost,
-);
-const HistoryWalk = lazyPart(
-  'page',
-  async () => (await import('#src/community/sync/history/history-walk.tsx')).HistoryWalk,
-);
-const WorkspaceMedia = lazyPart(
-  'page',
-  async () => (await import('#src/media/sources/workspace-media-service.tsx')).WorkspaceMedia,
-);
-const PresenceBeacon = lazyPart(
-  'page',
-  async () => (await import('#src/community/admin/presence/community-presence-beacon.tsx')).CommunityPresenceBeacon,
-);
-const DmServices = lazyPart('page', async () => (await import('#src/dm/dm-services.tsx')).DmServices);
-const StartedConversations = lazyPart(
-  'page',
-  async () => (await import('#src/dm/index/started-conversations-provider.tsx')).StartedConversationsProvider,
-);
-const FrequentReactions = lazyPart('page', async () => (await import('./frequent-reactions.tsx')).FrequentReactions);
-const CustomEmojisSync = lazyPart(
-  'page',
-  async () => (await import('#src/personal/emoji/custom-emojis-sync.tsx')).CustomEmojisSync,
-);
-const FavoriteGifsSync = lazyPart(
-  'page',
-  async () => (await import('#src/personal/gifs/favorite-gifs-sync.tsx')).FavoriteGifsSync,
+const LaterWithPush = () => (
+  <LaterPart>
+    <LaterPushServices />
+  </LaterPart>
 );
 
 /** With relays, read positions and the mute list. */
@@ -82,17 +51,15 @@ const SERVICES: readonly ComponentType[] = [
   CommunitySync,
   WireSync,
   CommunityWire,
-  OlderHistory,
-  SyncedSettings,
   PublicSuffixes,
   OutboxRetry,
   StreamAuth,
   JoinRetry,
   GroupListSync,
-  PrivateMessages,
+  Later,
 ];
 /** With push as well. */
-const PUSH_SERVICES: readonly ComponentType[] = [MissedEntries, Presence, CommunityKeys];
+const PUSH_SERVICES: readonly ComponentType[] = [LaterWithPush];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery];
 
@@ -126,69 +93,6 @@ function CommunityWire() {
   );
 }
 
-/** Whoever scrolls back finds it here already. */
-function OlderHistory() {
-  return (
-    <LaterPart>
-      <HistoryWalk />
-    </LaterPart>
-  );
-}
-
-function PrivateMessages() {
-  return (
-    <LaterPart>
-      <StartedConversations>
-        <DmServices />
-      </StartedConversations>
-    </LaterPart>
-  );
-}
-
-/** What the live subscription may have missed of communities. */
-function MissedEntries() {
-  return (
-    <LaterPart>
-      <ControlPlaneSweep />
-    </LaterPart>
-  );
-}
-
-/** New keys are taken up, and handed to those who lack them. */
-function CommunityKeys() {
-  return (
-    <LaterPart>
-      <CommunityDutiesHost />
-    </LaterPart>
-  );
-}
-
-function Presence() {
-  return (
-    <LaterPart>
-      <PresenceBeacon />
-    </LaterPart>
-  );
-}
-
-/** Nobody waits for the other devices while the first page is on its way. What they have read shows in the marks. */
-function SyncedSettings() {
-  return (
-    <>
-      <LaterPart>
-        <ReadStateSync />
-      </LaterPart>
-      <LaterPart>
-        <SettingsServices />
-        <FrequentReactions />
-        <WorkspaceMedia />
-        <FavoriteGifsSync />
-        <CustomEmojisSync />
-      </LaterPart>
-    </>
-  );
-}
-
 /** The first messages are drawn without them; links that the short list can't judge are corrected then. */
 function PublicSuffixes() {
   const isSettled = useBootSettled();
@@ -204,16 +108,11 @@ function StreamAuth() {
 function JoinRetry() {
   const isJoining = usePendingJoins().length > 0;
   return (
-    <>
-      <LaterPart>
-        <GuestbookJoinRetry />
-      </LaterPart>
-      {isJoining && (
-        <Suspense>
-          <PendingJoinRetry />
-        </Suspense>
-      )}
-    </>
+    isJoining && (
+      <Suspense>
+        <PendingJoinRetry />
+      </Suspense>
+    )
   );
 }
 
@@ -247,13 +146,4 @@ function CommunitySync() {
 function ChannelSendRecovery() {
   usePendingChannelSendRecovery();
   return null;
-}
-
-/** A service that fails stops alone. */
-function ServiceList({ services }: { readonly services: readonly ComponentType[] }) {
-  return services.map((Service, at) => (
-    <OptionalPart key={at}>
-      <Service />
-    </OptionalPart>
-  ));
 }

@@ -4,7 +4,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { inviteListLock } from '#src/core/names/locks.ts';
-import { creatorInviteListKey } from '#src/core/names/query-keys.ts';
+import { creatorInviteListKey } from '#src/core/names/upkeep-query-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {

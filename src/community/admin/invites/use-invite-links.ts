@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
-import { creatorInviteListKey, inviteEpochsKey } from '#src/core/names/query-keys.ts';
+import { creatorInviteListKey, inviteEpochsKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';

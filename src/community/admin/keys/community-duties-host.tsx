@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { dutiesOwedKey } from '#src/core/names/query-keys.ts';
+import { dutiesOwedKey } from '#src/core/names/upkeep-query-keys.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';

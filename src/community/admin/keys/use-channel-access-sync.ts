@@ -1,6 +1,6 @@
 // Keys and read access that other members have handed to this account.
 import { useQuery } from '@tanstack/react-query';
-import { channelAccessKey, historyAccessKey } from '#src/core/names/query-keys.ts';
+import { channelAccessKey, historyAccessKey } from '#src/core/names/upkeep-query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';

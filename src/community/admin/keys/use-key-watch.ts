@@ -1,7 +1,7 @@
 // Keeps the account's keys of a community current. All screens of a community share one look.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { channelRekeyKey, rootRekeyKey } from '#src/core/names/query-keys.ts';
+import { channelRekeyKey, rootRekeyKey } from '#src/core/names/upkeep-query-keys.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';

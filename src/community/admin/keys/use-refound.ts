@@ -1,7 +1,7 @@
 import { useIsMutating, useMutation } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { refoundMutationKey, rescueMutationKey } from '#src/core/names/query-keys.ts';
+import { refoundMutationKey, rescueMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';

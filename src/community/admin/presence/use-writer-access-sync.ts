@@ -4,7 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { writerAccessKey } from '#src/core/names/query-keys.ts';
+import { writerAccessKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';

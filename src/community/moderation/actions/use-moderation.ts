@@ -1,7 +1,8 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { banMutationKey, guestbookQueryKey } from '#src/core/names/query-keys.ts';
+import { banMutationKey } from '#src/core/names/upkeep-query-keys.ts';
+import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { translate } from '#src/i18n/translate.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';

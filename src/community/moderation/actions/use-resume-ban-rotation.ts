@@ -1,7 +1,7 @@
 import { useIsMutating, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { banMutationKey, refoundMutationKey } from '#src/core/names/query-keys.ts';
+import { banMutationKey, refoundMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useRefound } from '#src/community/admin/keys/use-refound.ts';

@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { rootRekeyKey } from '#src/core/names/query-keys.ts';
+import { rootRekeyKey } from '#src/core/names/upkeep-query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import type { RootStanding } from './follow-root.ts';
 

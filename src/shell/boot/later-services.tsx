@@ -1,0 +1,46 @@
+// Services of the signed-in account that begin when the page has everything, in their order.
+import type { ComponentType } from 'react';
+import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
+import { ReadStateSync } from '#src/accounts/settings/sync/read-state-sync.tsx';
+import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
+import { CustomEmojisSync } from '#src/personal/emoji/custom-emojis-sync.tsx';
+import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
+import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-join-retry.ts';
+import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
+import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
+import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
+import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
+import { DmServices } from '#src/dm/dm-services.tsx';
+import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { FrequentReactions } from './frequent-reactions.tsx';
+import { ServiceList } from './service-list.tsx';
+
+/** With relays, read positions and the mute list. */
+const SERVICES: readonly ComponentType[] = [
+  HistoryWalk, // Whoever scrolls back finds it here already.
+  ReadStateSync,
+  SettingsServices,
+  FrequentReactions,
+  WorkspaceMedia,
+  FavoriteGifsSync,
+  CustomEmojisSync,
+  GuestbookJoinRetry,
+  PrivateMessages,
+];
+/** With push as well. */
+const PUSH_SERVICES: readonly ComponentType[] = [
+  ControlPlaneSweep, // What the live subscription may have missed of communities.
+  CommunityPresenceBeacon,
+  CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
+];
+
+export const LaterServices = () => <ServiceList services={SERVICES} />;
+export const LaterPushServices = () => <ServiceList services={PUSH_SERVICES} />;
+
+function PrivateMessages() {
+  return (
+    <StartedConversationsProvider>
+      <DmServices />
+    </StartedConversationsProvider>
+  );
+}

@@ -1,0 +1,11 @@
+import type { ComponentType } from 'react';
+import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+
+/** A service that fails stops alone. */
+export function ServiceList({ services }: { readonly services: readonly ComponentType[] }) {
+  return services.map((Service, at) => (
+    <OptionalPart key={at}>
+      <Service />
+    </OptionalPart>
+  ));
+}
