@@ -15,12 +15,14 @@ export async function startOwnRelays() {
   const urls = relays.map(({ url }) => url);
   const sharedSettings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
     readonly GIFVERSE_ORIGIN: string;
+    readonly LINK_PREVIEW_ENDPOINT: string;
   };
+  const { GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = sharedSettings;
   const settings = {
     ...sharedSettings,
     RELAYS: urls.join(),
     BLOSSOM_SERVERS: media.url,
-    LOCAL_HOSTS: [...urls, media.url, sharedSettings.GIFVERSE_ORIGIN].map((url) => new URL(url).host).join(),
+    LOCAL_HOSTS: [...urls, media.url, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
     OSTREL_INVITE_URL: inviteUrl,
   };
   return {

@@ -1,10 +1,11 @@
-// The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a community that
-// lives on them, and the web app with its settings.
+// The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a
+// service for link previews, a community that lives on them, and the web app with its settings.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startAppServer, type AppKind } from './app-server.ts';
 import { startGifServer } from './gif-server.ts';
 import { startMediaServer } from './media-server.ts';
+import { startPreviewServer } from './preview-server.ts';
 import { startTestRelay } from './relay.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
 
@@ -27,7 +28,7 @@ export interface NetworkOptions {
   readonly app: AppKind;
 }
 
-const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5 };
+const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5, previews: 6 };
 
 /** Describes the network that started last. */
 const NEWEST = '.local/network.json';
@@ -41,12 +42,13 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   ]);
   const media = await startMediaServer({ port: portBase + PORTS.media });
   const gifs = await startGifServer({ port: portBase + PORTS.gifs });
+  const previews = await startPreviewServer({ port: portBase + PORTS.previews });
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
   const seeded = await seedNetwork({ relays, media, site });
-  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url].map((url) => new URL(url).host);
+  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url].map((url) => new URL(url).host);
   const server = await startAppServer({
     kind: app,
     port: portBase + PORTS.app,
@@ -62,8 +64,8 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
       MAIN_CHANNEL_ID: seeded.mainChannelId,
       OSTREL_INVITE_URL: seeded.inviteUrl,
       OSTREL_APPLY: '',
+      LINK_PREVIEW_ENDPOINT: `${previews.url}/preview?url={url}`,
       // What would call hosts that are not there.
-      LINK_PREVIEW_ENDPOINT: '',
       BLOCKLIST_AUTHORS: '',
       TAVRINE_AV_SERVERS: '',
     },
@@ -82,7 +84,8 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     media,
     gifs,
     async close() {
-      await Promise.allSettled([server.close(), media.close(), gifs.close(), ...relays.map((relay) => relay.close())]);
+      const servers = [server, media, gifs, previews, ...relays];
+      await Promise.allSettled(servers.map((each) => each.close()));
       await rm(join(folder, 'network.json'), { force: true });
       await withdraw(site);
     },

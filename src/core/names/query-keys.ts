@@ -9,8 +9,16 @@ export const searchProfilesKey = (query: string) => ['search-profiles', query] a
 /** The profiles of a list of people. */
 export const followProfilesKey = (pubkeys: readonly string[]) =>
   ['follow-profiles', pubkeys.toSorted().join(',')] as const;
-/** The event that a text in the composer points at, by the reference as it was written. */
-export const quotedEventKey = (reference: string) => ['quoted-event', reference] as const;
+/** An event that a text points at, or null. The same event may be found by other relays or another author. */
+export const eventKey = (id = '', relays: readonly string[] = [], author = '', isSearched = false) =>
+  ['event', id, relays, author, isSearched] as const;
+/** The newest edition that an address leads to, or null. */
+export const addressedEventKey = (kind = 0, pubkey = '', identifier = '') =>
+  ['addr-event', kind, pubkey, identifier] as const;
+/** What a web page says of itself, or null. */
+export const linkPreviewKey = (url: string) => ['link-preview', url] as const;
+/** The card of a web page, whose words are in this language. */
+export const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;

@@ -10,6 +10,7 @@ import { emojiTagMap, useCustomEmojis, type EmojiMap } from '#src/personal/emoji
 import { cn } from '#src/shell/ui/cn.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { applyTextMentions, taggedPeople } from '#src/chat/render/text/text-mentions.ts';
@@ -24,6 +25,11 @@ import type { MediaView, TokenView } from './token-view.ts';
 import { useTextMentions } from './use-text-mentions.ts';
 
 const MessageLightbox = lazyPart('page', async () => (await import('./pictures/message-lightbox.tsx')).MessageLightbox);
+
+const LoadPreviewsButton = lazyPart(
+  'page',
+  async () => (await import('./pictures/held-media-placeholder.tsx')).LoadPreviewsButton,
+);
 
 /** Each is an element with a picture; a text of thousands stays text. */
 const MAX_CUSTOM_EMOJI = 300;
@@ -84,6 +90,8 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     noMentionAtPrefix: props.noMentionAtPrefix ?? false,
     isRollCall: event.content.split(/npub1|nprofile1/, MAX_MENTIONS + 2).length > MAX_MENTIONS + 1,
     formulaSpace: formulaSpaceFor(event.content.split('$', MAX_FORMULA_MARKS).length >> 1),
+    author: event.pubkey,
+    hasQuotes: !props.disableNoteEmbeds,
     media,
   };
   const clamp = loneEmoji === 0 && shown.every(isClampable) ? props.clampLines : undefined;
@@ -113,6 +121,11 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
       ) : (
         draw(true)
       )}
+      {media.isHeld && hasOnlyPreviews(shown) && (
+        <SeldomPart place={<div className="h-8" />}>
+          <LoadPreviewsButton onLoad={media.reveal} />
+        </SeldomPart>
+      )}
       {lightbox}
     </>
   );
@@ -137,6 +150,11 @@ const CLAMPABLE: ReadonlySet<MessageToken['type']> = new Set([
   'naddr-embed',
 ]);
 const isClampable = ({ type }: MessageToken): boolean => CLAMPABLE.has(type);
+
+/** Media that waits has a button of its own. */
+const hasOnlyPreviews = (tokens: readonly MessageToken[]): boolean =>
+  tokens.some(({ type }) => /^(?:link|nevent|naddr)-embed$/.test(type)) &&
+  !tokens.some(({ type }) => /^(?:image|media)-/.test(type));
 
 function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMap): number {
   return token?.type === 'text' && others.length === 0 ? countLoneEmoji(token.value, emojis) : 0;
@@ -169,7 +187,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
     if (!isHostHeld(url)) return undefined;
     return isAuthorHeld ? '' : (urlHostname(url) ?? url);
   };
-  const media = { holdReason, isAuthorBlocked, reveal: () => revealMedia(id), openImage: setOpened };
+  const isHeld = isAuthorHeld && isHostHeld('');
+  const media = { holdReason, isAuthorBlocked, isHeld, reveal: () => revealMedia(id), openImage: setOpened };
   const lightbox = opened && (
     <AskedPart onFailure={() => setOpened(undefined)}>
       <MessageLightbox tokens={tokens} opened={opened} onOpen={setOpened} holdReason={holdReason} />

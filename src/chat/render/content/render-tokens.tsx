@@ -18,6 +18,7 @@ import type {
   InlineToken,
   ListToken,
   MessageToken,
+  PreviewToken,
   TableToken,
 } from '#src/chat/render/text/types.ts';
 import { renderCustomEmojis } from '#src/personal/emoji/render-custom-emojis.tsx';
@@ -48,10 +49,7 @@ const HeldMediaPlaceholder = lazyPart(
 );
 const MediaEmbed = lazyPart('page', async () => (await import('./media/media-embed.tsx')).MediaEmbed);
 
-const SharedEvent = lazyPart('elsewhere', async () => (await import('./links/shared-event.tsx')).SharedEvent);
-
-/** Emoji packs and themes have a card. */
-const SHARED_KINDS = [30_030, 36_767];
+const PreviewCard = lazyPart('elsewhere', async () => (await import('../cards/preview-card.tsx')).PreviewCard);
 
 /** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
 export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
@@ -160,22 +158,10 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       return <SelfLinkChip url={token.url} path={token.path} />;
     case 'group-invite-embed':
       return <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
-    case 'nevent-embed': {
-      const { eventId: id, author, relays, sourceUrl } = token;
-      return <ShortEventLink id={safeNeventEncode({ id, author, relays })} url={sourceUrl} />;
-    }
-    case 'naddr-embed': {
-      const { addr, url } = token;
-      const naddr = safeNaddrEncode(addr);
-      if (isNested || !naddr || !SHARED_KINDS.includes(addr.kind)) return <ShortEventLink id={naddr} url={url} />;
-      return (
-        <div className="my-1 h-52 max-w-80">
-          <SeldomPart>
-            <SharedEvent {...{ addr, naddr, url }} />
-          </SeldomPart>
-        </div>
-      );
-    }
+    case 'nevent-embed':
+    case 'naddr-embed':
+    case 'link-embed':
+      return renderPreview(token, view, isNested);
     case 'lightning-invoice':
       return (
         <SeldomPart place={<MoneyPlace text={token.invoice} className="my-0.5 h-6.5" />}>
@@ -196,7 +182,6 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
           <MediaEmbed token={token} media={view.media} />
         </SeldomPart>
       );
-    case 'link-embed':
     case 'invite-embed':
     case 'velk-invite-embed':
     case 'gift-embed':
@@ -204,6 +189,28 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'math':
       return <MathRender latex={token.latex} raw={token.raw} display space={view.formulaSpace} />;
   }
+}
+
+/** Emoji packs and themes, whose cards are higher than others. */
+const SHARED_KINDS = [30_030, 36_767];
+
+/** Its link, which a card replaces where one may stand. */
+function renderPreview(token: PreviewToken, { author, hasQuotes, media }: TokenView, isNested: boolean): ReactNode {
+  const isLink = token.type === 'link-embed';
+  const link = isLink ? <PlainLink url={token.url} /> : <ShortEventLink {...shortLinkOf(token)} />;
+  if (isNested || media.isHeld || (!isLink && !hasQuotes)) return link;
+  const isShared = token.type === 'naddr-embed' && SHARED_KINDS.includes(token.addr.kind);
+  return (
+    <SeldomPart place={<div className={cn('my-1', isShared ? 'h-52' : 'h-29')}>{link}</div>}>
+      <PreviewCard token={token} author={author} media={media} />
+    </SeldomPart>
+  );
+}
+
+function shortLinkOf(token: Exclude<PreviewToken, { readonly type: 'link-embed' }>) {
+  if (token.type === 'naddr-embed') return { id: safeNaddrEncode(token.addr), url: token.url };
+  const { eventId: id, author, relays, sourceUrl } = token;
+  return { id: safeNeventEncode({ id, author, relays }), url: sourceUrl };
 }
 
 const MoneyPlace = ({ text, className }: { readonly text: string; readonly className: string }) => (

@@ -13,6 +13,10 @@ export interface TokenView {
   readonly isRollCall: boolean;
   /** Letters of markup that each formula may have. */
   readonly formulaSpace: number;
+  /** Who wrote the message. */
+  readonly author: string;
+  /** Quoted events are shown, and not only named. */
+  readonly hasQuotes: boolean;
   readonly media: MediaView;
 }
 
@@ -20,6 +24,8 @@ export interface MediaView {
   /** Why a file waits: the host on which it lies, or an empty text when all media of its sender does. */
   readonly holdReason: (url: string) => string | undefined;
   readonly isAuthorBlocked: boolean;
+  /** All that would load because of this message waits, and so do cards of its links. */
+  readonly isHeld: boolean;
   /** Loads all that waits in this message. */
   readonly reveal: () => void;
   readonly openImage: (image: ContentImageRef) => void;

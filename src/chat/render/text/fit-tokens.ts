@@ -8,6 +8,8 @@ const MAX_COST = 3_200;
 const PIECE_COST = 3;
 /** A picture or another file, with what loads it. */
 const MEDIA_COST = 16;
+/** What stands behind a link, which also has to be fetched. */
+const CARD_COST = 40;
 
 interface Budget {
   left: number;
@@ -37,7 +39,7 @@ function fit(token: MessageToken, budget: Budget): MessageToken {
     budget.left -= countMarks(token.value) / 2;
     return budget.left < 0 ? { ...token, isPlain: true } : token;
   }
-  budget.left -= /^(?:image|media|file)-embed$/.test(token.type) ? MEDIA_COST : PIECE_COST;
+  budget.left -= costOf(token);
   if (token.type === 'list') return fitList(token, budget);
   if ('tokens' in token) return { ...token, tokens: fitAll(token.tokens, budget) };
   if (token.type !== 'table') return token;
@@ -50,6 +52,11 @@ function fit(token: MessageToken, budget: Budget): MessageToken {
     rows.push(row.map((cell) => fitCell(cell, budget)));
   }
   return { ...token, header: token.header.map((cell) => fitCell(cell, budget)), rows };
+}
+
+function costOf({ type }: MessageToken): number {
+  if (/^(?:link|nevent|naddr)-embed$/.test(type)) return CARD_COST;
+  return /^(?:image|media|file)-embed$/.test(type) ? MEDIA_COST : PIECE_COST;
 }
 
 function fitCell(cell: readonly MessageToken[], budget: Budget): readonly MessageToken[] {

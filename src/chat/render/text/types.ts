@@ -71,15 +71,9 @@ export type BlockToken =
   /** Made of neighbouring images when they are drawn. */
   | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
   | FileToken
-  | { readonly type: 'link-embed' | 'invite-embed' | 'velk-invite-embed'; readonly url: string }
+  | { readonly type: 'invite-embed' | 'velk-invite-embed'; readonly url: string }
   | { readonly type: 'self-chat-embed'; readonly url: string; readonly route: AppRoute; readonly path: string }
-  | EventToken
-  | {
-      readonly type: 'naddr-embed';
-      readonly addr: AddressCoordinate;
-      readonly relays?: readonly string[];
-      readonly url?: string;
-    }
+  | PreviewToken
   | { readonly type: 'group-invite-embed'; readonly url: string; readonly group: GroupAddress }
   | { readonly type: 'gift-embed'; readonly url: string; readonly from: string }
   | { readonly type: 'lightning-invoice'; readonly invoice: string }
@@ -135,3 +129,13 @@ export interface EventToken {
   readonly author?: string;
   readonly sourceUrl?: string;
 }
+
+export interface AddressToken {
+  readonly type: 'naddr-embed';
+  readonly addr: AddressCoordinate;
+  readonly relays?: readonly string[];
+  readonly url?: string;
+}
+
+/** What has a card of its own where its message may load something. */
+export type PreviewToken = EventToken | AddressToken | { readonly type: 'link-embed'; readonly url: string };

@@ -1,0 +1,95 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { parseGitHubUrl } from './github-page.ts';
+import { fetchRichEmbed } from './use-rich-embed.ts';
+import { parseWikipediaUrl } from './wikipedia-page.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+/** Answers by a part of the address; nothing else is there. */
+function answerWith(answers: Readonly<Record<string, unknown>>) {
+  vi.stubGlobal('fetch', async (url: string) => {
+    const found = Object.entries(answers).find(([part]) => url.includes(part));
+    return found ? Response.json(found[1]) : new Response('', { status: 404 });
+  });
+}
+
+const read = (url: string) => fetchRichEmbed(url, new AbortController().signal);
+
+const preview = { type: 'link', title: 'A page', thumbnail_url: 'https://p.example/a.png', thumbnail_width: 10 };
+const post = (labels: object[]) => ({
+  thread: {
+    post: {
+      author: { handle: 'ada.example', labels },
+      record: { text: ' Hello ' },
+      embed: { $type: 'app.bsky.embed.images#view', images: [{ thumb: 'https://b.example/t.png' }] },
+      likeCount: 1200,
+    },
+  },
+});
+const issue = {
+  number: 7,
+  title: 'It leaks',
+  state: 'open',
+  draft: true,
+  body: '<!-- a form -->Much water<!-- more -->',
+  user: null,
+  pull_request: { merged_at: null },
+};
+
+test.each([
+  ['a page', 'https://a.example/', { preview }, { title: 'A page', images: [{ thumb: preview.thumbnail_url }] }],
+  [
+    'a post marked as mature without its picture',
+    'https://a.example/',
+    {
+      preview: {
+        ...preview,
+        provider_name: 'Reddit',
+        title: '[Mature Content] From the roofs community on Reddit: Up',
+      },
+    },
+    { author: { name: 'r/roofs' }, title: 'Up', images: [] },
+  ],
+  [
+    'a post',
+    'https://bsky.app/profile/ada.example/post/3k',
+    { getPostThread: post([]) },
+    {
+      description: 'Hello',
+      fields: [{ name: 'Likes', value: '1,200' }],
+      images: [{ thumb: 'https://b.example/t.png' }],
+    },
+  ],
+  [
+    'a post without pictures that its author marks',
+    'https://bsky.app/profile/ada.example/post/3k',
+    { getPostThread: post([{ val: 'porn' }]) },
+    { description: 'Hello', images: [] },
+  ],
+  [
+    'a pull request with the picture of its page',
+    'https://github.com/a/b.git/pull/7/files',
+    { 'repos/a/b/issues/7': issue, preview },
+    { title: 'Pull request #7: It leaks', description: 'Much water', images: [{ thumb: preview.thumbnail_url }] },
+  ],
+  [
+    'the page of a deleted item',
+    'https://news.ycombinator.com/item?id=1',
+    { 'item/1.json': { type: 'story', deleted: true }, preview },
+    { title: 'A page' },
+  ],
+])('fetchRichEmbed reads %s', async (_, url, answers, embed) => {
+  answerWith(answers);
+  expect(await read(url)).toMatchObject(embed);
+});
+
+test('an answer with a wrong field is none', async () => {
+  answerWith({ preview: { ...preview, thumbnail_width: '10' } });
+  expect(await read('https://a.example/')).toBeNull();
+});
+
+test('other pages of a service are no pages of people', () => {
+  expect(parseGitHubUrl(new URL('https://github.com/Explore/all'))).toBeUndefined();
+  expect(parseWikipediaUrl(new URL('https://www.wikipedia.org/wiki/Roof'))).toBeUndefined();
+  expect(parseWikipediaUrl(new URL('https://de.m.wikipedia.org/wiki/Dach'))).toEqual({ lang: 'de', title: 'Dach' });
+});

@@ -1,0 +1,142 @@
+import { ExternalLink, Play } from 'lucide-react';
+import { useState, type MouseEvent } from 'react';
+import { useMediaPauseCount } from '#src/core/media/media-pause.ts';
+import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import type { PlayerLink } from './players.ts';
+import { SERVICES } from './services.ts';
+import { useLinkPreview } from './use-rich-embed.ts';
+
+const MESSAGES = messageDescriptorMap({
+  playVideo: { id: 'linkEmbed.playVideo', defaultMessage: 'Play video' },
+  youtube: { id: 'linkEmbed.youtubeVideo', defaultMessage: 'YouTube video' },
+  odysee: { id: 'linkEmbed.odyseeVideo', defaultMessage: 'Odysee video' },
+  streamable: { id: 'linkEmbed.streamableVideo', defaultMessage: 'Streamable video' },
+  open: { id: 'linkEmbed.open', defaultMessage: 'Open' },
+});
+
+const PLAYER_RIGHTS = 'autoplay; fullscreen; picture-in-picture';
+const SPOTIFY_RIGHTS = `${PLAYER_RIGHTS}; clipboard-write; encrypted-media`;
+const YOUTUBE_RIGHTS =
+  'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; web-share';
+const SANDBOX = 'allow-scripts allow-same-origin allow-popups';
+
+interface PlayerEmbedProps {
+  readonly url: string;
+  readonly link: PlayerLink;
+}
+
+/** A film or music of another site. Its player runs in a frame of its own, and stops with all others. */
+export function PlayerEmbed({ url, link }: PlayerEmbedProps) {
+  return (
+    // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
+    <div {...{ [QUOTE_SKIP]: '' }} className="my-1 w-full max-w-md whitespace-normal" onClick={keepInside}>
+      {link.type === 'youtube' ? <YouTubeEmbed {...link} /> : <PlayerFrame {...link} />}
+      {link.type !== 'spotify' && <LinkProviderBar url={url} />}
+    </div>
+  );
+}
+
+const keepInside = (event: MouseEvent): void => event.stopPropagation();
+
+function PlayerFrame({ type, frame, isTrack }: Exclude<PlayerLink, { readonly type: 'youtube' }>) {
+  const { formatMessage } = useAppIntl();
+  const pauses = useMediaPauseCount();
+  const isMusic = type === 'spotify';
+  return (
+    <iframe
+      key={pauses}
+      src={frame}
+      title={isMusic ? 'Spotify' : formatMessage(MESSAGES[type])}
+      loading="lazy"
+      allow={isMusic ? SPOTIFY_RIGHTS : PLAYER_RIGHTS}
+      sandbox={`${SANDBOX} ${isMusic ? 'allow-forms' : 'allow-presentation'}`}
+      className={cn('block w-full rounded-lg bg-wash', isMusic ? (isTrack ? 'h-38' : 'h-88') : 'aspect-video')}
+    />
+  );
+}
+
+/** Nothing but a still picture comes from there before somebody presses. */
+function YouTubeEmbed({ videoId, start }: Extract<PlayerLink, { readonly type: 'youtube' }>) {
+  const { formatMessage } = useAppIntl();
+  const pauses = useMediaPauseCount();
+  /** The count of pauses when it was started: the next one stops it. */
+  const [startedAt, setStartedAt] = useState<number>();
+  const { frame } = SERVICES.youtube;
+  if (startedAt === pauses) {
+    return (
+      <iframe
+        src={`${frame}/embed/${videoId}?autoplay=1${start ? `&start=${start}` : ''}`}
+        title={formatMessage(MESSAGES.youtube)}
+        referrerPolicy="strict-origin-when-cross-origin"
+        allow={YOUTUBE_RIGHTS}
+        allowFullScreen
+        sandbox={`${SANDBOX} allow-presentation`}
+        className="block aspect-video w-full rounded-lg bg-black"
+      />
+    );
+  }
+  return (
+    <button
+      type="button"
+      aria-label={formatMessage(MESSAGES.playVideo)}
+      className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-wash -outline-offset-2"
+      onClick={() => setStartedAt(pauses)}
+    >
+      <YouTubePoster key={videoId} videoId={videoId} />
+      <span className="relative grid size-14 place-items-center rounded-full bg-black/70 text-white">
+        <Play aria-hidden className="size-6 fill-current" />
+      </span>
+    </button>
+  );
+}
+
+const POSTERS = ['sddefault', 'hqdefault'];
+/** What stands in for a missing poster is this small. */
+const MISSING_POSTER = { width: 120, height: 90 };
+
+function YouTubePoster({ videoId }: { readonly videoId: string }) {
+  const [attempt, setAttempt] = useState(0);
+  const name = POSTERS[attempt];
+  if (!name) return null;
+  const tryNext = () => setAttempt(attempt + 1);
+  return (
+    <img
+      key={name}
+      src={`${SERVICES.youtube.pictures}/vi/${videoId}/${name}.jpg`}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      className="absolute inset-0 size-full object-cover"
+      onError={tryNext}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+        if (naturalWidth <= MISSING_POSTER.width && naturalHeight <= MISSING_POSTER.height) tryNext();
+      }}
+    />
+  );
+}
+
+function LinkProviderBar({ url }: { readonly url: string }) {
+  const { formatMessage } = useAppIntl();
+  const { data } = useLinkPreview(url);
+  return (
+    <div className="mt-1 text-sm">
+      <div className="flex items-center justify-between gap-2 text-muted-foreground">
+        <span className="truncate">{data?.provider_name ?? displayHost(url)}</span>
+        <a
+          href={sanitizeUrl(url)}
+          target="_blank"
+          rel="noopener noreferrer"
+          className="flex flex-none items-center gap-1 hover:text-foreground hover:underline touch:min-h-8"
+        >
+          {formatMessage(MESSAGES.open)}
+          <ExternalLink aria-hidden className="size-3.5 stroke-2" />
+        </a>
+      </div>
+      {data?.title && <div className="line-clamp-2 font-medium wrap-anywhere">{data.title}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+// Links to films and music that can be played in their place.
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { SERVICES } from './services.ts';
+
+export type PlayerLink =
+  | { readonly type: 'youtube'; readonly videoId: string; readonly start?: number }
+  | {
+      readonly type: 'spotify' | 'streamable' | 'odysee';
+      /** The page that plays it. */
+      readonly frame: string;
+      /** A single song needs less room than a list. */
+      readonly isTrack?: boolean;
+    };
+
+export function parsePlayerLink(address: string): PlayerLink | undefined {
+  const url = parseUrl(address);
+  if (!url) return undefined;
+  const videoId = youTubeVideoIdOf(url);
+  if (videoId) {
+    const start = youTubeStartSeconds(url);
+    return { type: 'youtube', videoId, ...(start && { start }) };
+  }
+  const host = url.hostname.replace(/^www\./, '');
+  const { odysee, spotify, streamable } = SERVICES;
+  if (host === spotify.player) {
+    const [, kind, id] = /^\/(track|album|playlist|episode|show)\/([A-Za-z\d]+)/.exec(url.pathname) ?? [];
+    if (!id) return undefined;
+    return { type: 'spotify', frame: `https://${host}/embed/${kind}/${id}`, isTrack: kind === 'track' };
+  }
+  if (host === streamable.site) {
+    const [, id] = /^\/(?:e\/)?([A-Za-z\d]+)\/?$/.exec(url.pathname) ?? [];
+    return id ? { type: 'streamable', frame: `https://${host}/e/${id}` } : undefined;
+  }
+  if (host !== odysee.site) return undefined;
+  const [, claim] = /^\/(?:\$\/embed\/)?((?:@[^/]+\/)?[^/@$][^/]*)\/?$/.exec(url.pathname) ?? [];
+  const time = url.searchParams.get('t') ?? '';
+  const query = /^\d+$/.test(time) ? `?t=${time}` : '';
+  return claim ? { type: 'odysee', frame: `https://${host}/$/embed/${claim}${query}` } : undefined;
+}
+
+/** The id goes into addresses, so only the letters of one will do. */
+function youTubeVideoIdOf({ hostname, pathname, searchParams }: URL): string | undefined {
+  const host = hostname.replace(/^(?:www|m)\./, '');
+  const [, page, segment] = pathname.split('/');
+  let id: string | null | undefined;
+  if (host === SERVICES.youtube.short) id = page;
+  else if (host !== SERVICES.youtube.site) return undefined;
+  else id = page === 'watch' ? searchParams.get('v') : /^(?:embed|shorts)$/.test(page ?? '') ? segment : undefined;
+  return id && /^[\w-]{11}$/.test(id) ? id : undefined;
+}
+
+function youTubeStartSeconds({ searchParams, hash }: URL): number | undefined {
+  const time = searchParams.get('t') ?? searchParams.get('start') ?? new URLSearchParams(hash.slice(1)).get('t') ?? '';
+  const [, hours = 0, minutes = 0, seconds = 0] = /^(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s?)?$/.exec(time) ?? [];
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || undefined;
+}

@@ -1,0 +1,268 @@
+import { Check, Copy } from 'lucide-react';
+import { useState, type MouseEvent, type ReactNode } from 'react';
+import { policyMediaUrl } from '#src/core/media/media-policy.ts';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { formatDateTime } from '#src/core/time-format.ts';
+import { displayHost, sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { PlainLink } from '../content/links/plain-link.tsx';
+import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
+import type { MediaView } from '../content/token-view.ts';
+import { useCopied } from '../content/use-copied.ts';
+import { FaviconIcon } from './favicon-icon.tsx';
+import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
+import { useRichEmbed } from './use-rich-embed.ts';
+
+const VIEW_IMAGE = { id: 'linkEmbed.viewImage', defaultMessage: 'View image' };
+
+const MAX_TILES = 4;
+const MAX_WIDTH_PX = 400;
+const MAX_HEIGHT_PX = 320;
+/** A picture that is no larger stands beside the text. */
+const SMALL_PX = 200;
+
+interface RichLinkCardProps {
+  readonly url: string;
+  readonly media: MediaView;
+}
+
+/** A web page with what is known about it, or its link alone. */
+export function RichLinkCard({ url, media }: RichLinkCardProps) {
+  const { data: embed, isLoading } = useRichEmbed(url);
+  if (isLoading) {
+    return (
+      <div className="my-1 grid h-29 max-w-md content-start gap-2.5">
+        <span className="truncate">
+          <PlainLink url={url} />
+        </span>
+        <Skeleton className="h-3 w-full" />
+        <Skeleton className="h-3 w-3/5" />
+      </div>
+    );
+  }
+  const href = sanitizeUrl(url);
+  return embed && href ? <EmbedCard href={href} embed={embed} media={media} /> : <PlainLink url={url} />;
+}
+
+interface EmbedCardProps {
+  readonly href: string;
+  readonly embed: RichEmbed;
+  readonly media: MediaView;
+}
+
+function EmbedCard({ href, embed, media }: EmbedCardProps) {
+  const { provider, author, title, description, fields = [], footer } = embed;
+  const host = displayHost(href);
+  const providerLine = provider ?? (footer ? undefined : host);
+  const pictures = usePictures(embed.images, media);
+  const [only] = pictures.shown;
+  const isSmall = pictures.shown.length === 1 && !!only && isSmallImage(only);
+  const icon = useAllowedUrl(author?.icon, media);
+  return (
+    // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
+    <div
+      {...{ [QUOTE_SKIP]: '' }}
+      className="relative my-1 flex w-full max-w-md gap-3 rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal hover:bg-wash"
+      onClick={keepInside}
+    >
+      <a
+        href={href}
+        target="_blank"
+        rel="noopener noreferrer"
+        aria-label={title ?? author?.name ?? providerLine ?? host}
+        className="absolute inset-0 rounded-lg -outline-offset-2"
+      />
+      <div className="grid min-w-0 flex-1 gap-1 wrap-anywhere">
+        {providerLine && (
+          <div className="flex items-center gap-1.5 pe-8 text-xs text-muted-foreground">
+            {!footer && <FaviconIcon url={href} />}
+            <span className="truncate">{providerLine}</span>
+          </div>
+        )}
+        {author && (
+          <div className="flex items-center gap-1.5 pe-8 text-sm font-medium">
+            {icon && <HidingImage src={icon} className="size-6 flex-none rounded-full object-cover" />}
+            <span className="truncate">{author.name}</span>
+          </div>
+        )}
+        {title && <div className="line-clamp-2 font-semibold">{title}</div>}
+        {description && <div className="line-clamp-6 text-sm whitespace-pre-line">{description}</div>}
+        {fields.length > 0 && (
+          <dl className="mt-0.5 grid grid-cols-3 gap-x-3 gap-y-1 text-sm">
+            {fields.map(({ name, value }) => (
+              <div key={name} className="min-w-0">
+                <dt className="text-xs text-muted-foreground">{name}</dt>
+                <dd className="num truncate font-medium">{value}</dd>
+              </div>
+            ))}
+          </dl>
+        )}
+        {!isSmall && <CardImages {...pictures} />}
+        {pictures.heldBy && (
+          <div className="relative w-fit max-w-full">
+            <HeldMediaPlaceholder
+              kind="image"
+              count={embed.images.length}
+              host={pictures.heldBy}
+              blocked={false}
+              onLoad={media.reveal}
+            />
+          </div>
+        )}
+        {footer && (
+          <div className="mt-0.5 flex items-center gap-1.5 text-xs text-muted-foreground">
+            <FaviconIcon url={href} />
+            {[footer.text, footer.timestamp && formatDateTime(footer.timestamp)].filter(Boolean).join(' • ')}
+          </div>
+        )}
+      </div>
+      {isSmall && <CardImages {...pictures} isSmall />}
+      <CopyLinkButton url={href} />
+    </div>
+  );
+}
+
+const keepInside = (event: MouseEvent): void => event.stopPropagation();
+
+type CardImage = RichEmbedImage & { readonly src: string };
+
+interface Pictures {
+  readonly shown: readonly CardImage[];
+  /** The host of one that waits until the reader lets it load. */
+  readonly heldBy: string | undefined;
+}
+
+/** Whoever has made the page has also chosen where its pictures lie. */
+function usePictures(images: readonly RichEmbedImage[], { holdReason }: MediaView): Pictures {
+  const policy = useMediaPolicy();
+  const loadable = images.flatMap((image) => {
+    const src = policyMediaUrl(sanitizeMediaUrl(image.thumb), policy);
+    return src ? [{ ...image, src }] : [];
+  });
+  const heldBy = loadable.map(({ thumb }) => holdReason(thumb)).find((host) => host !== undefined);
+  return { shown: heldBy === undefined ? loadable : [], heldBy };
+}
+
+function useAllowedUrl(url: string | undefined, { holdReason }: MediaView): string | undefined {
+  const policy = useMediaPolicy();
+  const address = sanitizeMediaUrl(url);
+  return address && holdReason(address) === undefined ? policyMediaUrl(address, policy) : undefined;
+}
+
+const isSmallImage = ({ width, height }: RichEmbedImage): boolean =>
+  !!width && !!height && width <= SMALL_PX && height <= SMALL_PX;
+
+function CardImages({ shown, isSmall = false }: Pictures & { readonly isSmall?: boolean }) {
+  const [openIndex, setOpenIndex] = useState<number>();
+  const [image] = shown;
+  if (!image) return null;
+  const tiles = shown.slice(0, MAX_TILES).map((each, index) => (
+    <ImageButton
+      key={index}
+      image={each}
+      className={isSmall ? 'size-20 flex-none rounded-md' : shown.length > 1 ? 'aspect-square' : 'mt-1 rounded-md'}
+      isWhole={!isSmall && shown.length === 1}
+      onOpen={() => setOpenIndex(index)}
+    >
+      {index === MAX_TILES - 1 && shown.length > MAX_TILES && (
+        <span className="num absolute inset-0 grid place-items-center bg-black/60 text-xl font-semibold text-white">
+          +{shown.length - MAX_TILES}
+        </span>
+      )}
+    </ImageButton>
+  ));
+  return (
+    <>
+      {shown.length > 1 ? (
+        <div className="mt-1 grid max-w-100 grid-cols-2 gap-1 overflow-hidden rounded-md">{tiles}</div>
+      ) : (
+        tiles
+      )}
+      {openIndex !== undefined && (
+        <Lightbox
+          media={shown.map(({ full, thumb, width, height }) => ({
+            url: sanitizeMediaUrl(full) ?? thumb,
+            dim: width && height ? `${width}x${height}` : undefined,
+          }))}
+          currentIndex={openIndex}
+          onClose={() => setOpenIndex(undefined)}
+          onNext={() => setOpenIndex(openIndex + 1)}
+          onPrev={() => setOpenIndex(openIndex - 1)}
+        />
+      )}
+    </>
+  );
+}
+
+interface ImageButtonProps {
+  readonly image: CardImage;
+  readonly className: string;
+  /** In its own form and not as a square. */
+  readonly isWhole: boolean;
+  readonly onOpen: () => void;
+  readonly children: ReactNode;
+}
+
+function ImageButton({ image: { src, width, height }, className, isWhole, onOpen, children }: ImageButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const [hasFailed, setHasFailed] = useState(false);
+  if (hasFailed) return null;
+  const box = isWhole ? linkImageBox(width, height) : undefined;
+  return (
+    <button
+      type="button"
+      aria-label={formatMessage(VIEW_IMAGE)}
+      className={cn('relative block w-full overflow-hidden bg-wash -outline-offset-2', className)}
+      style={box}
+      onClick={onOpen}
+    >
+      <img
+        src={src}
+        alt=""
+        loading="lazy"
+        referrerPolicy="no-referrer"
+        className="size-full object-cover"
+        onError={() => setHasFailed(true)}
+      />
+      {children}
+    </button>
+  );
+}
+
+/** The place of a single picture, which is there before it is. */
+export function linkImageBox(width = 1200, height = 630) {
+  const scale = Math.min(1, MAX_WIDTH_PX / width, MAX_HEIGHT_PX / height);
+  return { aspectRatio: `${width} / ${height}`, maxWidth: Math.round(width * scale) };
+}
+
+function HidingImage({ src, className }: { readonly src: string; readonly className: string }) {
+  const [hasFailed, setHasFailed] = useState(false);
+  if (hasFailed) return null;
+  return (
+    <img
+      src={src}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      className={className}
+      onError={() => setHasFailed(true)}
+    />
+  );
+}
+
+function CopyLinkButton({ url }: { readonly url: string }) {
+  const { formatMessage } = useAppIntl();
+  const { isCopied, copy } = useCopied(url);
+  const Icon = isCopied ? Check : Copy;
+  return (
+    <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} className="absolute! top-1 right-1" onClick={copy}>
+      <Icon className="size-4" />
+    </IconButton>
+  );
+}

@@ -1,0 +1,52 @@
+import { useQuery } from '@tanstack/react-query';
+import { linkPreviewKey, richEmbedKey } from '#src/core/names/query-keys.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { fetchBlueskyPost } from './bluesky-post.ts';
+import { fetchGitHubPage } from './github-page.ts';
+import { fetchHackerNewsItem } from './hacker-news-item.ts';
+import { fetchLinkPreview, oembedToEmbed } from './oembed.ts';
+import type { RichEmbed } from './rich-embed.ts';
+import { fetchWikipediaPage } from './wikipedia-page.ts';
+
+const HOUR_MS = 3_600_000;
+const KEPT = { gcTime: 24 * HOUR_MS, retry: false } as const;
+
+/** What a page says of itself, for the players that stand in its place. */
+export const useLinkPreview = (url: string) =>
+  useQuery({
+    ...KEPT,
+    queryKey: linkPreviewKey(url),
+    enabled: url !== '',
+    queryFn: ({ signal }) => fetchLinkPreview(url, signal),
+    staleTime: HOUR_MS,
+  });
+
+/** The card of a page; null when nobody tells anything of it. */
+export function useRichEmbed(url: string) {
+  const { locale } = useAppIntl();
+  return useQuery({
+    ...KEPT,
+    queryKey: richEmbedKey(url, locale),
+    enabled: url !== '',
+    queryFn: ({ signal }) => fetchRichEmbed(url, signal),
+    staleTime: HOUR_MS / 6,
+  });
+}
+
+export async function fetchRichEmbed(url: string, signal: AbortSignal): Promise<RichEmbed | null> {
+  const [known, preview] = await Promise.all([fetchProviderEmbed(url, signal), fetchLinkPreview(url, signal)]);
+  const page = preview && oembedToEmbed(preview);
+  if (!known) return page;
+  return known.images.length > 0 || !page ? known : { ...known, images: page.images };
+}
+
+async function fetchProviderEmbed(address: string, signal: AbortSignal): Promise<RichEmbed | null> {
+  const url = parseUrl(address);
+  if (!url) return null;
+  for (const fetchEmbed of [fetchBlueskyPost, fetchGitHubPage, fetchWikipediaPage, fetchHackerNewsItem]) {
+    const embed = fetchEmbed(url, signal);
+    if (embed) return embed;
+  }
+  return null;
+}

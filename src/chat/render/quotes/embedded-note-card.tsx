@@ -1,0 +1,96 @@
+import type { ComponentType } from 'react';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import {
+  CALENDAR_DATE_KIND,
+  CALENDAR_TIME_KIND,
+  ONCHAIN_ZAP_KIND,
+  POLL_KIND,
+  REACTION_KIND,
+  ZAP_RECEIPT_KIND,
+} from '#src/core/nostr/kinds.ts';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { eventCopyUri } from './event-copy-uri.ts';
+import { eventKindLabel } from './event-kinds.ts';
+import {
+  HighlightCard,
+  KindSummaryCard,
+  MediaEventCard,
+  NoteBody,
+  PollPreview,
+  ReactionBody,
+  ZapEventCard,
+} from './kind-cards.tsx';
+import { BannedUserTombstone, CopyEventIdButton, QuoteFrame } from './quote-frame.tsx';
+import { ViewOnHostLink } from './view-on-host-link.tsx';
+
+export interface EmbeddedNoteCardProps {
+  readonly event: Rumor;
+  /** The page on which its sender has seen it. */
+  readonly sourceUrl?: string | undefined;
+}
+
+/** An event that a message points at. */
+export function EmbeddedNoteCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
+  const isBlocked = useUserBlockedPredicate();
+  if (isBlocked(event.pubkey)) {
+    return (
+      <QuoteFrame>
+        <BannedUserTombstone />
+      </QuoteFrame>
+    );
+  }
+  return <QuotedEventCard event={event} sourceUrl={sourceUrl} />;
+}
+
+const FilmEventCard = ({ event }: { readonly event: Rumor }) => <MediaEventCard event={event} only="first" />;
+
+const BODIES: Readonly<Record<number, ComponentType<{ readonly event: Rumor }>>> = {
+  [REACTION_KIND]: ReactionBody,
+  [POLL_KIND]: PollPreview,
+  [CALENDAR_DATE_KIND]: KindSummaryCard,
+  [CALENDAR_TIME_KIND]: KindSummaryCard,
+  [ZAP_RECEIPT_KIND]: ZapEventCard,
+  [ONCHAIN_ZAP_KIND]: ZapEventCard,
+  20: MediaEventCard,
+  21: FilmEventCard,
+  22: FilmEventCard,
+  34236: FilmEventCard,
+  9802: HighlightCard,
+};
+
+function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
+  const { formatMessage } = useAppIntl();
+  const { kind, pubkey, created_at: createdAt } = event;
+  const label = eventKindLabel(kind)?.label;
+  const Body = BODIES[kind] ?? (label ? KindSummaryCard : NoteBody);
+  const copyUri = eventCopyUri(event);
+  return (
+    <QuoteFrame>
+      <div className="mb-1.5 flex items-center gap-1.5 text-sm">
+        <ProfilePreviewCard pubkey={pubkey}>
+          <button type="button" className="flex min-w-0 items-center gap-1.5 hover:underline touch:min-h-8">
+            <PersonFace pubkey={pubkey} className="size-5 text-2xs" />
+            <span className="name truncate">
+              <UserName pubkey={pubkey} />
+            </span>
+          </button>
+        </ProfilePreviewCard>
+        {label && <Pill className="flex-none">{formatMessage(label)}</Pill>}
+        <span className="num flex-none text-xs text-muted-foreground">· {formatShortAge(createdAt)}</span>
+        {copyUri && (
+          <span className="-my-2 -me-2 ms-auto flex-none">
+            <CopyEventIdButton uri={copyUri} />
+          </span>
+        )}
+      </div>
+      <Body event={event} />
+      <ViewOnHostLink url={sourceUrl} />
+    </QuoteFrame>
+  );
+}

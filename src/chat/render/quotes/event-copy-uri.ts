@@ -1,0 +1,12 @@
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+
+/** What other programs find the event by (NIP-21): its address where it has several editions. */
+export function eventCopyUri({ id, kind, pubkey, tags }: Rumor): string | undefined {
+  const isAddressable = kind >= 30_000 && kind < 40_000;
+  const code = isAddressable
+    ? safeNaddrEncode({ kind, pubkey, identifier: tagValue(tags, 'd') ?? '' })
+    : safeNeventEncode({ id, author: pubkey });
+  return code && `nostr:${code}`;
+}

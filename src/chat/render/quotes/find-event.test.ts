@@ -1,0 +1,68 @@
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
+import { expect, test } from 'vitest';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { discoverEventByReferences, hintRelaysForFetch, queryAuthorOutbox, queryHintedRelays } from './find-event.ts';
+
+const sign = (kind: number, tags: string[][] = []): NostrEvent =>
+  finalizeEvent({ kind, tags, content: '', created_at: 1 }, generateSecretKey());
+
+const note = sign(1);
+const filter = { ids: [note.id], limit: 1 };
+const { signal } = new AbortController();
+
+/** Connected relays that have some events, and others that a link may name. */
+function poolWith(connected: readonly NostrEvent[], elsewhere: Readonly<Record<string, NostrEvent>> = {}) {
+  const visited: string[] = [];
+  const wants = ({ kinds, ids, ...named }: NostrFilter, event: NostrEvent) =>
+    (!kinds || kinds.includes(event.kind)) &&
+    (!ids || ids.includes(event.id)) &&
+    (!named['#q'] || event.tags.some(([name]) => name === 'q')) &&
+    !named['#e'];
+  const pool = {
+    query: async (filters: readonly NostrFilter[]) =>
+      connected.filter((event) => filters.some((each) => wants(each, event))),
+    asGuest: {
+      relay: (url: string) => {
+        visited.push(url);
+        const event = elsewhere[url];
+        return { query: async () => (event ? [event] : Promise.reject(new Error('gone'))) };
+      },
+    },
+  };
+  return { pool: pool as unknown as RelayPool, visited };
+}
+
+test('only encrypted relays outside private networks are asked because a link names them', () => {
+  const named = ['ws://a.example', 'wss://localhost', 'wss://10.1.2.3', 'no relay', 'WSS://B.example/'];
+  expect(hintRelaysForFetch(named)).toEqual(hintRelaysForFetch(['wss://b.example']));
+  expect(hintRelaysForFetch(named)).toHaveLength(1);
+});
+
+test('five named relays are asked at most, and one that has the event is enough', async () => {
+  const named = Array.from({ length: 7 }, (_, at) => `wss://r${at}.example`);
+  const urls = hintRelaysForFetch(named);
+  const { pool, visited } = poolWith([], { [urls[4]!]: note, [urls[6]!]: note });
+  expect(await queryHintedRelays(pool, [...named, named[0]!], filter, signal)).toBe(note);
+  expect(visited).toEqual(urls.slice(0, 5));
+});
+
+test('an event is found where its author writes, but no relay list leads into a private network', async () => {
+  const [home = ''] = hintRelaysForFetch(['wss://home.example']);
+  const list = sign(10_002, [
+    ['r', 'wss://192.168.0.1'],
+    ['r', 'wss://inbox.example', 'read'],
+    ['r', home],
+  ]);
+  const { pool, visited } = poolWith([list], { [home]: note });
+  expect(await queryAuthorOutbox(pool, note.pubkey, filter, signal)).toBe(note);
+  expect(visited).toEqual([home]);
+});
+
+test('whoever has pointed at an event says where it lies', async () => {
+  const [there = ''] = hintRelaysForFetch(['wss://there.example']);
+  const answer = sign(1, [['q', note.id, there, note.pubkey]]);
+  const { pool } = poolWith([answer], { [there]: note });
+  expect(await discoverEventByReferences(pool, note.id, filter, signal)).toBe(note);
+  expect(await discoverEventByReferences(poolWith([]).pool, note.id, filter, signal)).toBeNull();
+});

@@ -1,0 +1,139 @@
+// The bodies of quoted events that are no plain notes.
+import { Zap } from 'lucide-react';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
+import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { PollTally } from '#src/chat/timeline/fold/types.ts';
+import { EmojiGlyph } from '#src/chat/timeline/message/reactions/emoji-glyph.tsx';
+import { isShortcode, normalizeReactionContent } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { emojiTagMap } from '#src/personal/emoji/custom-emojis.ts';
+import { PollView } from '../cards/poll-view.tsx';
+import { ChatContent } from '../content/chat-content.tsx';
+import { CollapsibleNoteBody } from './collapsible-note-body.tsx';
+import { eventKindLabel } from './event-kinds.ts';
+import { ViewOnHostLink } from './view-on-host-link.tsx';
+import { readZap } from './zap-event.ts';
+
+interface EventBodyProps {
+  readonly event: Rumor;
+}
+
+const ZAP_SATS = { id: 'embeddedNote.zapSats', defaultMessage: '{amount} sats' };
+const NO_VOTES: PollTally = { counts: new Map(), totalVoters: 0 };
+/** A kind whose attachments the text of a message shows. */
+const NOTE_KIND = 1;
+
+export const EventTitle = ({ text }: { readonly text: string | undefined }) =>
+  text ? <div className="mb-1 line-clamp-2 font-semibold wrap-anywhere">{text}</div> : null;
+
+/** A short text and whatever stands in it. */
+export const NoteBody = ({ event }: EventBodyProps) => (
+  <CollapsibleNoteBody>
+    <EventTitle text={tagValue(event.tags, 'title')} />
+    <ChatContent event={event} disableNoteEmbeds />
+  </CollapsibleNoteBody>
+);
+
+export function ReactionBody({ event: { content, tags } }: EventBodyProps) {
+  const emoji = normalizeReactionContent(content);
+  const url = isShortcode(emoji) ? emojiTagMap(tags).get(emoji.slice(1, -1)) : undefined;
+  return <EmojiGlyph emojiKey={emoji} url={url} className="inline-block max-h-12 text-[2.5rem]/tight" />;
+}
+
+export const PollPreview = ({ event }: EventBodyProps) => (
+  <>
+    <div className="line-clamp-3 wrap-anywhere">{event.content.trim()}</div>
+    <PollView event={event} tally={NO_VOTES} canVote={false} onVote={() => {}} />
+  </>
+);
+
+export function ZapEventCard({ event }: EventBodyProps) {
+  const { formatMessage, formatNumber } = useAppIntl();
+  const { sats, comment } = readZap(event);
+  const label = eventKindLabel(8333)?.label;
+  return (
+    <>
+      <div className="flex items-center gap-1.5 text-base font-semibold">
+        <Zap aria-hidden className="size-4 stroke-2" />
+        <span className="num">
+          {sats > 0 ? formatMessage(ZAP_SATS, { amount: formatNumber(sats) }) : label && formatMessage(label)}
+        </span>
+      </div>
+      {comment && <div className="truncate">{comment}</div>}
+    </>
+  );
+}
+
+/** Pictures or a film, which open, wait and fail like those of any message. */
+export function MediaEventCard({ event, only }: EventBodyProps & { readonly only?: 'first' }) {
+  const files = [...parseImetaTags(event.tags).values()].filter(({ url }) => sanitizeMediaUrl(url));
+  const shown = new Set((only ? files.slice(0, 1) : files).map(({ url }) => url));
+  if (shown.size === 0) return <KindSummaryCard event={event} />;
+  const tags = event.tags.filter((tag) => tag[0] === 'imeta' && shown.has(urlOf(tag)));
+  return (
+    <>
+      <EventTitle text={tagValue(event.tags, 'title')} />
+      <ChatContent event={{ ...event, kind: NOTE_KIND, content: '', tags }} disableNoteEmbeds />
+    </>
+  );
+}
+
+const urlOf = (tag: readonly string[]): string => tag.find((entry) => entry.startsWith('url '))?.slice(4) ?? '';
+
+/** A passage that somebody has marked elsewhere (NIP-84). */
+export function HighlightCard({ event }: EventBodyProps) {
+  const comment = tagValue(event.tags, 'comment')?.trim();
+  const passage = event.content.trim();
+  const source = event.tags.find(([name, , use]) => name === 'r' && use !== 'mention')?.[1];
+  return (
+    <CollapsibleNoteBody>
+      {comment && <ChatContent event={event} contentOverride={comment} disableNoteEmbeds />}
+      {passage && (
+        <blockquote className="my-1 border-s-3 border-input/50 ps-3 wrap-anywhere whitespace-pre-wrap italic">
+          {passage}
+        </blockquote>
+      )}
+      <ViewOnHostLink url={source} />
+    </CollapsibleNoteBody>
+  );
+}
+
+/** What nearly every kind says of itself in the same tags. */
+export function KindSummaryCard({ event }: EventBodyProps) {
+  const { formatMessage } = useAppIntl();
+  const isHeld = useMediaHostHold(event.pubkey, event.id);
+  const first = (...names: readonly string[]) =>
+    names.map((name) => event.tags.find(([tag, value]) => tag === name && value?.trim())?.[1]).find(Boolean);
+  const title = first('title', 'name', 'subject');
+  const summary = first('summary', 'description');
+  const image = sanitizeMediaUrl(first('image', 'cover', 'thumb')) ?? thumbnailOf(parseImetaTags(event.tags).values());
+  const picture = image && !isHeld(image) ? image : undefined;
+  const { label, icon: Icon } = eventKindLabel(event.kind) ?? {};
+  if (!title && !summary && !picture && label) {
+    return (
+      <div className="flex items-center gap-2 text-muted-foreground">
+        {Icon && <Icon aria-hidden className="size-5" />}
+        {formatMessage(label)}
+      </div>
+    );
+  }
+  return (
+    <>
+      <EventTitle text={title} />
+      {picture && (
+        // Its place is there before it is.
+        <div className="my-1.5 h-40 overflow-hidden rounded-md bg-wash">
+          <FallbackImage src={picture} loading="lazy" className="size-full object-cover" />
+        </div>
+      )}
+      {summary && <div className="line-clamp-3 wrap-anywhere text-muted-foreground">{summary}</div>}
+    </>
+  );
+}
+
+const thumbnailOf = (files: Iterable<ImetaInfo>): string | undefined =>
+  [...files].map(({ thumbnail }) => sanitizeMediaUrl(thumbnail)).find(Boolean);

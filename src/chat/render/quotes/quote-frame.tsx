@@ -1,0 +1,117 @@
+// What all cards of quoted events have in common.
+import { Ban, Check, Copy, RotateCw } from 'lucide-react';
+import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+
+const MESSAGES = messageDescriptorMap({
+  copyEventId: { id: 'embeddedNote.copyEventId', defaultMessage: 'Copy event ID' },
+  copiedEventId: { id: 'embeddedNote.copiedEventId', defaultMessage: 'Copied event ID' },
+  copyEventIdFailed: { id: 'embeddedNote.copyEventIdFailed', defaultMessage: "Couldn't copy event ID" },
+  loadFailed: { id: 'embeddedNote.loadFailed', defaultMessage: "Couldn't load event {id}…" },
+  tombstone: { id: 'bannedUser.tombstone', defaultMessage: 'Removed: this account is unavailable in OSTREL' },
+});
+
+const COPIED_MS = 1_500;
+const SHOWN_ID_CHARS = 12;
+
+interface QuoteFrameProps {
+  readonly children: ReactNode;
+  readonly className?: string;
+}
+
+/** What is pressed inside is no business of the message around it. */
+export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
+  // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
+  <div
+    {...{ [QUOTE_SKIP]: '' }}
+    className={cn(
+      'my-1 w-full max-w-md rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal',
+      className,
+    )}
+    onClick={keepInside}
+  >
+    {children}
+  </div>
+);
+
+const keepInside = (event: MouseEvent): void => event.stopPropagation();
+
+/** As high as a card with a line or two. */
+export const EventCardSkeleton = () => (
+  <QuoteFrame className="grid h-29 content-start gap-2.5">
+    <div className="flex items-center gap-2">
+      <Skeleton className="size-5 rounded-full" />
+      <Skeleton className="h-3 w-28" />
+      <Skeleton className="h-3 w-8" />
+    </div>
+    <Skeleton className="h-3 w-full" />
+    <Skeleton className="h-3 w-3/5" />
+  </QuoteFrame>
+);
+
+interface EventLoadFailedCardProps {
+  /** The event as its link names it. */
+  readonly label: string;
+  readonly nip19Id?: string | undefined;
+  readonly retrying: boolean;
+  readonly onRetry: () => void;
+}
+
+export function EventLoadFailedCard({ label, nip19Id, retrying, onRetry }: EventLoadFailedCardProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <QuoteFrame className="flex items-center gap-1 text-muted-foreground">
+      <span className="min-w-0 flex-1 wrap-anywhere">
+        {formatMessage(MESSAGES.loadFailed, { id: label.slice(0, SHOWN_ID_CHARS) })}
+      </span>
+      <IconButton label={formatMessage(COMMON_MESSAGES.retry)} disabled={retrying} onClick={onRetry}>
+        <RotateCw className={cn('size-4', retrying && 'animate-spin')} />
+      </IconButton>
+      {nip19Id && <CopyEventIdButton uri={`nostr:${nip19Id}`} />}
+    </QuoteFrame>
+  );
+}
+
+export function CopyEventIdButton({ uri }: { readonly uri: string }) {
+  const { formatMessage } = useAppIntl();
+  const [isCopied, setIsCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const copy = async () => {
+    try {
+      await copyText(uri);
+    } catch {
+      toast({ title: formatMessage(MESSAGES.copyEventIdFailed), variant: 'destructive' });
+      return;
+    }
+    toast({ title: formatMessage(MESSAGES.copiedEventId) });
+    clearTimeout(timer.current);
+    setIsCopied(true);
+    timer.current = setTimeout(() => setIsCopied(false), COPIED_MS);
+  };
+  const Icon = isCopied ? Check : Copy;
+  return (
+    <IconButton label={formatMessage(MESSAGES.copyEventId)} onClick={() => void copy()}>
+      <Icon className="size-4" />
+    </IconButton>
+  );
+}
+
+/** Stands for what an account wrote that this program does not show. */
+export function BannedUserTombstone() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <span className="inline-flex items-center gap-1.5 text-muted-foreground italic">
+      <Ban aria-hidden className="size-3.5" />
+      {formatMessage(MESSAGES.tombstone)}
+    </span>
+  );
+}

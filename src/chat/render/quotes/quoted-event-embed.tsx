@@ -1,0 +1,54 @@
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
+import type { AddressToken, EventToken } from '#src/chat/render/text/types.ts';
+import { PlainLink } from '../content/links/plain-link.tsx';
+import { EmbeddedNoteCard } from './embedded-note-card.tsx';
+import { isSharedKind, SharedEvent } from './shared-event.tsx';
+import { EventCardSkeleton, EventLoadFailedCard } from './quote-frame.tsx';
+import { useAddrEvent, useEvent } from './use-event.ts';
+
+interface NeventEmbedCardProps extends Pick<EventToken, 'eventId' | 'relays' | 'sourceUrl'> {
+  readonly authorHint?: string | undefined;
+  /** Who wrote the message: many quote themselves. */
+  readonly fallbackAuthor?: string | undefined;
+}
+
+/** An event that a message names by its id. */
+export function NeventEmbedCard({ eventId, relays, authorHint, sourceUrl, fallbackAuthor }: NeventEmbedCardProps) {
+  const found = useEvent(eventId, relays, authorHint, { fallbackAuthor, discover: true });
+  const nip19Id = safeNeventEncode({
+    id: eventId,
+    ...(authorHint && { author: authorHint }),
+    ...(relays && { relays }),
+  });
+  return <FoundEvent {...found} label={eventId} nip19Id={nip19Id} sourceUrl={sourceUrl} />;
+}
+
+/** The newest edition of what a message names by its address. */
+export function NaddrEmbedCard({ addr, relays, url }: Pick<AddressToken, 'addr' | 'relays' | 'url'>) {
+  const found = useAddrEvent(addr, relays);
+  const nip19Id = safeNaddrEncode({ ...addr, ...(relays && { relays }) });
+  return (
+    <>
+      {url && !isSharedKind(addr.kind) && <PlainLink url={url} />}
+      <FoundEvent {...found} label={nip19Id ?? addr.identifier} nip19Id={nip19Id} />
+    </>
+  );
+}
+
+interface FoundEventProps {
+  readonly data: Rumor | null | undefined;
+  readonly isLoading: boolean;
+  readonly isFetching: boolean;
+  readonly refetch: () => unknown;
+  readonly label: string;
+  readonly nip19Id: string | undefined;
+  readonly sourceUrl?: string | undefined;
+}
+
+function FoundEvent({ data, isLoading, isFetching, refetch, label, nip19Id, sourceUrl }: FoundEventProps) {
+  if (data && isSharedKind(data.kind)) return <SharedEvent event={data} />;
+  if (data) return <EmbeddedNoteCard event={data} sourceUrl={sourceUrl} />;
+  if (isLoading) return <EventCardSkeleton />;
+  return <EventLoadFailedCard label={label} nip19Id={nip19Id} retrying={isFetching} onRetry={() => void refetch()} />;
+}
