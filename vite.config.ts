@@ -126,6 +126,8 @@ export default defineConfig({
     // In thousands: the stages of the start are large on purpose.
     chunkSizeWarningLimit: 1_000,
     rolldownOptions: {
+      // A constant's value is shorter than its name and the lists in which files hand it on.
+      optimization: { inlineConst: { mode: 'all', pass: 3 } },
       output: { codeSplitting: STAGE_CHUNKS },
       // Of the cipher package only the cipher is used, but this constant would hold the rest.
       treeshake: { manualPureFunctions: ['_poly1305_aead'] },

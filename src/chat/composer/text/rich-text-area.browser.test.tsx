@@ -39,7 +39,10 @@ test('formatting keys work on the selection, can be undone, and take a mention w
   const { field, canonical } = await renderComposer({ text: `one ${ann}`, names });
   select(field, 5, 7);
   await userEvent.keyboard('{Control>}b{/Control}');
-  expect([canonical(), field.value, selected(field)]).toEqual([`one **${ann}**`, 'one **@Ann**', [6, 10]]);
+  // The first command may have to wait for its code.
+  await expect
+    .poll(() => [canonical(), field.value, selected(field)])
+    .toEqual([`one **${ann}**`, 'one **@Ann**', [6, 10]]);
   await userEvent.keyboard('{Control>}{Shift>}h{/Shift}{/Control}');
   expect(canonical()).toBe(`one **||${ann}||**`);
   await undo();
@@ -51,7 +54,7 @@ test('quoting several lines is one step', async () => {
   const { field, canonical } = await renderComposer({ text: 'one\ntwo' });
   select(field, 0, 7);
   await userEvent.keyboard('{Control>}{Shift>}.{/Shift}{/Control}');
-  expect(canonical()).toBe('> one\n> two');
+  await expect.poll(canonical).toBe('> one\n> two');
   await undo();
   expect(canonical()).toBe('one\ntwo');
 });

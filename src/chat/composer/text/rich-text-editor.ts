@@ -51,7 +51,11 @@ export interface RichTextEditor {
   readonly handleKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => boolean;
 }
 
-const loadFormats = lazyModule('page', () => import('./format/toggle-format.ts'));
+type Formats = typeof import('./format/toggle-format.ts');
+
+/** Once they are here a command acts at once, so that no letter and no undo overtakes it. */
+let formats: Formats | undefined;
+const loadFormats = lazyModule('page', async () => (formats = await import('./format/toggle-format.ts')));
 
 const EMPTY: RichTextModel = { canonical: '', display: '', atoms: [] };
 /** What comes from elsewhere is taken literally, even when it reads like the label of a mention. */
@@ -148,17 +152,16 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
       handle.replaceRange(selectionStart, selectionEnd, text);
     },
     format: (kind) => {
-      loadFormats().then(
-        ({ toggleFormat }) => {
-          const { start, end } = selection();
-          const formatted = toggleFormat(shown.canonical, start, end, kind);
-          const { start: from, end: to, inserted } = diffEdit(shown.canonical, formatted.text);
-          const { canonical, caret } = spliceCanonical(shown, from, to, inserted);
-          const gap = caret - from - inserted.length;
-          change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
-        },
-        () => {}, // The text can be sent as it is.
-      );
+      const apply = ({ toggleFormat }: Formats) => {
+        const { start, end } = selection();
+        const formatted = toggleFormat(shown.canonical, start, end, kind);
+        const { start: from, end: to, inserted } = diffEdit(shown.canonical, formatted.text);
+        const { canonical, caret } = spliceCanonical(shown, from, to, inserted);
+        const gap = caret - from - inserted.length;
+        change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
+      };
+      if (formats) apply(formats);
+      else loadFormats().then(apply, () => {}); // The text can be sent as it is.
     },
     selectedText: () => ({ text: shown.canonical, ...selection() }),
     isMentionStart: (dPosition) => shown.atoms.some(({ pubkey, dStart }) => pubkey && dStart === dPosition),

@@ -7,9 +7,9 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { removeChannelRow } from './channel-rows.ts';
-import { retryChannelMessage } from './retry-channel-message.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
+const loadRetry = lazyModule('page', () => import('./retry-channel-message.ts'));
 const loadDeletion = lazyModule('page', () => import('./delete-channel-message.ts'));
 
 const TEXTS = messageDescriptorMap({
@@ -40,7 +40,7 @@ export function useChannelSendRetry(
   return {
     retry: async (rumorId) => {
       try {
-        if (sender) await retryChannelMessage(sender, rumorId);
+        if (sender) await (await loadRetry()).retryChannelMessage(sender, rumorId);
       } catch (error) {
         const description = error instanceof Error ? error.message : undefined;
         toast({ title: translate(TEXTS.notSent), description, variant: 'destructive' });
