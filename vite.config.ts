@@ -103,9 +103,26 @@ function bootScripts(): Plugin {
   };
 }
 
+/**
+ * The package for Base64 makes its tables of all other alphabets when it is imported. Nothing depends on that moment, so
+ * those that nobody uses are left out.
+ */
+function unusedAlphabets(): Plugin {
+  const maker = /(?<!function )\b(?:chain|alphabet|radix2?|padding|join|normalize|genBase58|genBech32)\(/g;
+  return {
+    name: 'unused-alphabets',
+    apply: 'build',
+    transform: {
+      filter: { id: /\/@scure\/base\/index\.js$/ },
+      handler: (code) => ({ code: code.replace(maker, '/* @__PURE__ */ $&'), map: null }),
+    },
+  };
+}
+
 export default defineConfig({
   plugins: [
     compileMessages(),
+    unusedAlphabets(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),

@@ -66,6 +66,8 @@ export default mergeConfig(
             environment: 'node',
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
+            // Most files have two or three browsers at work, and some a network of their own.
+            maxWorkers: '50%',
             ...PATIENT,
             ...RETRY,
           },

@@ -4,21 +4,31 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { measurePageScripts } from '../page-scripts.ts';
+import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
 const PROGRAM = /\/assets\/start-.*\.js/;
 
 let browser: Browser;
+/** What other tests write meanwhile would count here. */
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
 let page: Page;
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  network = await startOwnRelays();
+  page = await (await network.openDevice(browser)).newPage();
   await signIn(page, member('farid').nsec);
   await conversation().getByText(LAST_WORDS).waitFor();
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  // What the page is left with is what shows at once when somebody comes back.
+  const lastRow = conversation().locator('article').filter({ hasText: LAST_WORDS });
+  await lastRow.locator('.avatar [data-shown]').waitFor();
 });
-afterAll(() => browser.close());
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
 
 /** Notes whether somebody who was on the screen has a face at the moment when the program draws the conversation. */
 function noteFirstFace(text: string): void {

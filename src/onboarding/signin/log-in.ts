@@ -1,6 +1,5 @@
 // Every way to sign in. Each ends with a stored login that has become the active account, or fails and stores nothing.
 // With another account signed in, the page starts again as the new one.
-import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { createExtensionLogin } from '#src/accounts/login/create-extension-login.ts';
 import { createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
@@ -11,6 +10,7 @@ import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
+import { writeBech32 } from '#src/core/nostr/bech32.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -86,7 +86,11 @@ async function addRemoteLogin(
 ): Promise<void> {
   const pubkey = parsePubkey(await client.getPublicKey());
   if (!pubkey) throw new Error('The remote signer returned no public key.');
-  const data = { bunkerPubkey, clientNsec: nsecEncode(clientSecretKey), relays: await sessionRelaySet(client, relays) };
+  const data = {
+    bunkerPubkey,
+    clientNsec: writeBech32('nsec', clientSecretKey),
+    relays: await sessionRelaySet(client, relays),
+  };
   // Whoever has cancelled must not find themselves signed in.
   signal?.throwIfAborted();
   await addLogin(newLogin({ type: 'bunker', pubkey, data }));

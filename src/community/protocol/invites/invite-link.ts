@@ -1,12 +1,12 @@
-import { naddrEncode } from 'nostr-tools/nip19';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
+import { safeNaddrEncode } from '#src/core/nostr/nip19.ts';
 import type { Hex64 } from '../types.ts';
 import { INVITE_PATH, linkSignerOfNaddr, splitInviteLink, withoutEndSlash } from '#src/shell/routes/invite-address.ts';
 import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts';
 import type { ParsedInviteLink } from './types.ts';
 
 export const inviteNaddr = (linkSigner: Hex64): string =>
-  naddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: linkSigner, identifier: '' });
+  safeNaddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: linkSigner, identifier: '' })!; // Only what is no key gives nothing.
 
 export const buildInviteLink = (
   origin: string,
