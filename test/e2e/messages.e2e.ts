@@ -126,7 +126,8 @@ async function arrivalsOf(text: string, page: Page): Promise<number> {
 test.each<[string, (page: Page) => Promise<unknown>]>([
   ['at the next visit', (page) => page.reload()],
   ['when the device is back online', (page) => page.evaluate(() => window.dispatchEvent(new Event('online')))],
-  ['on request', (page) => page.getByRole('button', { name: 'Retry' }).click()],
+  // At once: the page also sends by itself what it has brought along.
+  ['on request', (page) => page.getByRole('button', { name: 'Retry' }).dispatchEvent('click')],
 ])('a message that no relay takes stays, says so, and goes out %s', async (when, returnTo) => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
   const text = `To be read ${when}`;

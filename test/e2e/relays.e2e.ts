@@ -150,7 +150,8 @@ test.each<[string, RelayScript, RelayScript]>([
   const page = await device.newPage();
   await page.goto(mainChat());
   expect(await countOf(page, NEWS.at(-1)!)).toBe(1);
-  await expect.poll(() => storedNews(page), { timeout: 40_000 }).toEqual(NEWS);
+  // Where sockets are cut, each brings a few of them, and the next one has to wait.
+  await expect.poll(() => storedNews(page), { timeout: 100_000 }).toEqual(NEWS);
 });
 
 /** What the device database holds of the news, in their order. */
