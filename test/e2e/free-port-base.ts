@@ -1,11 +1,13 @@
 import { createServer } from 'node:net';
 
 const PORTS = 12;
+/** From 32,768 on the system hands out ports to whoever asks for any, such as the relays of other tests. */
+const [FIRST, END] = [20_000, 32_000];
 
 /** A port whose next neighbours are free too, for a whole local network. */
 export async function freePortBase(): Promise<number> {
   for (let tries = 0; tries < 50; tries++) {
-    const base = 20_000 + Math.floor(Math.random() * 2_000) * PORTS;
+    const base = FIRST + Math.floor((Math.random() * (END - FIRST)) / PORTS) * PORTS;
     const free = await Promise.all(Array.from({ length: PORTS }, (_, index) => isFree(base + index)));
     if (free.every(Boolean)) return base;
   }
