@@ -1,37 +1,10 @@
 // What people make to have the program their way, and what others get from it.
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { mainChat, member, seriousFaults, signIn } from './steps.ts';
+import type { Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
+import { openMemberPages, PHONE } from './member-pages.ts';
+import { mainChat, seriousFaults } from './steps.ts';
 
-const DESK = { viewport: { width: 1440, height: 900 } };
-const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
-
-let browser: Browser;
-const devices: BrowserContext[] = [];
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-});
-afterAll(() => browser.close());
-afterEach(async () => {
-  await Promise.all(devices.splice(0).map((device) => device.close()));
-});
-
-async function arrive(name: string, options: BrowserContextOptions = DESK): Promise<Page> {
-  const permissions = ['clipboard-read', 'clipboard-write'];
-  const device = await browser.newContext({
-    ...options,
-    permissions,
-    reducedMotion: 'reduce',
-    serviceWorkers: 'block',
-  });
-  devices.push(device);
-  const page = await device.newPage();
-  await signIn(page, member(name).nsec);
-  await composer(page).waitFor();
-  return page;
-}
+const { arrive } = openMemberPages();
 
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 const openSettings = (page: Page, target: string) => page.goto(`${inject('network').app}/settings#${target}`);

@@ -1,32 +1,11 @@
 // Who somebody is: said by themselves, seen by everybody else.
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
-import { chooseFromAccountMenu, member, seriousFaults, signIn } from './steps.ts';
+import { openMemberPages, PHONE } from './member-pages.ts';
+import { chooseFromAccountMenu, member, seriousFaults } from './steps.ts';
 
-const DESK = { viewport: { width: 1440, height: 900 } };
-const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
-
-let browser: Browser;
-const devices: BrowserContext[] = [];
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-});
-afterAll(() => browser.close());
-afterEach(async () => {
-  await Promise.all(devices.splice(0).map((device) => device.close()));
-});
-
-async function arrive(name: string, options: BrowserContextOptions = DESK): Promise<Page> {
-  const device = await browser.newContext({ ...options, reducedMotion: 'reduce', serviceWorkers: 'block' });
-  devices.push(device);
-  const page = await device.newPage();
-  await signIn(page, member(name).nsec);
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
-  return page;
-}
+const { arrive, openPage } = openMemberPages();
 
 const profileOf = (page: Page) => page.getByRole('dialog', { name: 'Profile', exact: true });
 
@@ -100,9 +79,7 @@ test('on a phone a profile says what can be done, fits, and Back leads to the pa
 test('a link to somebody invites who has no account, and opens the profile for who has one', async () => {
   const { app } = inject('network');
   const { pubkey } = member('bob');
-  const device = await browser.newContext({ ...PHONE, reducedMotion: 'reduce', serviceWorkers: 'block' });
-  devices.push(device);
-  const visitor = await device.newPage();
+  const visitor = await openPage(PHONE);
   await visitor.goto(`${app}/${pubkey}`);
   await visitor.getByRole('heading', { name: 'Chat with Bob Lindqvist on OSTREL' }).waitFor();
   await visitor.getByRole('button', { name: 'Join' }).waitFor();

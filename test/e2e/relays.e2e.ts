@@ -21,16 +21,12 @@ const LAST_VISIT_MS = 9 * 60_000;
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
 let seeded: readonly NostrEvent[];
-let news: readonly NostrEvent[];
 const devices: BrowserContext[] = [];
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   network = await startOwnRelays();
   seeded = [...network.relays[0].events];
-  const endMs = Date.now();
-  const messages = NEWS.map((text, at) => ({ text, ms: endMs - (NEWS.length - at) * 500 }));
-  news = await writeMessages('chat', messages);
 });
 afterAll(async () => {
   await browser.close();
@@ -139,6 +135,12 @@ test.each<[string, RelayScript, RelayScript]>([
   await seesChat(lastVisit);
   await lastVisit.close();
 
+  // Written now: on a slow machine the visit would else have been in the middle of them.
+  const endMs = Date.now();
+  const news = await writeMessages(
+    'chat',
+    NEWS.map((text, at) => ({ text, ms: endMs - (NEWS.length - at) * 500 })),
+  );
   const [first, second] = news as [NostrEvent, NostrEvent];
   const altered = { ...first, id: second.id.replace(/^./, (digit) => (digit === 'f' ? '0' : 'f')) };
   const huge = { kind: STREAM_WRAP_KIND, content: 'x'.repeat(1_000_000), tags: [], created_at: second.created_at };

@@ -1,34 +1,13 @@
 // The settings on a desk and on a phone: found by words, reached by keyboard and finger, and kept.
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { memberNamed } from '../network/seed-members.ts';
-import { chooseFromAccountMenu, member, seriousFaults, signIn } from './steps.ts';
+import { openMemberPages, PHONE } from './member-pages.ts';
+import { chooseFromAccountMenu, seriousFaults } from './steps.ts';
 
-const DESK = { viewport: { width: 1440, height: 900 } };
-const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
-
-let browser: Browser;
-const devices: BrowserContext[] = [];
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-});
-afterAll(() => browser.close());
-afterEach(async () => {
-  await Promise.all(devices.splice(0).map((device) => device.close()));
-});
-
-async function arrive(name: string, options: BrowserContextOptions = DESK): Promise<Page> {
-  const device = await browser.newContext({ ...options, reducedMotion: 'reduce', serviceWorkers: 'block' });
-  devices.push(device);
-  const page = await device.newPage();
-  await signIn(page, member(name).nsec);
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
-  return page;
-}
+const { arrive } = openMemberPages();
 
 const openSettings = (page: Page, target = '') => page.goto(`${inject('network').app}/settings#${target}`);
 const background = (page: Page) => page.evaluate(() => getComputedStyle(document.body).backgroundColor);

@@ -18,7 +18,19 @@ import { findQuotedReferences, type QuoteEmbed } from './quoted-references.ts';
 import { useRichText, type RichText } from './text/use-rich-text.ts';
 import type { ChatWriting } from './types.ts';
 
-const loadCommands = lazyModule('page', () => import('../timeline/panels/slash/run-slash-command.ts'));
+type Commands = typeof import('../timeline/panels/slash/run-slash-command.ts');
+
+/** Once they are here a command runs at once, so that no letter overtakes it. */
+let commands: Commands | undefined;
+const loadCommands = lazyModule(
+  'page',
+  async () => (commands = await import('../timeline/panels/slash/run-slash-command.ts')),
+);
+
+function withCommands(act: (commands: Commands) => void, onFailure: () => void): void {
+  if (commands) act(commands);
+  else loadCommands().then(act, onFailure);
+}
 
 const MESSAGES = messageDescriptorMap({
   notSent: { id: 'chatComposer.messageNotSent', defaultMessage: 'Message not sent' },
@@ -109,14 +121,13 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
 
   const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
   const replaceAll = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
-  const runCommand = async ({ arg, command }: ParsedSlashCommand) => {
+  const runCommand = ({ pubkeyFromMention, runSlashCommand }: Commands, { arg, command }: ParsedSlashCommand) => {
     const written = draft.text;
-    const { pubkeyFromMention, runSlashCommand } = await loadCommands();
     const finish = () => {
       onDone();
       draft.forget(written);
     };
-    await runSlashCommand(
+    void runSlashCommand(
       command,
       arg,
       { canModerate, resolvePubkey: pubkeyFromMention },
@@ -140,21 +151,22 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     if (attached.isPending) return;
     const trimmed = draft.text.trim();
     const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
-    if (content.startsWith('/') && attached.urls.length === 0) void runTyped(content);
-    else void send(withUrls(content, attached.urls), draft.text);
+    const sendAsText = () => void send(withUrls(content, attached.urls), draft.text);
+    if (!content.startsWith('/') || attached.urls.length > 0) return sendAsText();
+    // A slash can also begin an ordinary text, which must not wait for code that can't come.
+    withCommands((commands) => {
+      const typed = commands.findTypedCommand(content, capabilities);
+      if (typed) runCommand(commands, typed);
+      else sendAsText();
+    }, sendAsText);
   };
-  /** A slash can also begin an ordinary text, which must not wait for code that can't come. */
-  const runTyped = async (content: string) => {
-    const commands = await loadCommands().catch(() => undefined);
-    const typed = commands?.findTypedCommand(content, capabilities);
-    await (typed ? runCommand(typed) : send(content, draft.text));
-  };
+  const failCommand = () => fail('commandFailed', formatMessage(MESSAGES.actionFailed), draft.text);
   return {
     rich,
     quotes: quotesIn(draft.text),
     capabilities,
     submit,
-    runCommand: (command) => void runCommand({ command, arg: '' }),
+    runCommand: (command) => withCommands((commands) => runCommand(commands, { command, arg: '' }), failCommand),
     replaceAll,
   };
 }

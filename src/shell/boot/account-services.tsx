@@ -1,5 +1,6 @@
-// What runs while an account is signed in, in the order in which it starts. A new service gets a line in the list whose
-// surroundings it needs, or in later-services.tsx when the first messages don't need it. Most draw nothing; each ends when its component goes.
+// What runs while an account is signed in, in the order in which it starts. What the first messages don't need has its
+// line in later-services.tsx, everything else here, in the list whose surroundings it needs. Most draw nothing; each ends
+// when its component goes.
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
