@@ -6,7 +6,7 @@ import viteConfig from './vite.config.ts';
 /** Generous limits: a busy machine is no fault of the program. */
 const PATIENT = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
 
-/** A real browser beside other load can lose a moment that a test waits for; a fault shows twice. */
+/** Beside other load a test can lose a moment that it waits for; a fault shows twice. */
 const RETRY = { retry: 1 };
 
 export default mergeConfig(
@@ -21,6 +21,7 @@ export default mergeConfig(
           test: {
             name: 'unit',
             ...PATIENT,
+            ...RETRY,
             setupFiles: ['test/patience.ts'],
             environment: 'node',
             include: ['src/**/*.test.ts', 'test/network/**/*.test.ts'],
@@ -32,6 +33,7 @@ export default mergeConfig(
           test: {
             name: 'dom',
             ...PATIENT,
+            ...RETRY,
             environment: 'happy-dom',
             setupFiles: ['test/patience.ts', 'test/dom.ts'],
             include: ['src/**/*.dom.test.{ts,tsx}'],

@@ -1,5 +1,6 @@
 // `npm test`: everything that must hold, on a new machine too. Steps that don't disturb each other run side by side.
 import { spawn } from 'node:child_process';
+import { stripVTControlCharacters } from 'node:util';
 import { ensureChromium, ensurePackages } from './install.mjs';
 
 ensurePackages();
@@ -15,6 +16,11 @@ const CHECKS = [
 ];
 
 const startedMs = Date.now();
+/**
+ * What failed, in a line each: the last words of a run, since a log may be cut in the middle.
+ * @type {string[]}
+ */
+const failures = [];
 const outcomes = await Promise.all([
   ...CHECKS.map(([name, command]) => step(name, command)),
   step('unit and component tests', 'vitest run --project unit --project dom'),
@@ -24,7 +30,7 @@ outcomes.push(await step('browser tests', 'vitest run --project browser'));
 outcomes.push(await step('end-to-end tests', 'vitest run --project e2e'));
 
 const failed = outcomes.filter((outcome) => !outcome).length;
-console.log(`\n${outcomes.length - failed} passed, ${failed} failed`);
+console.log(`\n${[...new Set(failures)].join('\n')}\n${outcomes.length - failed} passed, ${failed} failed`);
 process.exitCode = failed > 0 ? 1 : 0;
 
 /**
@@ -50,7 +56,14 @@ function step(name, command) {
       // Of what passed, the last lines tell how much ran.
       if (code === 0)
         console.log(`ok      ${name} (at ${seconds} s)\n${text.split('\n').slice(-8).join('\n').trimEnd()}`);
-      else console.log(`FAILED  ${name} (at ${seconds} s)\n${text}`);
+      else {
+        console.log(`FAILED  ${name} (at ${seconds} s)\n${text}`);
+        const lines = stripVTControlCharacters(text).split('\n');
+        failures.push(
+          `FAILED  ${name}`,
+          ...lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line)),
+        );
+      }
       resolve(code === 0);
     });
   });

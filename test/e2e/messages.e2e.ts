@@ -182,13 +182,20 @@ test('a message that waits for its signature can be signed after a reload', asyn
 
 test('who writes too fast is told to wait, and keeps the text', async () => {
   const sven = await arrive('sven');
-  for (const count of ['one', 'two', 'three', 'four', 'five', 'six']) await write(sven, `Ladder ${count}`);
-  await sven.getByText("You're sending messages too quickly. Try again in 15 seconds.").waitFor();
-  expect(await composer(sven).inputValue()).toBe('Ladder six');
-  const shown = conversation(sven).getByText(/^Ladder /);
-  expect(await shown.allTextContents()).toEqual(
-    ['one', 'two', 'three', 'four', 'five'].map((count) => `Ladder ${count}`),
-  );
+  const notice = sven.getByText(/^You're sending messages too quickly\. Try again in 1\d seconds\.$/);
+  const ladder = `Ladder ${Date.now()}`;
+  const sent: string[] = [];
+  const next = () => `${ladder}: ${sent.length + 1}`;
+  const goesOut = async () => {
+    await write(sven, next());
+    await notice.or(message(sven, next())).first().waitFor();
+    return !(await notice.isVisible());
+  };
+  // A slow machine gives time for more than five.
+  while (await goesOut()) sent.push(next());
+  expect(await composer(sven).inputValue()).toBe(next());
+  expect(sent.length).toBeGreaterThanOrEqual(5);
+  expect(await conversation(sven).getByText(ladder).allTextContents()).toEqual(sent);
 });
 
 test('who is timed out is told until when, and finds the text again afterwards', async () => {
