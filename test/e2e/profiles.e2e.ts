@@ -27,7 +27,7 @@ async function pictureOf(page: Page): Promise<Buffer> {
 
 test('another member sees a new name, picture and field without a reload', async () => {
   const [farid, bob] = await Promise.all([arrive('farid'), arrive('bob')]);
-  await chooseFromAccountMenu(farid, 'Farid', 'Edit profile');
+  await chooseFromAccountMenu(farid, /^Farid/, 'Edit profile');
   const settings = farid.getByRole('dialog', { name: 'Settings' });
   await settings.getByRole('textbox', { name: 'Name' }).fill('Farid of the long cable');
   await settings.getByRole('button', { name: 'Change avatar' }).click();
@@ -42,7 +42,11 @@ test('another member sees a new name, picture and field without a reload', async
   await settings.getByRole('textbox', { name: 'Value or URL' }).fill('https://cables.example/');
   await settings.getByText('Profile saved').waitFor();
 
-  await bob.getByRole('article').getByRole('button', { name: 'Farid', exact: true }).last().click();
+  await bob
+    .getByRole('article')
+    .getByRole('button', { name: /^Farid/ })
+    .last()
+    .click();
   await bob.getByRole('button', { name: 'View profile' }).click();
   const seen = profileOf(bob);
   await seen.getByRole('heading', { name: 'Farid of the long cable' }).waitFor();
@@ -51,6 +55,7 @@ test('another member sees a new name, picture and field without a reload', async
   const shown = bob.getByRole('dialog', { name: 'Pictures' }).getByRole('img');
   await expect.poll(() => shown.evaluate((image: HTMLCanvasElement) => image.width)).toBe(200);
   await bob.keyboard.press('Escape');
+  await shown.waitFor({ state: 'detached' });
   await bob.keyboard.press('Escape');
   await seen.waitFor({ state: 'detached' });
   const message = bob.getByRole('article').filter({ hasText: LAST_WORDS });

@@ -36,7 +36,7 @@ export async function signIn(page: Page, keyOrLink: string): Promise<void> {
 }
 
 /** Chooses from the menu of the account that is signed in. */
-export async function chooseFromAccountMenu(page: Page, accountName: string, item: string): Promise<void> {
+export async function chooseFromAccountMenu(page: Page, accountName: string | RegExp, item: string): Promise<void> {
   await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();
   await page.getByRole('menuitem', { name: item }).click();
 }
