@@ -16,6 +16,11 @@ import { MessagesMark } from './messages-mark.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 
+const MODERATION_PANE = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/page/moderation/moderation-pane.tsx')).ModerationPane,
+);
+
 const PANES: PageParts['panes'] = {
   all: PAGES.FeedPane,
   mentions: lazyPart(
@@ -23,6 +28,7 @@ const PANES: PageParts['panes'] = {
     async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
+  audit: MODERATION_PANE,
 };
 
 export const CommunityPage = () => (

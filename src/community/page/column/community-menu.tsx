@@ -1,4 +1,4 @@
-import { Bell, BellOff, CheckCheck, LogOut, SlidersVertical, type LucideIcon } from 'lucide-react';
+import { Bell, BellOff, CheckCheck, KeyRound, LogOut, Shield, SlidersVertical, type LucideIcon } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -7,7 +7,10 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { firstModerationPane } from '../moderation/moderation-pane.tsx';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '../panes/page-parts.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
@@ -17,6 +20,9 @@ const MESSAGES = messageDescriptorMap({
   markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
   mute: { id: 'tavrinePage.communityMenu.mute', defaultMessage: 'Mute community' },
   unmute: { id: 'tavrinePage.communityMenu.unmute', defaultMessage: 'Unmute community' },
+  moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
+  rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
+  upgradeSecurity: { id: 'tavrinePage.communityMenu.upgradeSecurity', defaultMessage: 'Upgrade security' },
   leave: { id: 'tavrinePage.communityMenu.leave', defaultMessage: 'Leave community' },
   remove: { id: 'tavrinePage.communityMenu.remove', defaultMessage: 'Remove community' },
 });
@@ -24,7 +30,11 @@ const MESSAGES = messageDescriptorMap({
 /** What the member can do with the community as a whole, now. It unfolds below the name. */
 export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { communityId, isDissolved, openPane } = useCommunityPage();
+  const page = useCommunityPage();
+  const { community, communityId, isDissolved, members, openPane } = page;
+  const openDialog = useOpenPageDialog();
+  const { canRotateKeys } = useModeration(community, members);
+  const firstPane = firstModerationPane(page);
   const { panes } = usePageParts();
   const { byChannel, markAllRead } = useCommunityUnread();
   const { isCommunityMuted, toggleCommunityMute } = useMutes();
@@ -57,12 +67,27 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
           onClick={closeAfter(() => openPane('settings'))}
         />
       )}
+      {firstPane && (
+        <MenuRow
+          icon={Shield}
+          text={formatMessage(MESSAGES.moderation)}
+          onClick={closeAfter(() => openPane(firstPane))}
+        />
+      )}
       <MenuRow
         icon={isMuted ? Bell : BellOff}
         text={formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
         onClick={closeAfter(() => toggleCommunityMute(room))}
       />
       <hr className="menu-line border-0" />
+      {canRotateKeys && !isDissolved && (
+        <MenuRow
+          destructive
+          icon={KeyRound}
+          text={formatMessage(community?.controlPk ? MESSAGES.rotateKeys : MESSAGES.upgradeSecurity)}
+          onClick={closeAfter(() => openDialog({ kind: 'rotateKeys' }))}
+        />
+      )}
       <MenuRow
         destructive
         icon={LogOut}

@@ -1,25 +1,21 @@
 import { UserRoundCheck, UserRoundX } from 'lucide-react';
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { useContext, useState, type ReactNode } from 'react';
 import { useBlockToggle } from '#src/accounts/lists/mutes/use-block-toggle.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import type { RolePicker } from './role-picker.ts';
 import type { ModerationAction } from './types.ts';
+import { UserModerationContext } from './user-moderation-context.ts';
 
 const MESSAGES = messageDescriptorMap({
   block: { id: 'useUserModeration.block', defaultMessage: 'Block person' },
   unblock: { id: 'useUserModeration.unblock', defaultMessage: 'Unblock person' },
 });
 
-/** What the page around lets its reader do to a person; it knows the rules of the place. */
-export interface UserModerationRules {
-  readonly actionsFor: (pubkey: string) => readonly ModerationAction[];
-}
-
-export const UserModerationContext = createContext<UserModerationRules | undefined>(undefined);
-
 export interface UserModeration {
   readonly actions: readonly ModerationAction[];
+  readonly rolePicker: RolePicker | undefined;
   /** To be drawn outside the menu, which is gone when they open. */
   readonly dialogs: ReactNode;
 }
@@ -45,6 +41,7 @@ export function useUserModeration(pubkey: string | undefined): UserModeration {
       ...ofPage.map((action) => (action.confirm ? { ...action, onSelect: () => setAsked(action) } : action)),
       ...(canMute ? [block] : []),
     ],
+    rolePicker: pubkey === undefined ? undefined : rules?.rolePickerFor?.(pubkey),
     dialogs: asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />,
   };
 }

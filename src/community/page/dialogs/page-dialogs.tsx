@@ -1,0 +1,24 @@
+import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
+import { RotateKeys } from './rotate-keys.tsx';
+
+export interface PageDialogsProps {
+  readonly dialog: PageDialog;
+  readonly onClose: () => void;
+}
+
+/** The one that is asked for. */
+export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
+  switch (dialog.kind) {
+    case 'ban':
+      return <BanDialog {...dialog} onClose={onClose} />;
+    case 'kick':
+      return <KickDialog {...dialog} onClose={onClose} />;
+    case 'nickname':
+      return <NicknameDialog {...dialog} onClose={onClose} />;
+    case 'timeout':
+      return <TimeoutDialog {...dialog} onClose={onClose} />;
+    case 'rotateKeys':
+      return <RotateKeys onClose={onClose} />;
+  }
+}
