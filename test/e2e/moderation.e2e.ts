@@ -31,3 +31,29 @@ test('the owner names and silences a member, who reads until when, and writes ag
   await owner.getByRole('article').filter({ hasText: 'Thank you' }).waitFor();
   expect(await owner.getByRole('dialog').count()).toBe(0);
 });
+
+test('a channel is made, filed and renamed for everybody, and gone when it is deleted', async () => {
+  const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
+  const channel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
+  const inMenu = async (name: string, ...items: string[]) => {
+    await channel(owner, name).click({ button: 'right' });
+    for (const item of items) await owner.getByRole('menuitem', { name: item, exact: true }).click();
+  };
+  await owner.getByRole('button', { name: 'Add channel' }).click();
+  await owner.getByRole('textbox', { name: 'Channel name' }).fill('lost-and-found');
+  await owner.keyboard.press('Enter');
+  await owner.getByRole('heading', { name: 'lost-and-found' }).waitFor();
+  await channel(lin, 'lost-and-found').waitFor();
+  await inMenu('lost-and-found', 'Move to category', 'Workshop');
+  await lin.getByRole('group', { name: 'Workshop' }).getByRole('link', { name: 'lost-and-found' }).waitFor();
+  await inMenu('lost-and-found', 'Rename channel');
+  await owner.getByRole('textbox', { name: 'Channel name' }).fill('found');
+  await owner.keyboard.press('Enter');
+  await channel(lin, 'found').waitFor();
+  await inMenu('found', 'Delete channel');
+  await owner.getByRole('dialog').getByRole('button', { name: 'Delete channel' }).click();
+  await channel(lin, 'found').waitFor({ state: 'detached' });
+  await lin.getByRole('link', { name: /^noticeboard/ }).click({ button: 'right' });
+  await lin.getByRole('menuitem', { name: 'Copy link' }).waitFor();
+  expect(await lin.getByRole('menuitem', { name: 'Rename channel' }).count()).toBe(0);
+});

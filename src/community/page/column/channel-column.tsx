@@ -4,6 +4,8 @@ import { useState } from 'react';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { ChannelList } from './channel-list.tsx';
 import { ColumnPlaces } from './column-places.tsx';
 import { CommunityTitle } from './community-title.tsx';
@@ -19,6 +21,8 @@ export interface ChannelColumnProps {
 /** The community with its places and channels, and the account at the foot. */
 export function ChannelColumn({ onSelect }: ChannelColumnProps) {
   const [isMenuOpen, setMenuOpen] = useState(false);
+  const { can, isDissolved } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
   return (
     <ChannelSidebarView
       compactNavigation
@@ -31,6 +35,7 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
           </AskedPart>
         )
       }
+      onAddChannel={can.manageChannels && !isDissolved ? () => openDialog({ kind: 'newChannel' }) : undefined}
       preChannels={<ColumnPlaces onSelect={onSelect} />}
       footer={<SidebarFooter />}
       className="max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0"

@@ -13,7 +13,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { ChannelRow } from './channel-row.tsx';
-import { planChannelGroups } from './plan-channel-groups.ts';
+import { MUTED_GROUP_KEY, planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
 export const ChannelMenuItems = lazyPart(
@@ -21,18 +21,26 @@ export const ChannelMenuItems = lazyPart(
   async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems,
 );
 
+const CategoryMenuItems = lazyPart('page', async () => (await import('./category-menu-items.tsx')).CategoryMenuItems);
+
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
 
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
 export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { channel: current, channels, communityId, view } = useCommunityPage();
+  const { can, channel: current, channels, communityId, isDissolved, view } = useCommunityPage();
   const { byChannel } = useCommunityUnread();
   const { folded, toggle } = useFoldedCategories(communityId);
   const { isTavrineChannelMuted } = useMutes();
   const menu = useContextMenuState();
   const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
   const isWaiting = useDelayedFlag(channels.length === 0);
+  const categoryMenu = useContextMenuState();
+  const [menuCategory, setMenuCategory] = useState('');
+  const openCategoryMenu = (event: MouseEvent, name: string) => {
+    setMenuCategory(name);
+    categoryMenu.onContextMenu(event);
+  };
   const openMenu = (event: MouseEvent, channel: CommunityChannel) => {
     setMenuChannel(channel);
     menu.onContextMenu(event);
@@ -55,7 +63,16 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
       {groups.map(({ category, channels: shown }) => (
         <div key={category?.key ?? ''} role="group" aria-label={category?.name}>
           {category && (
-            <CategoryHeading name={category.name} isFolded={category.isFolded} onToggle={() => toggle(category.key)} />
+            <CategoryHeading
+              name={category.name}
+              isFolded={category.isFolded}
+              onToggle={() => toggle(category.key)}
+              onContextMenu={
+                can.manageChannels && !isDissolved && category.key !== MUTED_GROUP_KEY
+                  ? (event) => openCategoryMenu(event, category.name)
+                  : undefined
+              }
+            />
           )}
           {shown.map((channel) => (
             <ChannelRow
@@ -74,6 +91,9 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
       <PointMenu menu={menu} className="w-56">
         {menuChannel && <ChannelMenuItems channel={menuChannel} />}
       </PointMenu>
+      <PointMenu menu={categoryMenu} className="w-52">
+        <CategoryMenuItems name={menuCategory} />
+      </PointMenu>
     </>
   );
 }
@@ -82,14 +102,16 @@ interface CategoryHeadingProps {
   readonly name: string;
   readonly isFolded: boolean;
   readonly onToggle: () => void;
+  readonly onContextMenu: ((event: MouseEvent) => void) | undefined;
 }
 
-const CategoryHeading = ({ isFolded, name, onToggle }: CategoryHeadingProps) => (
+const CategoryHeading = ({ isFolded, name, onContextMenu, onToggle }: CategoryHeadingProps) => (
   <div className="column-wide pt-2">
     <button
       type="button"
       aria-expanded={!isFolded}
       onClick={onToggle}
+      onContextMenu={onContextMenu}
       className="caps flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-9"
     >
       <ChevronDown

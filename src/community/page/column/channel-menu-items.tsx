@@ -13,6 +13,7 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { ChannelStaffItems } from './channel-staff-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   markAsRead: { id: 'channelSidebar.markAsRead', defaultMessage: 'Mark as read' },
@@ -24,9 +25,10 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** What a right click on a channel offers. */
-export function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityChannel }) {
+export function ChannelMenuItems({ channel }: { readonly channel: CommunityChannel }) {
+  const { idHex } = channel;
   const { formatMessage } = useAppIntl();
-  const { communityId } = useCommunityPage();
+  const { can, communityId, isDissolved } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
   const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const { setLevel, tavrineChannelLevel } = useNotificationLevels();
@@ -62,6 +64,7 @@ export function ChannelMenuItems({ channel: { idHex } }: { readonly channel: Com
         level={tavrineChannelLevel(...place)}
         onChange={(level) => setLevel(tavrineChannelLevelKey(communityId, idHex), level)}
       />
+      {can.manageChannels && !isDissolved && <ChannelStaffItems channel={channel} />}
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => void copy(idHex)}>
         <Hash />

@@ -1,4 +1,14 @@
-import { Bell, BellOff, CheckCheck, KeyRound, LogOut, Shield, SlidersVertical, type LucideIcon } from 'lucide-react';
+import {
+  Bell,
+  BellOff,
+  CheckCheck,
+  KeyRound,
+  LogOut,
+  Plus,
+  Shield,
+  SlidersVertical,
+  type LucideIcon,
+} from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -20,6 +30,7 @@ const MESSAGES = messageDescriptorMap({
   markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
   mute: { id: 'tavrinePage.communityMenu.mute', defaultMessage: 'Mute community' },
   unmute: { id: 'tavrinePage.communityMenu.unmute', defaultMessage: 'Unmute community' },
+  createChannel: { id: 'tavrinePage.communityMenu.createChannel', defaultMessage: 'Create channel' },
   moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
   rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
   upgradeSecurity: { id: 'tavrinePage.communityMenu.upgradeSecurity', defaultMessage: 'Upgrade security' },
@@ -65,6 +76,13 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
           icon={SlidersVertical}
           text={formatMessage(PANE_HEADINGS.settings)}
           onClick={closeAfter(() => openPane('settings'))}
+        />
+      )}
+      {page.can.manageChannels && !isDissolved && (
+        <MenuRow
+          icon={Plus}
+          text={formatMessage(MESSAGES.createChannel)}
+          onClick={closeAfter(() => openDialog({ kind: 'newChannel' }))}
         />
       )}
       {firstPane && (

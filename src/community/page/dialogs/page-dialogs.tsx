@@ -1,4 +1,7 @@
 import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
+import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
+import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
 import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
 import { RotateKeys } from './rotate-keys.tsx';
 
@@ -20,5 +23,15 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <TimeoutDialog {...dialog} onClose={onClose} />;
     case 'rotateKeys':
       return <RotateKeys onClose={onClose} />;
+    case 'newChannel':
+      return <NewChannelDialog {...dialog} onClose={onClose} />;
+    case 'renameChannel':
+      return <RenameChannelDialog {...dialog} onClose={onClose} />;
+    case 'deleteChannel':
+      return <DeleteChannelDialog {...dialog} onClose={onClose} />;
+    case 'nameCategory':
+      return <CategoryNameDialog {...dialog} onClose={onClose} />;
+    case 'deleteCategory':
+      return <DeleteCategoryDialog {...dialog} onClose={onClose} />;
   }
 }

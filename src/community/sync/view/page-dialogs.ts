@@ -1,6 +1,7 @@
 // What the page of a community can ask its member, from wherever it is asked for.
 import { createContext, useContext } from 'react';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface MembersDialog {
   readonly targets: readonly Pubkey[];
@@ -13,10 +14,31 @@ export interface PersonDialog {
   readonly pubkey: Pubkey;
 }
 
+export interface ChannelDialog {
+  readonly channel: CommunityChannel;
+}
+
+export interface CategoryDialog {
+  /** With ranked roles: the category that is renamed. */
+  readonly categoryId?: Hex64;
+  /** Empty for a new one. */
+  readonly name: string;
+  readonly channelIds: readonly ChannelId[];
+}
+
+export interface NamedCategory {
+  readonly categoryId: Hex64;
+  readonly name: string;
+}
+
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
-  | { readonly kind: 'rotateKeys' };
+  | { readonly kind: 'rotateKeys' }
+  | { readonly kind: 'newChannel'; readonly category?: Hex64 }
+  | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
+  | ({ readonly kind: 'nameCategory' } & CategoryDialog)
+  | ({ readonly kind: 'deleteCategory' } & NamedCategory);
 
 /** Opens it over the page. Outside a community nothing opens. */
 export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});
