@@ -29,6 +29,10 @@ const PANES: PageParts['panes'] = {
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
   audit: MODERATION_PANE,
+  settings: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/settings/community-settings-pane.tsx')).CommunitySettingsPane,
+  ),
 };
 
 export const CommunityPage = () => (
