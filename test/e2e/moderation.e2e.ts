@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 
-const { arrive } = openMemberPages();
+const { arrive, openPage } = openMemberPages();
 
 async function choose(page: Page, person: RegExp, action: string): Promise<void> {
   await page.getByRole('article').getByRole('button', { name: person }).last().click();
@@ -56,4 +56,37 @@ test('a channel is made, filed and renamed for everybody, and gone when it is de
   await lin.getByRole('link', { name: /^noticeboard/ }).click({ button: 'right' });
   await lin.getByRole('menuitem', { name: 'Copy link' }).waitFor();
   expect(await lin.getByRole('menuitem', { name: 'Rename channel' }).count()).toBe(0);
+});
+
+test('who is invited by a link comes in, and nobody does once it is revoked', async () => {
+  const owner = await arrive('owner');
+  await owner.getByRole('button', { name: /Community menu/ }).click();
+  await owner.getByRole('button', { name: 'Invite people' }).click();
+  const dialog = owner.getByRole('dialog', { name: 'Invite people' });
+  await dialog.getByRole('button', { name: 'Link options' }).click();
+  const label = `For the tower ${Date.now()}`;
+  await dialog.getByRole('textbox', { name: 'Invite label' }).fill(label);
+  await dialog.getByRole('button', { name: 'Create a new link with these options' }).click();
+  await owner.getByText('Invite link copied').waitFor();
+  const url = await owner.evaluate(() => navigator.clipboard.readText());
+  await owner.keyboard.press('Escape');
+
+  const stranger = await openPage();
+  await stranger.goto(url);
+  await stranger
+    .getByRole('heading', { name: /Ostrel/ })
+    .first()
+    .waitFor();
+  await owner.getByRole('button', { name: /Community menu/ }).click();
+  await owner.getByRole('button', { name: 'Moderation' }).click();
+  const row = owner.getByRole('listitem').filter({ hasText: `Label: ${label}` });
+  await row.getByRole('button', { name: 'Revoke' }).click();
+  // The last one closes the community.
+  await owner.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
+  await owner.getByText('Invite link revoked').waitFor();
+  await stranger.reload();
+  await stranger
+    .getByText(/revoked|no longer/i)
+    .first()
+    .waitFor();
 });

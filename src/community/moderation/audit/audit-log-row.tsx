@@ -1,13 +1,9 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
-import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
-import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -43,21 +39,14 @@ export function AuditLogRow({ row }: { readonly row: AuditRow }) {
   const { formatMessage } = useAppIntl();
   const { owner } = useCommunityPage();
   const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
-  const { data } = useAuthor(author);
-  const name = useDisplayName(author, data?.metadata);
   const version = String(row.version);
   return (
     <li className="flex gap-3 rounded-sm px-2 py-2 hover:bg-wash-1">
-      <Avatar shape={getAvatarShape(data?.metadata)} className="mt-0.5 size-8">
-        <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
-        <AvatarFallback>
-          <AvatarInitial name={name} pubkey={author} />
-        </AvatarFallback>
-      </Avatar>
+      <PersonFace pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">
           <strong>
-            <UserName pubkey={author} name={name} />
+            <UserName pubkey={author} />
           </strong>
           {author === owner && <Pill>{formatMessage(MESSAGES.ownerBadge)}</Pill>}
           <span>{action}</span>

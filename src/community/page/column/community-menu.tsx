@@ -7,6 +7,7 @@ import {
   Plus,
   Shield,
   SlidersVertical,
+  UserRoundPlus,
   type LucideIcon,
 } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
@@ -30,6 +31,7 @@ const MESSAGES = messageDescriptorMap({
   markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
   mute: { id: 'tavrinePage.communityMenu.mute', defaultMessage: 'Mute community' },
   unmute: { id: 'tavrinePage.communityMenu.unmute', defaultMessage: 'Unmute community' },
+  invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
   createChannel: { id: 'tavrinePage.communityMenu.createChannel', defaultMessage: 'Create channel' },
   moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
   rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
@@ -76,6 +78,13 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
           icon={SlidersVertical}
           text={formatMessage(PANE_HEADINGS.settings)}
           onClick={closeAfter(() => openPane('settings'))}
+        />
+      )}
+      {page.me && !isDissolved && (
+        <MenuRow
+          icon={UserRoundPlus}
+          text={formatMessage(MESSAGES.invitePeople)}
+          onClick={closeAfter(() => openDialog({ kind: 'invite' }))}
         />
       )}
       {page.can.manageChannels && !isDissolved && (

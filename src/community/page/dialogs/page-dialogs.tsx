@@ -1,3 +1,4 @@
+import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
 import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
 import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
@@ -23,6 +24,8 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <TimeoutDialog {...dialog} onClose={onClose} />;
     case 'rotateKeys':
       return <RotateKeys onClose={onClose} />;
+    case 'invite':
+      return <InviteDialog onClose={onClose} />;
     case 'newChannel':
       return <NewChannelDialog {...dialog} onClose={onClose} />;
     case 'renameChannel':

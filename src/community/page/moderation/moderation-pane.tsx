@@ -26,6 +26,14 @@ const toAll = (): boolean => true;
 /** In the order of their tabs. A new one gets its line here. */
 const MODERATION_VIEWS: readonly ModerationView[] = [
   {
+    pane: 'invites',
+    isOpenTo: toAll,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/invites/invites-view.tsx')).InvitesView,
+    ),
+  },
+  {
     pane: 'audit',
     isOpenTo: toAll,
     Part: lazyPart(

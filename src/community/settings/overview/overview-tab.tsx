@@ -2,17 +2,13 @@ import { ImagePlus, Link, Pencil, Users } from 'lucide-react';
 import { useState } from 'react';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { ImageLightbox } from '#src/media/lightbox/lightbox.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
-import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
-import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -241,17 +237,10 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
 
 function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
   const { formatMessage } = useAppIntl();
-  const { data } = useAuthor(pubkey);
-  const name = useDisplayName(pubkey, data?.metadata);
   return (
     <div className="flex items-center gap-2">
-      <Avatar shape={getAvatarShape(data?.metadata)} className="size-6">
-        <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
-        <AvatarFallback className="text-2xs">
-          <AvatarInitial name={name} pubkey={pubkey} />
-        </AvatarFallback>
-      </Avatar>
-      <UserName pubkey={pubkey} name={name} />
+      <PersonFace pubkey={pubkey} className="size-6" />
+      <UserName pubkey={pubkey} />
       <Pill>{formatMessage(MESSAGES.owner)}</Pill>
     </div>
   );
