@@ -99,6 +99,8 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
 /** Which of them stand at the community's present control address. */
 export const controlSnapshotQueryKey = (communityId: string | null, controlAddress: string) =>
   ['tavrine', 'control-snapshot', communityId, controlAddress] as const;
+/** What has been reported to the moderators of a community. */
+export const communityReportsKey = (communityId: string) => ['tavrine', 'reports', communityId] as const;
 /** When a community was dissolved, in milliseconds, or null. */
 export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'dissolved', communityId] as const;
 /** The `OpenedRumorRow`s of a channel, in the order of `mergeChannelRows`. */

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { hasPage, PAGES } from './pages.ts';
+import { RemoveFromDeviceContext, type RemoveFromDevice } from '#src/chat/timeline/message/menu/remove-from-device.ts';
 import { HasPageContext } from '#src/shell/routes/built-pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -29,13 +30,20 @@ const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
+const removeFromDevice: RemoveFromDevice = async (...message) => {
+  const { purgeEventLocally } = await import('#src/community/sync/store/local/purge-event.ts');
+  await purgeEventLocally(...message);
+};
+
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
   <HasPageContext value={hasPage}>
-    <PeopleDrawing>
-      <Frame>{children}</Frame>
-    </PeopleDrawing>
+    <RemoveFromDeviceContext value={removeFromDevice}>
+      <PeopleDrawing>
+        <Frame>{children}</Frame>
+      </PeopleDrawing>
+    </RemoveFromDeviceContext>
   </HasPageContext>
 );
 

@@ -5,6 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -14,6 +15,8 @@ import type { ConversationWriting, MessageLook } from '#src/chat/conversation/ty
 import { dmTimerNoticeText } from '#src/chat/timeline/fold/disappearing/timer-notices.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { PUBLIC_REPORT } from '#src/chat/timeline/panels/report/report.ts';
 import { DisappearingTimerNotice } from '#src/community/page/channel/timer-notice.tsx';
 import { useWhenSeen } from '#src/community/page/state/use-when-seen.ts';
 import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
@@ -86,6 +89,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   const [allowsLegacy, setAllowsLegacy] = useState(false);
   const [query, setQuery] = useState<string>();
   const [isBlocking, setBlocking] = useState(false);
+  const [isReporting, setReporting] = useState(false);
   const isSearching = query !== undefined && query.trim() !== '';
   const watchSight = useInSight(controls.decryptVisible);
   useReadMark(conversation, latestAt);
@@ -145,6 +149,7 @@ export function DmConversationView(props: DmConversationViewProps) {
                 onSearch={setQuery}
                 onBack={onBack}
                 onBlock={() => setBlocking(true)}
+                onReport={() => setReporting(true)}
               />
               {controls.decryptDeclined && controls.hasEncrypted && <LockedBanner onDecrypt={controls.decryptAll} />}
             </>
@@ -175,6 +180,11 @@ export function DmConversationView(props: DmConversationViewProps) {
         />
         {isBlocking && peer && (
           <BlockDialog pubkey={peer} name={name} onClose={() => setBlocking(false)} onBlocked={props.onBlocked} />
+        )}
+        {isReporting && peer && (
+          <AskedPart onFailure={() => setReporting(false)}>
+            <ReportDialog target={{ pubkey: peer }} destination={PUBLIC_REPORT} onClose={() => setReporting(false)} />
+          </AskedPart>
         )}
       </ProfileCardProvider>
     </StrangersMedia>

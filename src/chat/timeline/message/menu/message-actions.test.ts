@@ -65,6 +65,18 @@ test.each([
     'reply thread | copy-text copy-id copy-link | view-profile copy-npub | delete',
   ],
   ['read-only', { event, onJump: act }, { hide: undefined }, 'jump | copy-text copy-id | view-profile copy-npub'],
+  [
+    "someone's, where reports are read",
+    member,
+    { askToReport: act },
+    'reply thread | copy-text copy-id copy-link | view-profile copy-npub [hide] [report]',
+  ],
+  [
+    'own, where reports are read',
+    { event },
+    { ...own, askToReport: act },
+    '| copy-text copy-id | view-profile copy-npub',
+  ],
   ['encrypted', { event, rumor: event }, {}, '| copy-text | view-profile copy-npub [hide]'],
   ['by a peer without a profile', { event, identityOverride: { name: 'Ada' } }, {}, '| copy-text [hide]'],
   [

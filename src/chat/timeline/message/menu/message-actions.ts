@@ -3,6 +3,7 @@ import {
   Copy,
   EyeOff,
   Fingerprint,
+  Flag,
   Forward,
   KeyRound,
   Link,
@@ -40,6 +41,7 @@ const LABELS = messageDescriptorMap({
   viewProfile: { id: 'chatMessage.viewProfile', defaultMessage: 'View profile' },
   copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
   hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
+  report: { id: 'chatMessage.report', defaultMessage: 'Report message' },
   delete: { id: 'chatMessage.delete', defaultMessage: 'Delete message' },
 });
 const RESULTS = messageDescriptorMap({
@@ -60,6 +62,8 @@ export interface ActionSurroundings {
   readonly authorActions: readonly MessageAction[];
   /** Missing when nobody is signed in. */
   readonly hide: ((id: string) => void) | undefined;
+  /** Missing where nobody would read it. */
+  readonly askToReport?: (() => void) | undefined;
   readonly openProfile: (pubkey: string) => void;
   readonly startSelectText: () => void;
   readonly askToDelete: () => void;
@@ -115,6 +119,9 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
 
   if (hide && !isEditing && !isOwn) {
     offer('hide', translate(LABELS.hide), EyeOff, () => hide(event.id), { moderation: true });
+  }
+  if (around.askToReport && !isEditing && !isOwn && !identityOverride) {
+    offer('report', translate(LABELS.report), Flag, around.askToReport, { destructive: true, moderation: true });
   }
   if (mayDelete) {
     const place = isOwn ? { groupStart: true } : { moderation: true };

@@ -1,9 +1,14 @@
-import { UserRoundCheck, UserRoundX } from 'lucide-react';
+import { Flag, UserRoundCheck, UserRoundX } from 'lucide-react';
 import { useContext, useState, type ReactNode } from 'react';
 import { useBlockToggle } from '#src/accounts/lists/mutes/use-block-toggle.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useChatScope } from '../../room/chat-scope.ts';
+import { reportDestinationFor } from '../report/report.ts';
 import type { RolePicker } from './role-picker.ts';
 import type { ModerationAction } from './types.ts';
 import { UserModerationContext } from './user-moderation-context.ts';
@@ -11,7 +16,13 @@ import { UserModerationContext } from './user-moderation-context.ts';
 const MESSAGES = messageDescriptorMap({
   block: { id: 'useUserModeration.block', defaultMessage: 'Block person' },
   unblock: { id: 'useUserModeration.unblock', defaultMessage: 'Unblock person' },
+  report: { id: 'useUserModeration.report', defaultMessage: 'Report person' },
 });
+
+export const ReportDialog = lazyPart(
+  'elsewhere',
+  async () => (await import('../report/report-dialog.tsx')).ReportDialog,
+);
 
 export interface UserModeration {
   readonly actions: readonly ModerationAction[];
@@ -21,11 +32,19 @@ export interface UserModeration {
 }
 
 /** Everything that the person who reads can do to another one, wherever that one shows. */
-export function useUserModeration(pubkey: string | undefined): UserModeration {
+export function useUserModeration(
+  pubkey: string | undefined,
+  /** The menu of a message reports the message instead. */
+  { report = true }: { readonly report?: boolean } = {},
+): UserModeration {
   const { formatMessage } = useAppIntl();
   const rules = useContext(UserModerationContext);
   const { muted, canMute, pending, toggle } = useBlockToggle(pubkey);
   const [asked, setAsked] = useState<ModerationAction>();
+  const [isReporting, setReporting] = useState(false);
+  const self = useCurrentUser().user?.pubkey;
+  const destination = reportDestinationFor(useChatScope());
+  const canReport = report && pubkey && self && pubkey !== self && destination;
 
   const ofPage = (pubkey && rules?.actionsFor(pubkey)) || [];
   const block: ModerationAction = {
@@ -36,13 +55,30 @@ export function useUserModeration(pubkey: string | undefined): UserModeration {
     disabled: pending,
     onSelect: () => void toggle(),
   };
+  const reportPerson: ModerationAction = {
+    id: 'report',
+    label: formatMessage(MESSAGES.report),
+    icon: Flag,
+    destructive: true,
+    onSelect: () => setReporting(true),
+  };
   return {
     actions: [
       ...ofPage.map((action) => (action.confirm ? { ...action, onSelect: () => setAsked(action) } : action)),
       ...(canMute ? [block] : []),
+      ...(canReport ? [reportPerson] : []),
     ],
     rolePicker: pubkey === undefined ? undefined : rules?.rolePickerFor?.(pubkey),
-    dialogs: asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />,
+    dialogs: (
+      <>
+        {asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />}
+        {isReporting && canReport && (
+          <AskedPart onFailure={() => setReporting(false)}>
+            <ReportDialog target={{ pubkey }} destination={destination} onClose={() => setReporting(false)} />
+          </AskedPart>
+        )}
+      </>
+    ),
   };
 }
 
