@@ -7,6 +7,7 @@ import { startGifServer } from './gif-server.ts';
 import { startMediaServer } from './media-server.ts';
 import { startPreviewServer } from './preview-server.ts';
 import { startTestRelay } from './relay.ts';
+import { seedAvatars } from './seed-avatars.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
 
 export type { AppKind };
@@ -47,6 +48,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
+  await seedAvatars(media);
   const seeded = await seedNetwork({ relays, media, site });
   const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url].map((url) => new URL(url).host);
   const server = await startAppServer({
@@ -57,6 +59,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     settings: {
       RELAYS: relays.map(({ url }) => url).join(','),
       BLOSSOM_SERVERS: media.url,
+      DEFAULT_AVATAR_SERVER: media.url,
       LOCAL_HOSTS: hosts.join(','),
       GIFVERSE_ORIGIN: gifs.url,
       PUBLIC_WEB_ORIGIN: site,

@@ -1,5 +1,7 @@
 // Prefixes of the device database's key-value store, one builder a purpose.
 
+/** Up to which build's form all these values have been brought. */
+export const SCHEMA_VERSION_KEY = 'db:version';
 export const FOLDED_PREFIX = 'folded:';
 export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
 /** Chunks of the ids of events whose signatures have been checked. */
@@ -40,10 +42,14 @@ export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubk
 
 /** Messages of channels that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';
+export const CHANNEL_SEALS_PREFIX = 't2seal:';
 /** The signed seal of a rumor, for those that have to be passed on with it. */
-export const sealKey = (communityId: string, rumorId: string) => `t2seal:${communityId}:${rumorId}`;
+export const sealKey = (communityId: string, rumorId: string) => `${CHANNEL_SEALS_PREFIX}${communityId}:${rumorId}`;
+export const CONTROL_MARKS_PREFIX = 't2snap:';
 /** Marks the control rumors that were read from one control address. */
-export const controlMarksPrefix = (communityId: string) => `t2snap:${communityId}:`;
+export const controlMarksPrefix = (communityId: string) => `${CONTROL_MARKS_PREFIX}${communityId}:`;
+/** Older builds kept one list for each guestbook address. */
+export const FORMER_GUESTBOOK_MARKS_PREFIX = 't2gbpk:';
 /** Marks from which guestbook addresses a rumor was read. */
 export const guestbookMarksPrefix = (communityId: string) => `t2gbaddr:${communityId}:`;
 /** When each author was first seen in a channel. */

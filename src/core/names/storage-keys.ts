@@ -34,6 +34,10 @@ export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
 export const TERMS_ACCEPTED_KEY = 'ostrel:terms-accepted';
 /** Scoped by account. */
 export const SIGNUP_PROFILE_PENDING_KEY = 'ostrel:signup-profile-pending';
+/** The name and the picture that a new account has chosen, until it has finished its profile. */
+export const signupProfileDraftKey = (pubkey: string) => `ostrel:signup-profile-draft:${pubkey}`;
+/** Scoped by account: its key was made here and has not been saved anywhere else. */
+export const KEY_BACKUP_PENDING_KEY = 'ostrel:key-backup-pending';
 
 export const VOICE_DEVICE_KEYS = {
   audioinput: 'ostrel:voice:micDeviceId',
@@ -78,6 +82,8 @@ export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
 
+/** In the tab's own storage: the invite that somebody has accepted before having an account. */
+export const ACCEPTED_INVITE_KEY = 'ostrel:accepted-invite';
 /** In the tab's own storage: the page is being loaded again, since parts of its build are gone. */
 export const CHUNK_RELOADED_KEY = 'ostrel:chunk-reloaded';
 /** Which build that was. */

@@ -42,13 +42,15 @@ export interface InviteDetailProps {
   readonly accepting: boolean;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
-  /** Stands in place of the button that accepts. */
+  /** Stands in place of the button that accepts. Whoever sees it is new here and hears nothing of relays. */
   readonly signInSlot?: ReactNode;
+  /** Small print below the answers. */
+  readonly note?: ReactNode;
 }
 
 /** What somebody is invited to, and the two answers. */
 export function InviteDetail(props: InviteDetailProps) {
-  const { accepting, bundle, communityId, name, onAccept, onDecline, signInSlot } = props;
+  const { accepting, bundle, communityId, name, note, onAccept, onDecline, signInSlot } = props;
   const { formatMessage } = useAppIntl();
   const isExpired = useIsExpired(bundle);
   const hue = communityHue(communityId);
@@ -78,7 +80,7 @@ export function InviteDetail(props: InviteDetailProps) {
         />
         <h1 className="mt-4 text-xl font-semibold break-words">{name}</h1>
         <ul className="mt-1 flex flex-wrap gap-x-2 text-sm text-muted-foreground [&>li+li]:before:me-2 [&>li+li]:before:content-['·']">
-          {bundle.relays.length > 0 && (
+          {bundle.relays.length > 0 && !signInSlot && (
             <li>
               <RelayList relays={bundle.relays} />
             </li>
@@ -104,6 +106,7 @@ export function InviteDetail(props: InviteDetailProps) {
             </Button>
           )}
         </div>
+        {note && <div className="mt-4 flex sm:text-start">{note}</div>}
       </div>
     </div>
   );

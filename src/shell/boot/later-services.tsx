@@ -12,11 +12,14 @@ import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-swe
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
+import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
+  DbMigrationGate, // What older builds have left is brought up to date first.
   HistoryWalk, // Whoever scrolls back finds it here already.
   ReadStateSync,
   SettingsServices,
@@ -31,6 +34,7 @@ const SERVICES: readonly ComponentType[] = [
 const PUSH_SERVICES: readonly ComponentType[] = [
   ControlPlaneSweep, // What the live subscription may have missed of communities.
   CommunityPresenceBeacon,
+  KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
 ];
 

@@ -20,6 +20,7 @@ import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
+import { SignupOverPage } from './signup-over-page.tsx';
 
 export const LoginArea = lazyPart(
   'reading',
@@ -75,6 +76,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
             </SignInScreenContext>
           </AccountAreaContext>
         </div>
+        <SignupOverPage />
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
         {profile.pubkey && (
           <Suspense fallback={<OverlayLoadingScrim onDismiss={goBack} />}>
