@@ -26,7 +26,7 @@ export function DmServices() {
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
   useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
-  useEffect(() => context && watchRemovals(context.self), [context]);
+  useEffect(() => watchRemovals(), []);
   useLiveMessages(context);
   useDm17HistoryTopic(context);
   useDmConversationIndexFeeder();

@@ -19,6 +19,10 @@ export const WRITER_KEYS_PREFIX = 't2writer:';
 export const POSTABLE_SINCE_PREFIX = 't2wpost:';
 /** The signed entries of the operator's blocklist that are in force. */
 export const BLOCKLIST_KV_KEY = 'blocklist:events';
+/** Blocked people whose words have left this device. */
+export const PURGED_AUTHORS_KEY = 'blocklist:banned-users';
+/** Muted people whose media have left the caches, by account. */
+export const evictedMediaKey = (pubkey: string) => `blocked-media-evicted:${pubkey}`;
 /** Texts that a signer has decrypted, by the hash of who, how and what. */
 export const DECRYPTED_PREFIX = 'decrypt:';
 /** Signed events that still have to reach a relay, by event id. */

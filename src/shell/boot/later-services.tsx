@@ -9,6 +9,7 @@ import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-joi
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
+import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
@@ -29,6 +30,7 @@ const SERVICES: readonly ComponentType[] = [
   CustomEmojisSync,
   GuestbookJoinRetry,
   PrivateMessages,
+  BlockedAuthors,
 ];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [

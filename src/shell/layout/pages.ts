@@ -37,7 +37,7 @@ export const PAGES = {
   GiftPage: ComingPage,
   MeshPage: ComingPage,
   UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
-  NaddrPage: ComingPage,
+  NaddrPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/naddr-page.tsx')).NaddrPage),
   ChangelogPage: ComingPage,
   DownloadsPage: ComingPage,
   PrivacyPolicyPage: lazyPart(
