@@ -47,10 +47,13 @@ import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import type { MediaServer } from './media-server.ts';
+import { seedCards } from './seed-cards.ts';
 import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
 import { fixedBytes, type Member, memberNamed, MEMBERS } from './seed-members.ts';
 
 export interface SeedInput {
+  readonly media: MediaServer;
   readonly relays: readonly string[];
   readonly site: string;
   readonly nowMs: number;
@@ -73,7 +76,7 @@ const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('inv
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
 
-export async function seedCommunity({ relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
+export async function seedCommunity({ media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
   const community = makeCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
   try {
@@ -83,13 +86,19 @@ export async function seedCommunity({ relays, site, nowMs }: SeedInput): Promise
       ...(await at(foundedMs, () => writeLists(community, foundedMs))),
       await at(foundedMs, () => writeInvite(community)),
     ];
+    const mainChannelId = bytesToHex(fixedBytes('channel chat'));
+    const inviteUrl = buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays);
+    const chatUrl = `${site}/c/${community.idHex}/${mainChannelId}`;
+    const cards = seedCards({ media, inviteUrl, chatUrl, nowMs });
+    events.push(...cards.events);
     for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
-      events.push(...(await writeConversation(community, channel, nowMs)));
+      const shown = channel.name === 'show-and-tell' ? { ...channel, lines: cards.lines } : channel;
+      events.push(...(await writeConversation(community, shown, nowMs)));
     }
     return {
       communityId: community.idHex,
-      mainChannelId: bytesToHex(fixedBytes('channel chat')),
-      inviteUrl: buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays),
+      mainChannelId,
+      inviteUrl,
       events,
     };
   } finally {
@@ -267,7 +276,11 @@ async function writeConversation(community: Community, channel: SeedChannel, now
           ['p', parent.pubkey],
         ]
       : [];
-    const message = await write(author, { content: line.text, extraTags: replyTags }, ms);
+    const message = await write(
+      author,
+      { kind: line.kind, content: line.text, extraTags: [...replyTags, ...(line.tags ?? [])] },
+      ms,
+    );
     const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
     let later = ms;

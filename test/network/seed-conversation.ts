@@ -8,6 +8,9 @@ export interface Line {
   readonly at: readonly [daysAgo: number, time: string];
   readonly id?: string;
   readonly replyTo?: string;
+  /** Of a message that is more than text. */
+  readonly kind?: number;
+  readonly tags?: string[][];
   /** Emoji and who chose it. */
   readonly reactions?: Readonly<Record<string, readonly MemberName[]>>;
   /** What the writer changed it to later. */
@@ -310,6 +313,8 @@ export const CHANNELS: readonly SeedChannel[] = [
       { by: 'sven', at: [2, '15:47'], text: 'Somebody has a van.' },
     ],
   },
+  // `seedCards` has its lines.
+  { name: 'show-and-tell', category: 'Workshop', topic: 'Things worth a closer look', lines: [] },
 ];
 
 /** Only for those who organise. */

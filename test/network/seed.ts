@@ -21,7 +21,7 @@ export async function seedNetwork({ relays, media, site }: SeedPlaces) {
   const urls = relays.map(({ url }) => url);
   const nowMs = Date.now();
   const accounts = MEMBERS.flatMap((member) => accountEvents(member, media, urls, Math.floor(nowMs / 1000)));
-  const community = await seedCommunity({ relays: urls, site, nowMs });
+  const community = await seedCommunity({ media, relays: urls, site, nowMs });
   for (const relay of relays) relay.add(...accounts, ...community.events);
   return {
     communityId: community.communityId,

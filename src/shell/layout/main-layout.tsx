@@ -3,6 +3,7 @@
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PlaceCardsContext, type PlaceCards } from '#src/chat/render/cards/place-cards.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { hasPage, PAGES } from './pages.ts';
@@ -36,13 +37,21 @@ const removeFromDevice: RemoveFromDevice = async (...message) => {
   await purgeEventLocally(...message);
 };
 
+/** What messages show of places behind their links. */
+const PLACE_CARDS: PlaceCards = {
+  Invite: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
+  Route: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
+};
+
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
   <HasPageContext value={hasPage}>
     <RemoveFromDeviceContext value={removeFromDevice}>
       <PeopleDrawing>
-        <Frame>{children}</Frame>
+        <PlaceCardsContext value={PLACE_CARDS}>
+          <Frame>{children}</Frame>
+        </PlaceCardsContext>
       </PeopleDrawing>
     </RemoveFromDeviceContext>
   </HasPageContext>

@@ -71,7 +71,8 @@ export type BlockToken =
   /** Made of neighbouring images when they are drawn. */
   | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
   | FileToken
-  | { readonly type: 'invite-embed' | 'velk-invite-embed'; readonly url: string }
+  | { readonly type: 'invite-embed'; readonly url: string }
+  | { readonly type: 'velk-invite-embed'; readonly url: string }
   | { readonly type: 'self-chat-embed'; readonly url: string; readonly route: AppRoute; readonly path: string }
   | PreviewToken
   | { readonly type: 'group-invite-embed'; readonly url: string; readonly group: GroupAddress }
