@@ -99,7 +99,7 @@ async function rotateChannels(
   let done = 0;
   const renewed = await mapAbreast(held, CHANNELS_ABREAST, async (channel) => {
     const channelId = idOf(channel);
-    const readers = recipients.filter((member) => mayView(member, channelId));
+    const readers = recipients.filter((member) => !removed.includes(member) && mayView(member, channelId));
     const rotation = {
       community: prior,
       state,

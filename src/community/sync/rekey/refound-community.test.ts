@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
+import { newMember } from '../channel.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 import type { RefoundProgress } from './types.ts';
 
@@ -138,6 +139,36 @@ test('who got the root of an unfinished founding does not keep it when it is the
   await alice.follow();
   expect(await eve.follow()).toBe('cut');
   expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], []]);
+});
+
+test.each([
+  ['also when somebody who got that root has to go by now', ['eve'], 2n, []],
+  ['with fewer members than there were', [], 1n, ['after']],
+] as const)('another device finishes what the first never will, %s', async (_, gone, epoch, eveReads) => {
+  const { deviceOf, general, members } = harbour;
+  const [phone, laptop, alice, eve] = [
+    await deviceOf('mod'),
+    await deviceOf('mod'),
+    await deviceOf('alice'),
+    await deviceOf('eve'),
+  ];
+  for (const device of [phone, alice, eve]) await device.join();
+  const crowd = Array.from({ length: 130 }, () => newMember().pubkey);
+  const stopped = phone.refound({
+    keep: [members.eve.pubkey, ...crowd],
+    onProgress: (progress) => {
+      if (progress.step === 'rolling') phone.actLimit = phone.actCount;
+    },
+  });
+  await expect(stopped).rejects.toThrow('No relay accepted');
+
+  const exclude = gone.map((name) => members[name].pubkey);
+  if (exclude.length > 0) await laptop.ban(...exclude);
+  await laptop.refound({ exclude });
+  await laptop.say(general, 'after');
+  for (const device of [alice, eve]) await device.follow();
+  expect(laptop.community.rootEpoch).toBe(epoch);
+  expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], eveReads]);
 });
 
 test('neither a relay that is gone nor a signer that refuses once stops it', async () => {
