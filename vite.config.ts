@@ -6,7 +6,8 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
-import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
+import { nameFile, nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
+import { trimReact } from './scripts/trim-react.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
 import type { Build } from './src/shell/boot/kept-build.ts';
@@ -123,6 +124,7 @@ export default defineConfig({
   plugins: [
     compileMessages(),
     unusedAlphabets(),
+    trimReact(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),
@@ -145,9 +147,9 @@ export default defineConfig({
     rolldownOptions: {
       // A constant's value is shorter than its name and the lists in which files hand it on.
       optimization: { inlineConst: { mode: 'all', pass: 3 } },
-      output: { codeSplitting: STAGE_CHUNKS },
+      output: { codeSplitting: STAGE_CHUNKS, chunkFileNames: nameFile },
       // Of the cipher package only the cipher is used, but this constant would hold the rest.
-      treeshake: { manualPureFunctions: ['_poly1305_aead'] },
+      treeshake: { manualPureFunctions: ['_poly1305_aead'], propertyReadSideEffects: false },
       // Parts that wait for their moment may lie in the same file as what doesn't.
       // React's compiler has read by then which files it shall leave alone.
       checks: { ineffectiveDynamicImport: false, moduleLevelDirective: false },

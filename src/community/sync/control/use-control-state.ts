@@ -80,7 +80,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     const onFresh = (rumors: readonly PlainRumor[]) => {
       if (isWanted) addControlRumors(queryClient, community, rumors);
     };
-    void readControlPlane(nostr, community, { onFresh });
+    readControlPlane(nostr, community, { onFresh }).catch(() => {}); // The next screen asks again.
     return () => {
       isWanted = false;
     };
