@@ -46,6 +46,7 @@ import type {
 import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
+import { pollOf, voteIn } from '#src/community/sync/send/channel-writes.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import type { MediaServer } from './media-server.ts';
 import { seedCards } from './seed-cards.ts';
@@ -57,6 +58,8 @@ export interface SeedInput {
   readonly relays: readonly string[];
   readonly site: string;
   readonly nowMs: number;
+  /** Pictures that texts name by a shortcode. */
+  readonly emojis: ReadonlyMap<string, string>;
 }
 
 export interface SeededCommunity {
@@ -76,7 +79,7 @@ const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('inv
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
 
-export async function seedCommunity({ media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
+export async function seedCommunity({ emojis, media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
   const community = makeCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
   try {
@@ -93,7 +96,7 @@ export async function seedCommunity({ media, relays, site, nowMs }: SeedInput): 
     events.push(...cards.events);
     for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
       const shown = channel.name === 'show-and-tell' ? { ...channel, lines: cards.lines } : channel;
-      events.push(...(await writeConversation(community, shown, nowMs)));
+      events.push(...(await writeConversation(community, shown, nowMs, emojis)));
     }
     return {
       communityId: community.idHex,
@@ -246,7 +249,12 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
   return fragments.flat();
 }
 
-async function writeConversation(community: Community, channel: SeedChannel, nowMs: number): Promise<NostrEvent[]> {
+async function writeConversation(
+  community: Community,
+  channel: SeedChannel,
+  nowMs: number,
+  emojis: SeedInput['emojis'],
+): Promise<NostrEvent[]> {
   const id = channelIdOf(channel);
   const idHex = bytesToHex(id) as ChannelId;
   const isPrivate = channel === PRIVATE_CHANNEL;
@@ -276,11 +284,16 @@ async function writeConversation(community: Community, channel: SeedChannel, now
           ['p', parent.pubkey],
         ]
       : [];
-    const message = await write(
-      author,
-      { kind: line.kind, content: line.text, extraTags: [...replyTags, ...(line.tags ?? [])] },
-      ms,
-    );
+    const ownTags = [
+      ...(line.bot ? [['bot', memberNamed(line.bot).pubkey]] : []),
+      ...[...emojis].filter(([name]) => line.text.includes(`:${name}:`)).map((emoji) => ['emoji', ...emoji]),
+    ];
+    const answers = Object.keys(line.poll ?? {});
+    const options = answers.map((label, index) => ({ id: String(index), label }));
+    const input = line.poll
+      ? pollOf({ question: line.text, options, pollType: 'singlechoice', durationDays: 0 })
+      : { kind: line.kind, content: line.text, extraTags: [...replyTags, ...ownTags, ...(line.tags ?? [])] };
+    const message = await write(author, input, ms);
     const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
     let later = ms;
@@ -288,6 +301,12 @@ async function writeConversation(community: Community, channel: SeedChannel, now
       for (const name of names) {
         later += 7_000;
         await write(memberNamed(name), { kind: REACTION_KIND, content: emoji, ...target }, later);
+      }
+    }
+    for (const { id, label } of options) {
+      for (const name of line.poll?.[label] ?? []) {
+        later += 7_000;
+        await write(memberNamed(name), voteIn(message.id, [id]), later);
       }
     }
     if (line.editedTo) {

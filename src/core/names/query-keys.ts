@@ -27,6 +27,18 @@ export const magazineIssuesKey = (pubkey: string, identifier: string) =>
 export const linkPreviewKey = (url: string) => ['link-preview', url] as const;
 /** The card of a web page, whose words are in this language. */
 export const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
+/** Who among some people is a program, as these relays say. */
+export const botFlagsKey = (pubkeys: readonly string[], relays: readonly string[]) =>
+  ['bot-flags', pubkeys.join(','), relays.join(',')] as const;
+/** The commands of some bots. */
+export const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
+  ['bot-manifests', bots.join(','), relays.join(',')] as const;
+/** Which pack each picture of an emoji comes from, as far as the device knows. */
+export const EMOJI_PACK_INDEX_KEY = ['emoji-pack-url-index'] as const;
+/** The same of one picture, as relays say. */
+export const emojiSourceKey = (url: string, author: string) => ['emoji-source-remote', url, author] as const;
+/** Whether a Cashu token has been redeemed. */
+export const cashuStateKey = (token: string) => ['cashu-state', token] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;

@@ -23,6 +23,9 @@ export const accountScopedKey = (key: string, pubkey?: string | null): string =>
 /** Scoped by account: until when each room has been read. */
 export const READ_STATE_KEY = 'ostrel:read-state';
 
+/** The commands of bots that an account has run last. */
+export const botRecentsKey = (pubkey = ''): string => `ostrel-bot-recents:${pubkey}`;
+
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
 /** How the page looked when it was left. */
 export const LAST_SCREEN_KEY = 'ostrel:last-screen';

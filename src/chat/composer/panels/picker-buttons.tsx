@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   gifs: { id: 'chatComposer.gifs', defaultMessage: 'GIFs' },
 });
 
-export type PickerTab = 'emoji' | 'gif';
+export type PickerTab = 'emoji' | 'stickers' | 'gif';
 
 export interface PickerButtonsProps {
   /** The open one, if any. */
@@ -34,7 +34,7 @@ const LOOK = 'size-9 rounded-md touch:size-11';
 /** The ways to the panel below the text box, which they close as well. */
 export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
   const { formatMessage } = useAppIntl();
-  const isEmoji = isCollapsed ? tab !== false : tab === 'emoji';
+  const isEmoji = isCollapsed ? tab !== false : tab !== false && tab !== 'gif';
   return (
     <div ref={buttonsRef} className="flex flex-none">
       <IconButton

@@ -73,7 +73,9 @@ export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView,
 /** Emphasis reaches across links, mentions and code. */
 function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNode {
   const renderText = (text: string) =>
-    highlightText(text, view.highlight, (piece) => renderCustomEmojis(piece, view.emojis, view.emojiClass));
+    highlightText(text, view.highlight, (piece) =>
+      renderCustomEmojis(piece, view.emojis, view.emojiClass, view.author),
+    );
   const [first] = run;
   if (run.length === 1 && first?.type === 'text' && !first.isPlain)
     return renderInlineMarkdown(first.value, renderText);
@@ -178,7 +180,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'cashu-token':
       return (
         <SeldomPart place={<MoneyPlace text={token.raw} className="my-1 h-14" />}>
-          <CashuToken raw={token.raw} />
+          <CashuToken raw={token.raw} holdReason={view.media.holdReason} />
         </SeldomPart>
       );
     case 'media-embed':

@@ -116,6 +116,8 @@ export type ColumnAlign = 'left' | 'center' | 'right' | undefined;
 export interface FileToken extends MediaFields {
   readonly type: 'media-embed' | 'file-embed';
   readonly name?: string;
+  /** What a mini-app is called. */
+  readonly summary?: string;
   /** In bytes. */
   readonly size?: number;
   /** As written: numbers up to 100, and seconds. */

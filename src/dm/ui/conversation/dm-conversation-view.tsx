@@ -173,6 +173,7 @@ export function DmConversationView(props: DmConversationViewProps) {
             groupId: conversation,
             placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),
             mentionPubkeys: peers,
+            bots: peer ? { pubkeys: peers, isDirect: true } : undefined,
             attachments: { isEncrypted: canDm17, lifetimeSecs: controls.disappearingTimer },
             onTyping: publishTyping,
             send,

@@ -1,5 +1,6 @@
 // Everything that can be done with a message. The hover bar, the context menu and the touch sheet show this one list.
 import {
+  Braces,
   Copy,
   EyeOff,
   Fingerprint,
@@ -38,6 +39,7 @@ const LABELS = messageDescriptorMap({
   selectText: { id: 'chatMessage.selectText', defaultMessage: 'Select text' },
   copyId: { id: 'chatMessage.copyId', defaultMessage: 'Copy message ID' },
   copyLink: { id: 'chatMessage.copyLink', defaultMessage: 'Copy message link' },
+  viewJson: { id: 'chatMessage.viewJson', defaultMessage: 'View event JSON' },
   viewProfile: { id: 'chatMessage.viewProfile', defaultMessage: 'View profile' },
   copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
   hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
@@ -65,6 +67,7 @@ export interface ActionSurroundings {
   /** Missing where nobody would read it. */
   readonly askToReport?: (() => void) | undefined;
   readonly openProfile: (pubkey: string) => void;
+  readonly showJson: () => void;
   readonly startSelectText: () => void;
   readonly askToDelete: () => void;
 }
@@ -111,6 +114,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     const link = buildShareUrl({ ...permalink, messageId: event.id });
     offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
   }
+  offer('json', translate(LABELS.viewJson), Braces, around.showJson);
   if (!identityOverride) {
     const openProfile = () => around.openProfile(event.pubkey);
     offer('view-profile', translate(LABELS.viewProfile), UserRound, openProfile, { groupStart: true });

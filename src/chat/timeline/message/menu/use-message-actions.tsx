@@ -1,8 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useContext, useState } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useHiddenMessages } from '../../list/hidden/use-hidden-messages.tsx';
 import { ReportDialog, useUserModeration, type UserModeration } from '../../panels/moderation/use-user-moderation.tsx';
 import { messageReportTarget, reportDestinationFor } from '../../panels/report/report.ts';
@@ -11,6 +14,13 @@ import type { ChatMessageProps, MessageAction } from '../types.ts';
 import { MessageExtraActionsContext } from './extra-actions.ts';
 import { listMessageActions, type ActionSurroundings } from './message-actions.ts';
 import { RemoveFromDeviceContext } from './remove-from-device.ts';
+
+const EventJsonDialog = lazyPart('elsewhere', async () => (await import('./event-json-dialog.tsx')).EventJsonDialog);
+
+const MESSAGES = messageDescriptorMap({
+  rumor: { id: 'chatMessage.rawRumor', defaultMessage: 'The raw, unsigned rumor for this message.' },
+  event: { id: 'chatMessage.rawEvent', defaultMessage: 'The raw signed event for this message.' },
+});
 
 /** What the message itself does for its menus. */
 export type MessageTools = Pick<ActionSurroundings, 'isTouch' | 'isSelecting' | 'startSelectText' | 'askToDelete'>;
@@ -31,8 +41,10 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
   const [isReporting, setReporting] = useState(false);
   const removeFromDevice = useContext(RemoveFromDeviceContext);
   const queryClient = useQueryClient();
+  const [isJsonShown, setJsonShown] = useState(false);
   const actions = listMessageActions(props, {
     openProfile,
+    showJson: () => setJsonShown(true),
     ...tools,
     isOwn: event.pubkey === user?.pubkey,
     extraActions: extraActionsOf(event),
@@ -53,7 +65,22 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
           />
         </AskedPart>
       )}
+      {isJsonShown && <MessageJson {...props} onClose={() => setJsonShown(false)} />}
     </>
   );
   return { actions, dialogs };
+}
+
+function MessageJson({ event, rumor, onClose }: ChatMessageProps & { readonly onClose: () => void }) {
+  // The row's own name for the message is no part of it.
+  const { renderKey: _, ...source } = rumor ?? event;
+  return (
+    <AskedPart onFailure={onClose}>
+      <EventJsonDialog
+        source={source}
+        description={translate(rumor ? MESSAGES.rumor : MESSAGES.event)}
+        onClose={onClose}
+      />
+    </AskedPart>
+  );
 }
