@@ -111,6 +111,8 @@ export const CHAT_SNAPSHOT_INDEX_KEY = 'ostrel:snap:index';
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that a person has hidden from their own view. */
 export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
+/** Which sections of member lists are folded. */
+export const MEMBER_SECTIONS_COLLAPSED_KEY = 'ostrel:memberSectionsCollapsed';
 /** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
 /** By community id, until when this device sends nothing there: it sent too much at once. */

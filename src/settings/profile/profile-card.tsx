@@ -38,7 +38,7 @@ import { CommunityPageContext } from '#src/community/sync/view/community-page.ts
 import { useMessageWay } from './data/use-message-way.ts';
 import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';
 import { NpubButton } from './npub-button.tsx';
-import { PersonStatus } from './person-status.tsx';
+import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfileBanner } from './profile-banner.tsx';
 
 const MESSAGES = messageDescriptorMap({

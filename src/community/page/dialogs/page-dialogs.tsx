@@ -3,6 +3,7 @@ import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
 import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
 import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
+import { MemberSheet } from '../members/member-sheet.tsx';
 import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
 import { RotateKeys } from './rotate-keys.tsx';
 
@@ -26,6 +27,8 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <RotateKeys onClose={onClose} />;
     case 'invite':
       return <InviteDialog onClose={onClose} />;
+    case 'members':
+      return <MemberSheet onClose={onClose} />;
     case 'newChannel':
       return <NewChannelDialog {...dialog} onClose={onClose} />;
     case 'renameChannel':

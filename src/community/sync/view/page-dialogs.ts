@@ -34,7 +34,7 @@ export interface NamedCategory {
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
-  | { readonly kind: 'rotateKeys' | 'invite' }
+  | { readonly kind: 'rotateKeys' | 'invite' | 'members' }
   | { readonly kind: 'newChannel'; readonly category?: Hex64 }
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)

@@ -45,7 +45,7 @@ import { useMessageWay } from '../data/use-message-way.ts';
 import { useNsiteLink } from '../data/use-site-link.ts';
 import { NpubButton } from '../npub-button.tsx';
 import { ProfileBanner } from '../profile-banner.tsx';
-import { PersonStatus } from '../person-status.tsx';
+import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { FollowNumbers } from './follow-numbers.tsx';
 import { ProfileDetails } from './profile-details.tsx';
 

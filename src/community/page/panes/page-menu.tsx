@@ -1,0 +1,54 @@
+import { Bell, BellOff, UserRoundPlus } from 'lucide-react';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
+import { ChatHeaderMenuTrigger, keepFocusOnMenuClose } from '#src/chat/timeline/room/chat-header-menu.tsx';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useMembersVisible } from '../members/member-side.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
+  mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },
+  unmute: { id: 'tavrinePage.menu.unmuteChannel', defaultMessage: 'Unmute channel' },
+});
+
+/** What can be done where the reader is. */
+export function PageMenu() {
+  const { formatMessage } = useAppIntl();
+  const { channel, communityId, isDissolved, me } = useCommunityPage();
+  const open = useOpenPageDialog();
+  const { updateConfig } = useAppContext();
+  const membersVisible = useMembersVisible();
+  const { isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
+  const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
+  const isMuted = place !== undefined && isTavrineChannelMuted(...place);
+  return (
+    <DropdownMenu>
+      <ChatHeaderMenuTrigger />
+      <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={keepFocusOnMenuClose}>
+        <ChatHeaderMenuItems
+          membersVisible={membersVisible}
+          onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
+          onMembers={() => open({ kind: 'members' })}
+        />
+        {me && !isDissolved && (
+          <DropdownMenuItem onSelect={() => open({ kind: 'invite' })}>
+            <UserRoundPlus />
+            {formatMessage(MESSAGES.invitePeople)}
+          </DropdownMenuItem>
+        )}
+        {me && place && (
+          <DropdownMenuItem onSelect={() => toggleTavrineChannelMute(...place)}>
+            {isMuted ? <Bell /> : <BellOff />}
+            {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
+          </DropdownMenuItem>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
