@@ -7,7 +7,6 @@ import react from '@vitejs/plugin-react';
 import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
 import { nameFile, nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
-import { trimReact } from './scripts/trim-react.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
 import type { Build } from './src/shell/boot/kept-build.ts';
@@ -124,7 +123,6 @@ export default defineConfig({
   plugins: [
     compileMessages(),
     unusedAlphabets(),
-    trimReact(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),

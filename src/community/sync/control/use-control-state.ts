@@ -80,7 +80,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     const onFresh = (rumors: readonly PlainRumor[]) => {
       if (isWanted) addControlRumors(queryClient, community, rumors);
     };
-    readControlPlane(nostr, community, { onFresh }).catch(() => {}); // The next screen asks again.
+    void readControlPlane(nostr, community, { onFresh });
     return () => {
       isWanted = false;
     };

@@ -1,14 +1,12 @@
 // Asks all relays of a community for its control entries or its guestbook.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { lazyModule } from '#src/core/waves.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import { controlPlaneScope, guestbookPlaneScope, type PlaneCallbacks, type PlaneScope } from './plane-scope.ts';
+import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
-
-const loadScopeReader = lazyModule('following', () => import('./read-plane-scopes.ts'));
 
 /** What this device did not have. Each callback is called once a relay. */
 export const readControlPlane = (
@@ -67,7 +65,6 @@ async function readFromAll(
   { relays }: Community,
   scopeOf: (relay: RelayUrl) => PlaneScope,
 ): Promise<OpenedRumorRow[]> {
-  const { readPlaneScopes } = await loadScopeReader();
   const answers = await Promise.all(relays.map((relay) => readPlaneScopes(pool, relay, [scopeOf(relay)])));
   return mergeByRumorId(...answers.flatMap((answer) => [...answer.values()]));
 }
