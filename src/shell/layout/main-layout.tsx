@@ -13,6 +13,7 @@ import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
@@ -42,6 +43,8 @@ const PLACE_CARDS: PlaceCards = {
   Invite: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
   Route: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
 };
+
+const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
@@ -86,6 +89,9 @@ function Frame({ children }: { readonly children: ReactNode }) {
           </AccountAreaContext>
         </div>
         <SignupOverPage />
+        <LaterPart>
+          <QuickSwitcher />
+        </LaterPart>
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
         {profile.pubkey && (
           <Suspense fallback={<OverlayLoadingScrim onDismiss={goBack} />}>

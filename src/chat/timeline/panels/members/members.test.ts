@@ -13,7 +13,10 @@ const outline = (sections: readonly { readonly id: string; readonly members: rea
   sections.map(({ id, members }) => `${id}: ${members.map(([digit]) => digit).join('')}`);
 
 test('everybody stands in one place: by the first role while here, else among those who are away', () => {
-  const plan = { people: [ada, ben, cleo, dan], roleSections: [section('crew', cleo, ben), section('cooks', ben, dan)] };
+  const plan = {
+    people: [ada, ben, cleo, dan],
+    roleSections: [section('crew', cleo, ben), section('cooks', ben, dan)],
+  };
   const presence = new Map([
     [ada, 'online'],
     [ben, 'away'],
