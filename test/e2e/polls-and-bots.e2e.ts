@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, signIn } from './steps.ts';
+import { composerMenu, member, signIn } from './steps.ts';
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
@@ -30,7 +30,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const article = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
 
 test('a poll is asked, answered and counted', async () => {
-  await button(alice, 'More options').click();
+  await composerMenu(alice).click();
   await alice.getByRole('menuitem', { name: 'Poll' }).click();
   await alice.getByRole('textbox', { name: 'Ask a question…' }).fill('Soup or bread?');
   await alice.getByLabel('Option 1').fill(' Soup ');
@@ -50,7 +50,7 @@ test('a poll is asked, answered and counted', async () => {
 });
 
 test('a command of a bot is found, filled in and sent from the keyboard alone', async () => {
-  await button(bob, 'More options').click();
+  await composerMenu(bob).click();
   await bob.getByRole('menuitem', { name: 'Commands' }).click();
   await bob.keyboard.type('win');
   await bob.getByRole('option', { name: '/wind' }).waitFor();
@@ -83,7 +83,7 @@ test('emoji of an added pack work in texts and as stickers', async () => {
   const box = bob.getByRole('textbox', { name: 'Message #spare-parts' });
   await box.fill('Look at the :mast: up there');
   await box.press('Enter');
-  await button(bob, 'Emoji').click();
+  await button(bob, 'Emoji / Stickers').click();
   await button(bob, 'Stickers').click();
   await button(bob, 'cloud').click();
   await button(bob, 'Send message').click();

@@ -23,6 +23,7 @@ import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
@@ -275,7 +276,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           onClick={submit}
           className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"
         >
-          <SendHorizontal className="size-5" />
+          {attached.isPending || poll.isPublishing ? (
+            <Spinner className="size-5" />
+          ) : (
+            <SendHorizontal className="size-5" />
+          )}
         </IconButton>
       </div>
       {draft.text.length > COUNT_FROM_CHARS && (

@@ -98,7 +98,8 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   };
   const botsRef = useRef<(line: string) => boolean>(null);
   const send = async (content: string, written: string, ownTags: string[][] = []) => {
-    if (!content || !user || content.length > maxLength) return draft.giveBack(written);
+    // The addresses of files don't count: nobody sees them in the text.
+    if (!content || !user || written.trim().length > maxLength) return draft.giveBack(written);
     const refusal = chat.canSend?.();
     if (refusal) return fail('notSent', refusal, written);
     const tags = buildMessageTags(content, {

@@ -13,6 +13,7 @@ import { GifPicker } from './lazy-gif-picker.ts';
 
 const MESSAGES = messageDescriptorMap({
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
+  emojiStickers: { id: 'chatComposer.emojiStickers', defaultMessage: 'Emoji / Stickers' },
   gifs: { id: 'chatComposer.gifs', defaultMessage: 'GIFs' },
 });
 
@@ -38,7 +39,8 @@ export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef 
   return (
     <div ref={buttonsRef} className="flex flex-none">
       <IconButton
-        label={formatMessage(MESSAGES.emoji)}
+        label={formatMessage(MESSAGES.emojiStickers)}
+        data-tip={formatMessage(MESSAGES.emoji)}
         {...wayTo(EmojiPicker)}
         aria-expanded={isEmoji}
         onClick={() => onChange(isEmoji ? false : 'emoji')}
