@@ -19,7 +19,7 @@ import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState, Epoch, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
-import { mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
+import { firstSortingKey, mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
 import { isServed, openRootKey } from './adopt-root.ts';
 import { carryEditions, editionsToCarry } from './carry-editions.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
@@ -181,7 +181,7 @@ async function newRootKeys(
 ): Promise<{ readonly keys: Required<BaseKey>; readonly begun: RekeyRotation | undefined }> {
   const { id, idHex, root, rootEpoch } = community;
   const epoch = rootEpoch + 1n;
-  const rotations = await readNextRotations(pool, community, state);
+  const { isContested, rotations } = await readNextRotations(pool, community, state);
   const begun = rotations.find(({ rotator }) => rotator === user.pubkey);
   const reader = keyReaderOf(user);
   const known = begun && reader && (await openRootKey(begun, id, reader));
@@ -195,21 +195,28 @@ async function newRootKeys(
     return { keys: { newRoot, controlPk, controlRoot }, begun };
   }
   const prevCommit = commitmentOf(rootEpoch, root);
-  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit);
+  // Some may have followed a moderator who was banned only afterwards. They come back to the key that sorts first.
+  const newKey = isContested ? firstSortingKey : undefined;
+  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit, newKey);
   const controlRoot = await mintControlRoot(secrets, idHex, epoch, prevCommit);
   return { keys: { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk }, begun };
 }
 
+/** `isContested`: somebody has announced a root who may not, or may no more. */
 async function readNextRotations(
   pool: RefoundAccess['pool'],
   community: Community,
   state: ControlState,
-): Promise<RekeyRotation[]> {
+): Promise<{ readonly rotations: readonly RekeyRotation[]; readonly isContested: boolean }> {
   const { id, root, rootEpoch } = community;
   const newEpoch = rootEpoch + 1n;
   const { rows } = await readRekeyScopes(pool, community, [
     { keys: [deriveBaseRekeyPseudonymKey(root, id, newEpoch)] },
   ]);
   const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
-  return trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
+  const rotations = trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
+  return {
+    rotations,
+    isContested: chunks.some(({ rotator }) => !rotations.some((trusted) => trusted.rotator === rotator)),
+  };
 }
