@@ -138,6 +138,10 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   await messageOf(greta, 'Look at this').waitFor();
   await greta.getByText("Mallory isn't someone you follow").waitFor();
   await conversation(greta).getByRole('button', { name: 'Load' }).waitFor();
+  // Before the page knows who is no stranger, nobody is known.
+  await greta.reload();
+  await messageOf(greta, 'Look at this').waitFor();
+  await greta.getByText("Mallory isn't someone you follow").waitFor();
   expect(asked.filter((url) => url.includes('watching.example'))).toEqual([]);
 
   await say(greta, 'Who are you?');

@@ -44,7 +44,7 @@ const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async 
 export function ConversationColumn(props: ConversationColumnProps) {
   const { id, insteadOfComposer, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
-  const { send: hand, shareAs, ...composing } = writing;
+  const { canAnswer = true, send: hand, shareAs, ...composing } = writing;
   const { hasMore, isLoading, loadOlder, messages } = transport;
   const { user } = useContext(CurrentUserContext);
   const pageActions = useContext(MessageExtraActionsContext);
@@ -78,7 +78,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     messageLook: props.messageLook,
     controls,
     editing,
-    answer: isWritten ? answer : undefined,
+    answer: isWritten && canAnswer ? answer : undefined,
     onOpenThread: props.onOpenThread,
   });
   const canSend = useSteady(() => writing.canSend?.() ?? transport.canSend?.());
