@@ -56,6 +56,8 @@ function Page({ unread }: { readonly unread: PageUnread }) {
     channels: CHANNELS,
     channel,
     view: route.pane ?? 'channel',
+    members: [],
+    can: {},
   };
   return (
     <CommunityPageContext value={shared as unknown as CommunityPage}>

@@ -6,7 +6,13 @@ import { ACCEPTED_INVITE_KEY } from '#src/core/names/storage-keys.ts';
 /** Whether this invite has been accepted, also before a reload; it holds until its page is left. */
 export function useAcceptedInvite(naddr: string): readonly [isAccepted: boolean, accept: () => void] {
   const [isAccepted, setIsAccepted] = useState(() => read() === naddr);
-  useEffect(() => () => write(null), []);
+  useEffect(
+    () => () => {
+      // The page is also drawn anew when somebody is signed in.
+      if (!window.location.pathname.includes(naddr)) write(null);
+    },
+    [naddr],
+  );
   const accept = () => {
     write(naddr);
     setIsAccepted(true);

@@ -122,7 +122,8 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   if (joinFailure) return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} />;
   if (error instanceof InviteNotFoundError && !isTrusted) return <HiddenInvite onTrust={() => setIsTrusted(true)} />;
   if (error) return <FailedInvite error={error} text={MESSAGES.loadFailed} />;
-  if (!data) {
+  // Who has answered already is only waiting for the chat.
+  if (!data || (user && isAccepted)) {
     return (
       <p role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
         <Spinner />

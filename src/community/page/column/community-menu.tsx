@@ -44,9 +44,8 @@ const MESSAGES = messageDescriptorMap({
 export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
-  const { community, communityId, isDissolved, members, openPane } = page;
+  const { communityId, isDissolved, openPane } = page;
   const openDialog = useOpenPageDialog();
-  const { canRotateKeys } = useModeration(community, members);
   const firstPane = firstModerationPane(page);
   const { panes } = usePageParts();
   const { byChannel, markAllRead } = useCommunityUnread();
@@ -107,14 +106,7 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
         onClick={closeAfter(() => toggleCommunityMute(room))}
       />
       <hr className="menu-line border-0" />
-      {canRotateKeys && !isDissolved && (
-        <MenuRow
-          destructive
-          icon={KeyRound}
-          text={formatMessage(community?.controlPk ? MESSAGES.rotateKeys : MESSAGES.upgradeSecurity)}
-          onClick={closeAfter(() => openDialog({ kind: 'rotateKeys' }))}
-        />
-      )}
+      {page.can.ban && !isDissolved && <RotateKeysRow onOpen={closeAfter(() => openDialog({ kind: 'rotateKeys' }))} />}
       <MenuRow
         destructive
         icon={LogOut}
@@ -123,6 +115,15 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
       />
     </div>
   );
+}
+
+function RotateKeysRow({ onOpen }: { readonly onOpen: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community, members } = useCommunityPage();
+  const { canRotateKeys } = useModeration(community, members);
+  if (!canRotateKeys) return null;
+  const text = formatMessage(community?.controlPk ? MESSAGES.rotateKeys : MESSAGES.upgradeSecurity);
+  return <MenuRow destructive icon={KeyRound} text={text} onClick={onOpen} />;
 }
 
 /** A press elsewhere, or Escape while nothing above the menu wants it. */
