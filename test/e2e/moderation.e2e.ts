@@ -79,6 +79,7 @@ test('who is invited by a link comes in, and nobody does once it is revoked', as
     .waitFor();
   await owner.getByRole('button', { name: /Community menu/ }).click();
   await owner.getByRole('button', { name: 'Moderation' }).click();
+  await owner.getByRole('button', { name: 'Invite links' }).click();
   const row = owner.getByRole('listitem').filter({ hasText: `Label: ${label}` });
   await row.getByRole('button', { name: 'Revoke' }).click();
   // The last one closes the community.

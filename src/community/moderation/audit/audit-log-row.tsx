@@ -41,7 +41,7 @@ export function AuditLogRow({ row }: { readonly row: AuditRow }) {
   const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
   const version = String(row.version);
   return (
-    <li className="flex gap-3 rounded-sm px-2 py-2 hover:bg-wash-1">
+    <li className="flex gap-3 rounded-sm px-2 py-2 hover:bg-wash">
       <PersonFace pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { cn } from '#src/shell/ui/cn.ts';
+import { ProgressStatusBar } from '#src/shell/ui/progress-status-bar.tsx';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 
 const STEPS = messageDescriptorMap({
@@ -42,23 +42,5 @@ export function RefoundProgress({ className, progress = { step: 'reading' } }: R
     counts && countedText
       ? formatMessage(countedText, { done: Math.min(counts.done + 1, counts.total), total: counts.total })
       : formatMessage(STEPS[progress.step]);
-  const percent = counts && Math.min(100, Math.round((counts.done / counts.total) * 100));
-  return (
-    <div role="status" aria-live="polite" className={cn('grid gap-1.5 text-sm text-muted-foreground', className)}>
-      {text}
-      <div
-        role="progressbar"
-        aria-label={text}
-        aria-valuenow={percent}
-        aria-valuemin={0}
-        aria-valuemax={100}
-        className="h-1 overflow-hidden rounded-full bg-wash-2"
-      >
-        <div
-          className={cn('h-full bg-primary transition-[width]', percent === undefined && 'w-1/3 animate-sweep')}
-          style={percent === undefined ? undefined : { width: `${percent}%` }}
-        />
-      </div>
-    </div>
-  );
+  return <ProgressStatusBar label={text} done={counts?.done} total={counts?.total} className={className} />;
 }

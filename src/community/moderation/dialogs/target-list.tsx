@@ -15,7 +15,7 @@ export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] })
 
 export function BanTargetRow({ pubkey }: { readonly pubkey: Pubkey }) {
   return (
-    <div className="flex items-center gap-2 rounded-sm bg-wash-1 px-2 py-1.5">
+    <div className="flex items-center gap-2 rounded-sm bg-wash px-2 py-1.5">
       <PersonFace pubkey={pubkey} className="size-6" />
       <span className="min-w-0 truncate">
         <UserName pubkey={pubkey} />

@@ -132,7 +132,7 @@ export function InvitesView() {
     .toSorted(([, a], [, b]) => b.length - a.length);
   return (
     <div className="grid gap-6">
-      <section className="rounded-sm bg-wash-1 px-4 py-3">
+      <section className="rounded-sm bg-wash px-4 py-3">
         <h3 className="font-semibold">{formatMessage(isPublic ? MESSAGES.publicTitle : MESSAGES.privateTitle)}</h3>
         <p className="text-sm text-muted-foreground">
           {formatMessage(isPublic ? MESSAGES.publicDescription : MESSAGES.privateDescription)}
@@ -263,7 +263,7 @@ function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: 
           title={formatMessage(LINK.detailsHeader)}
           description={formatMessage(LINK.detailsDescription)}
         />
-        <pre className="max-h-80 overflow-auto rounded-sm bg-wash-1 p-3 text-xs whitespace-pre-wrap wrap-anywhere">
+        <pre className="max-h-80 overflow-auto rounded-sm bg-wash p-3 text-xs whitespace-pre-wrap wrap-anywhere">
           {JSON.stringify(shown, null, 2)}
         </pre>
       </ChromeDialogContent>

@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, FolderMinus, Pencil, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, FolderMinus, Pencil, Shield, Trash2 } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
@@ -16,6 +16,7 @@ const MESSAGES = messageDescriptorMap({
   ungroup: { id: 'channelCategoryHeading.ungroup', defaultMessage: 'Ungroup channels' },
   moveUp: { id: 'channelCategoryHeading.moveUp', defaultMessage: 'Move up' },
   moveDown: { id: 'channelCategoryHeading.moveDown', defaultMessage: 'Move down' },
+  permissions: { id: 'channelPermissions.title', defaultMessage: 'Permissions' },
   delete: { id: 'channelCategoryHeading.delete', defaultMessage: 'Delete category' },
   moveFailed: { id: 'rankedCategory.moveFailed', defaultMessage: "Couldn't move the category" },
   partialMove: {
@@ -25,10 +26,10 @@ const MESSAGES = messageDescriptorMap({
   channelsFailed: { id: 'tavrinePage.category.moveFailed', defaultMessage: "Couldn't move the channels" },
 });
 
-/** What can be done with a whole category, by those who manage the channels. */
+/** What can be done with a whole category, by those who manage the channels, or the roles. */
 export function CategoryMenuItems({ name }: { readonly name: string }) {
   const { formatMessage } = useAppIntl();
-  const { channels, community, control } = useCommunityPage();
+  const { can, channels, community, control } = useCommunityPage();
   const open = useOpenPageDialog();
   const { moveCategory } = useRankedRoles(community);
   const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
@@ -60,6 +61,15 @@ export function CategoryMenuItems({ name }: { readonly name: string }) {
       tellFailure(title, error);
     }
   };
+  const permissions = categoryId && can.manageRoles && (
+    <DropdownMenuItem
+      onSelect={() => open({ kind: 'permissions', scope: { kind: 'category', idHex: categoryId, name } })}
+    >
+      <Shield />
+      {formatMessage(MESSAGES.permissions)}
+    </DropdownMenuItem>
+  );
+  if (!can.manageChannels) return permissions;
   return (
     <>
       <DropdownMenuItem
@@ -91,6 +101,7 @@ export function CategoryMenuItems({ name }: { readonly name: string }) {
           {formatMessage(MESSAGES.moveDown)}
         </DropdownMenuItem>
       )}
+      {permissions}
       {categoryId && (
         <>
           <DropdownMenuSeparator />

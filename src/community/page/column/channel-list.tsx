@@ -28,12 +28,13 @@ const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {coun
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
 export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { can, channel: current, channels, communityId, isDissolved, view } = useCommunityPage();
+  const { can, channel: current, channels, communityId, control, isDissolved, view } = useCommunityPage();
   const { byChannel } = useCommunityUnread();
   const { folded, toggle } = useFoldedCategories(communityId);
   const { isTavrineChannelMuted } = useMutes();
   const menu = useContextMenuState();
   const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
+  const hasCategoryMenu = !isDissolved && (can.manageChannels || (can.manageRoles && control?.rankedRoster));
   const isWaiting = useDelayedFlag(channels.length === 0);
   const categoryMenu = useContextMenuState();
   const [menuCategory, setMenuCategory] = useState('');
@@ -68,7 +69,7 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
               isFolded={category.isFolded}
               onToggle={() => toggle(category.key)}
               onContextMenu={
-                can.manageChannels && !isDissolved && category.key !== MUTED_GROUP_KEY
+                hasCategoryMenu && category.key !== MUTED_GROUP_KEY
                   ? (event) => openCategoryMenu(event, category.name)
                   : undefined
               }

@@ -28,7 +28,7 @@ const MESSAGES = messageDescriptorMap({
 export function ChannelMenuItems({ channel }: { readonly channel: CommunityChannel }) {
   const { idHex } = channel;
   const { formatMessage } = useAppIntl();
-  const { can, communityId, isDissolved } = useCommunityPage();
+  const { communityId, isDissolved } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
   const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const { setLevel, tavrineChannelLevel } = useNotificationLevels();
@@ -64,7 +64,7 @@ export function ChannelMenuItems({ channel }: { readonly channel: CommunityChann
         level={tavrineChannelLevel(...place)}
         onChange={(level) => setLevel(tavrineChannelLevelKey(communityId, idHex), level)}
       />
-      {can.manageChannels && !isDissolved && <ChannelStaffItems channel={channel} />}
+      {!isDissolved && <ChannelStaffItems channel={channel} />}
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => void copy(idHex)}>
         <Hash />

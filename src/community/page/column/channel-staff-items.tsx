@@ -1,4 +1,4 @@
-import { FolderInput, Pencil, Plus, Trash2 } from 'lucide-react';
+import { FolderInput, Pencil, Plus, Shield, Trash2 } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
@@ -18,6 +18,7 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
+  permissions: { id: 'channelPermissions.title', defaultMessage: 'Permissions' },
   moveToCategory: { id: 'tavrinePage.channelRow.moveToCategory', defaultMessage: 'Move to category' },
   newCategory: { id: 'tavrinePage.channelRow.newCategory', defaultMessage: 'New category…' },
   removeFromCategory: { id: 'tavrinePage.channelRow.removeFromCategory', defaultMessage: 'Remove from category' },
@@ -27,8 +28,29 @@ const MESSAGES = messageDescriptorMap({
   delete: { id: 'ostrel.deleteChannel', defaultMessage: 'Delete channel' },
 });
 
-/** What those can do with a channel who manage them. */
+/** What those can do with a channel who manage roles, or the channels. */
 export function ChannelStaffItems({ channel }: { readonly channel: CommunityChannel }) {
+  const { formatMessage } = useAppIntl();
+  const { can, control } = useCommunityPage();
+  const open = useOpenPageDialog();
+  const { idHex, name } = channel;
+  const hasPermissions = can.manageRoles && control?.rankedRoster;
+  if (!hasPermissions && !can.manageChannels) return null;
+  return (
+    <>
+      <DropdownMenuSeparator />
+      {hasPermissions && (
+        <DropdownMenuItem onSelect={() => open({ kind: 'permissions', scope: { kind: 'channel', idHex, name } })}>
+          <Shield />
+          {formatMessage(MESSAGES.permissions)}
+        </DropdownMenuItem>
+      )}
+      {can.manageChannels && <ManageItems channel={channel} />}
+    </>
+  );
+}
+
+function ManageItems({ channel }: { readonly channel: CommunityChannel }) {
   const { formatMessage } = useAppIntl();
   const { channels, community, control } = useCommunityPage();
   const open = useOpenPageDialog();
@@ -48,7 +70,6 @@ export function ChannelStaffItems({ channel }: { readonly channel: CommunityChan
     );
   return (
     <>
-      <DropdownMenuSeparator />
       <DropdownMenuSub>
         <DropdownMenuSubTrigger>
           <FolderInput aria-hidden />

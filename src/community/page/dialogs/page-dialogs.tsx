@@ -1,7 +1,9 @@
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
 import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
 import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
 import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
+import { ChannelPermissionsEditor } from '../channels/channel-permissions-editor.tsx';
 import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
 import { MemberSheet } from '../members/member-sheet.tsx';
 import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
@@ -39,5 +41,9 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <CategoryNameDialog {...dialog} onClose={onClose} />;
     case 'deleteCategory':
       return <DeleteCategoryDialog {...dialog} onClose={onClose} />;
+    case 'permissions':
+      return <ChannelPermissionsEditor {...dialog} onClose={onClose} />;
+    case 'addChannelMembers':
+      return <AddChannelMembersDialog {...dialog} onClose={onClose} />;
   }
 }

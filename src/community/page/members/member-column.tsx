@@ -10,8 +10,9 @@ import { memberRoles } from '#src/community/protocol/roster/member-permissions.t
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { DEFAULT_STAFF_ROLE_NAMES, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
-import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useChannelPanel } from '../channels/use-channel-panel.ts';
 
 export interface MemberColumnProps {
   /** Where it lies over the page. */
@@ -20,19 +21,17 @@ export interface MemberColumnProps {
 
 /** The members who see the open channel, those first who are here. */
 export function MemberColumn({ onClose }: MemberColumnProps) {
-  const { channel, control, me, members, owner, view } = useCommunityPage();
+  const { channel, control, isDissolved, me, members, owner, view } = useCommunityPage();
   const presence = usePresenceStates();
   const navigate = useNavigate();
   const hasMessages = !useSetting('dmsDisabled');
-  const isIn = (pubkey: Pubkey) =>
-    view !== 'channel' ||
-    !channel?.isPrivate ||
-    (control !== undefined && canViewChannel(control.roster, control.ownerHex, pubkey, channel.idHex));
-  const shown = members.filter(isIn);
+  const openDialog = useOpenPageDialog();
+  const { addableRoles, isEntitled } = useChannelPanel(view === 'channel' ? channel : undefined);
+  const shown = members.filter(isEntitled);
   const staff = new Map<Pubkey, string>();
   for (const { member } of control?.roster.grants ?? []) {
     const tier = control && staffTierByGrant(control.roster, member);
-    if (tier && isIn(member)) staff.set(member, tier);
+    if (tier && isEntitled(member)) staff.set(member, tier);
   }
   if (owner) staff.set(owner, 'owner');
   const message = (pubkey: Pubkey) => {
@@ -48,6 +47,11 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
       roleSections={control && roleSections(control, shown)}
       badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
       onMessage={hasMessages ? message : undefined}
+      onAddMembers={
+        channel && addableRoles.length > 0 && !isDissolved
+          ? () => openDialog({ kind: 'addChannelMembers', channel })
+          : undefined
+      }
       onClose={onClose}
     />
   );

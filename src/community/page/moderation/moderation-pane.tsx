@@ -26,6 +26,11 @@ const toAll = (): boolean => true;
 /** In the order of their tabs. A new one gets its line here. */
 const MODERATION_VIEWS: readonly ModerationView[] = [
   {
+    pane: 'roles',
+    isOpenTo: ({ can, isDissolved }) => can.manageRoles && !isDissolved,
+    Part: lazyPart('elsewhere', async () => (await import('#src/community/moderation/roles/roles-pane.tsx')).RolesPane),
+  },
+  {
     pane: 'invites',
     isOpenTo: toAll,
     Part: lazyPart(

@@ -9,9 +9,11 @@ import { ChatHeaderMenuTrigger, keepFocusOnMenuClose } from '#src/chat/timeline/
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  addMembers: { id: 'tavrinePage.menu.addMembers', defaultMessage: 'Add members' },
   invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
   mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },
   unmute: { id: 'tavrinePage.menu.unmuteChannel', defaultMessage: 'Unmute channel' },
@@ -20,10 +22,11 @@ const MESSAGES = messageDescriptorMap({
 /** What can be done where the reader is. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
-  const { channel, communityId, isDissolved, me } = useCommunityPage();
+  const { channel, communityId, isDissolved, me, view } = useCommunityPage();
   const open = useOpenPageDialog();
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
+  const { addableRoles } = useChannelPanel(view === 'channel' ? channel : undefined);
   const { isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
   const isMuted = place !== undefined && isTavrineChannelMuted(...place);
@@ -36,6 +39,12 @@ export function PageMenu() {
           onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
           onMembers={() => open({ kind: 'members' })}
         />
+        {channel && addableRoles.length > 0 && !isDissolved && (
+          <DropdownMenuItem onSelect={() => open({ kind: 'addChannelMembers', channel })}>
+            <UserRoundPlus />
+            {formatMessage(MESSAGES.addMembers)}
+          </DropdownMenuItem>
+        )}
         {me && !isDissolved && (
           <DropdownMenuItem onSelect={() => open({ kind: 'invite' })}>
             <UserRoundPlus />

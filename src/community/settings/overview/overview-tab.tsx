@@ -181,7 +181,7 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
   return (
     <div className="relative">
       {(bannerSrc || canManage) && (
-        <div className="relative aspect-3/1 overflow-hidden rounded-sm border border-line bg-wash-1">
+        <div className="relative aspect-3/1 overflow-hidden rounded-sm border border-line bg-wash">
           {bannerSrc ? (
             <button
               type="button"

@@ -31,6 +31,13 @@ export interface NamedCategory {
   readonly name: string;
 }
 
+/** Where permissions can be set apart from those of the community. */
+export interface PermissionScope {
+  readonly kind: 'channel' | 'category';
+  readonly idHex: Hex64;
+  readonly name: string;
+}
+
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
@@ -38,7 +45,9 @@ export type PageDialog =
   | { readonly kind: 'newChannel'; readonly category?: Hex64 }
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)
-  | ({ readonly kind: 'deleteCategory' } & NamedCategory);
+  | ({ readonly kind: 'deleteCategory' } & NamedCategory)
+  | { readonly kind: 'permissions'; readonly scope: PermissionScope }
+  | ({ readonly kind: 'addChannelMembers' } & ChannelDialog);
 
 /** Opens it over the page. Outside a community nothing opens. */
 export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});
