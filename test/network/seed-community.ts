@@ -6,6 +6,8 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
+import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
@@ -66,6 +68,8 @@ export interface SeededCommunity {
   readonly communityId: string;
   readonly mainChannelId: string;
   readonly inviteUrl: string;
+  /** Its address. */
+  readonly applicationForm: string;
   readonly events: readonly NostrEvent[];
 }
 
@@ -74,6 +78,8 @@ const DESCRIPTION = 'A rooftop, some antennas and the people who keep both stand
 const DAY_MS = 86_400_000;
 const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
+const CONTROL_ROOT = fixedBytes('control root');
+const APPLY_KEY = deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
@@ -88,6 +94,7 @@ export async function seedCommunity({ emojis, media, relays, site, nowMs }: Seed
       ...(await at(foundedMs, () => writeGuestbook(community, foundedMs))),
       ...(await at(foundedMs, () => writeLists(community, foundedMs))),
       await at(foundedMs, () => writeInvite(community)),
+      await at(foundedMs, () => writeApplicationForm(community)),
     ];
     const mainChannelId = bytesToHex(fixedBytes('channel chat'));
     const inviteUrl = buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays);
@@ -102,6 +109,7 @@ export async function seedCommunity({ emojis, media, relays, site, nowMs }: Seed
       communityId: community.idHex,
       mainChannelId,
       inviteUrl,
+      applicationForm: applyFormNaddr(APPLY_KEY.pk, relays),
       events,
     };
   } finally {
@@ -119,7 +127,7 @@ function makeCommunity(relays: readonly string[]): Community {
   const secrets = {
     ownerSalt: fixedBytes('salt'),
     root: fixedBytes('root'),
-    controlRoot: fixedBytes('control root'),
+    controlRoot: CONTROL_ROOT,
   };
   return { ...communityOver(secrets, NAME, OWNER.pubkey, relays), privateChannels: [privateChannelKey()] };
 }
@@ -230,6 +238,20 @@ function writeInvite(community: Community): Promise<NostrEvent> {
   const bundle = { ...material, channels: [], description: DESCRIPTION, creator_npub: OWNER.pubkey, meta_v: 1 };
   return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret);
 }
+
+/** Where a build names it, people join by application. */
+const writeApplicationForm = (community: Community): Promise<NostrEvent> =>
+  buildApplyFormEvent(
+    {
+      ...defaultApplyForm(community.idHex, community.relays),
+      pow: 14,
+      questions: [
+        { id: 'height', type: 'short', required: true, text: { en: 'How do you feel about heights?' }, maxLength: 300 },
+      ],
+      rules: { en: '# On the roof\n1. Nobody climbs the mast **alone**.\n2. Whoever empties the kettle fills it.' },
+    },
+    APPLY_KEY,
+  );
 
 /** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
 async function writeLists(community: Community, foundedMs: number): Promise<NostrEvent[]> {

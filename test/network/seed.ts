@@ -45,6 +45,7 @@ export async function seedNetwork({ relays, media, site }: SeedPlaces) {
     communityId: community.communityId,
     mainChannelId: community.mainChannelId,
     inviteUrl: community.inviteUrl,
+    applicationForm: community.applicationForm,
     members: MEMBERS.map((member): SeededMember => {
       const { name, pubkey } = member;
       return { name, pubkey, nsec: nsecOf(member) };

@@ -1,4 +1,4 @@
-import { SlidersVertical, type LucideIcon } from 'lucide-react';
+import { ClipboardList, SlidersVertical, type LucideIcon } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -27,6 +27,13 @@ const TABS: readonly SettingsTab[] = [
     label: { id: 'communitySettingsView.tab.overview', defaultMessage: 'Overview' },
     isOpenTo: toAll,
     Part: lazyPart('elsewhere', async () => (await import('./overview/overview-tab.tsx')).OverviewTab),
+  },
+  {
+    id: 'join',
+    icon: ClipboardList,
+    label: { id: 'apply.settings.tab', defaultMessage: 'Joining' },
+    isOpenTo: ({ community }) => community?.controlRoot !== undefined,
+    Part: lazyPart('elsewhere', async () => (await import('./apply/apply-form-editor.tsx')).ApplyFormEditor),
   },
 ];
 

@@ -28,6 +28,7 @@ const PANES: PageParts['panes'] = {
     async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
+  applications: MODERATION_PANE,
   roles: MODERATION_PANE,
   invites: MODERATION_PANE,
   audit: MODERATION_PANE,

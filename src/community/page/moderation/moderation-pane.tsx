@@ -26,6 +26,14 @@ const toAll = (): boolean => true;
 /** In the order of their tabs. A new one gets its line here. */
 const MODERATION_VIEWS: readonly ModerationView[] = [
   {
+    pane: 'applications',
+    isOpenTo: ({ can, community }) => can.createInvite && community?.controlRoot !== undefined,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/apply/applications-view.tsx')).ApplicationsView,
+    ),
+  },
+  {
     pane: 'roles',
     isOpenTo: ({ can, isDissolved }) => can.manageRoles && !isDissolved,
     Part: lazyPart('elsewhere', async () => (await import('#src/community/moderation/roles/roles-pane.tsx')).RolesPane),
