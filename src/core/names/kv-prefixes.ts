@@ -138,6 +138,8 @@ export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-j
 export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
 /** The invite links that an account has made, with the secrets to revoke them. It is sealed. */
 export const creatorInviteListCacheKey = (pubkey: string) => foldedKey(`tavrine2-invite-list:${pubkey}`);
+/** What a moderator has seen of those who try what they may not do, by account and community. */
+export const CONTROL_WATCHDOG_PREFIX = 'cp-watchdog:';
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 

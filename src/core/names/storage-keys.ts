@@ -129,3 +129,6 @@ export const frequentReactionsKey = (pubkey: string) => `ostrel:frequent-reactio
 export const DEVICE_GIFS_KEY = 'ostrel:favorite-gifs';
 /** By it one of the GIF services tells devices apart. */
 export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
+
+/** The owner of a community with old keys wants to hear no more of newer ones. */
+export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;

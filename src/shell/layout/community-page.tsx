@@ -29,9 +29,17 @@ const PANES: PageParts['panes'] = {
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
   applications: MODERATION_PANE,
+  members: MODERATION_PANE,
   roles: MODERATION_PANE,
   invites: MODERATION_PANE,
+  banned: MODERATION_PANE,
+  reports: MODERATION_PANE,
   audit: MODERATION_PANE,
+  suspicious: lazyPart(
+    'elsewhere',
+    async () =>
+      (await import('#src/community/moderation/watchdog/suspicious-activity-view.tsx')).SuspiciousActivityView,
+  ),
   settings: lazyPart(
     'elsewhere',
     async () => (await import('#src/community/settings/community-settings-pane.tsx')).CommunitySettingsPane,

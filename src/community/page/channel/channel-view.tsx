@@ -32,6 +32,7 @@ const DisappearingTimerNotice = lazyPart(
   async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice,
 );
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
+const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const MESSAGES = messageDescriptorMap({
@@ -132,9 +133,10 @@ export function ChannelView({ header, route }: ChannelViewProps) {
         }
         aboveComposer={
           !notice &&
-          pendingJoin && (
+          (page.pause || pendingJoin) && (
             <SeldomPart>
-              <PendingJoinNotice />
+              {page.pause && <PauseNotice />}
+              {pendingJoin && <PendingJoinNotice />}
             </SeldomPart>
           )
         }

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
@@ -12,6 +13,8 @@ import { CommunityTitle } from './community-title.tsx';
 import { SidebarFooter } from './sidebar-footer.tsx';
 
 export const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
+
+const ColumnNotices = lazyPart('page', async () => (await import('./column-notices.tsx')).ColumnNotices);
 
 export interface ChannelColumnProps {
   /** Something was chosen: where the column covers the page, it makes way. */
@@ -37,6 +40,11 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       }
       onAddChannel={can.manageChannels && !isDissolved ? () => openDialog({ kind: 'newChannel' }) : undefined}
       preChannels={<ColumnPlaces onSelect={onSelect} />}
+      channelsHeaderExtra={
+        <LaterPart>
+          <ColumnNotices onSelect={onSelect} />
+        </LaterPart>
+      }
       footer={<SidebarFooter />}
       className="max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0"
     >

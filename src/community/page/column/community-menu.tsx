@@ -1,6 +1,7 @@
 import {
   Bell,
   BellOff,
+  Bomb,
   CheckCheck,
   KeyRound,
   LogOut,
@@ -25,6 +26,7 @@ import { firstModerationPane } from '../moderation/moderation-pane.tsx';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '../panes/page-parts.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { DissolveCommunityDialog } from './dissolve-community-dialog.tsx';
 import { LeaveCommunityDialog } from './leave-community-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -36,6 +38,7 @@ const MESSAGES = messageDescriptorMap({
   moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
   rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
   upgradeSecurity: { id: 'tavrinePage.communityMenu.upgradeSecurity', defaultMessage: 'Upgrade security' },
+  dissolve: { id: 'tavrinePage.communityMenu.dissolve', defaultMessage: 'Dissolve community' },
   leave: { id: 'tavrinePage.communityMenu.leave', defaultMessage: 'Leave community' },
   remove: { id: 'tavrinePage.communityMenu.remove', defaultMessage: 'Remove community' },
 });
@@ -50,7 +53,7 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   const { panes } = usePageParts();
   const { byChannel, markAllRead } = useCommunityUnread();
   const { isCommunityMuted, toggleCommunityMute } = useMutes();
-  const [isLeaving, setLeaving] = useState(false);
+  const [leaving, setLeaving] = useState<'leave' | 'dissolve'>();
   const { pathname } = useLocation();
   const menu = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
@@ -58,8 +61,9 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   useEffect(() => {
     if (pathname !== openedAt) close();
   }, [pathname, openedAt]);
-  useEffect(() => (isLeaving ? undefined : watchDismissal(menu, () => close())), [isLeaving]);
-  if (isLeaving) return <LeaveCommunityDialog onClose={onClose} />;
+  useEffect(() => (leaving ? undefined : watchDismissal(menu, () => close())), [leaving]);
+  if (leaving === 'leave') return <LeaveCommunityDialog onClose={onClose} />;
+  if (leaving === 'dissolve') return <DissolveCommunityDialog onClose={onClose} />;
 
   const room = tavrineChannelReadKey(communityId);
   const isMuted = isCommunityMuted(room);
@@ -111,8 +115,16 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
         destructive
         icon={LogOut}
         text={formatMessage(isDissolved ? MESSAGES.remove : MESSAGES.leave)}
-        onClick={() => setLeaving(true)}
+        onClick={() => setLeaving('leave')}
       />
+      {page.me !== undefined && page.me === page.owner && !isDissolved && (
+        <MenuRow
+          destructive
+          icon={Bomb}
+          text={formatMessage(MESSAGES.dissolve)}
+          onClick={() => setLeaving('dissolve')}
+        />
+      )}
     </div>
   );
 }

@@ -4,7 +4,6 @@ import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
 import {
   memberTierConfirmation,
   type TierChange,
@@ -13,10 +12,10 @@ import type { RolePicker } from '#src/chat/timeline/panels/moderation/role-picke
 import type { ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
 import type { UserModerationRules } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
-import { useRoles } from '#src/community/admin/roles/use-roles.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { roleCatalog } from '#src/community/moderation/roles/role-catalog.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
+import { tierActionText, useTierChange } from '#src/community/moderation/roles/use-tier-change.ts';
 import { isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -33,17 +32,6 @@ const MESSAGES = messageDescriptorMap({
   ban: { id: 'tavrinePage.member.ban', defaultMessage: 'Ban' },
   banLockOut: { id: 'tavrinePage.member.banLockOut', defaultMessage: 'Ban & lock out' },
   unban: { id: 'tavrinePage.member.unban', defaultMessage: 'Unban' },
-  madeAdmin: { id: 'tavrinePage.tier.madeAdmin', defaultMessage: 'Made admin' },
-  madeModerator: { id: 'tavrinePage.tier.madeModerator', defaultMessage: 'Made moderator' },
-  roleRemoved: { id: 'tavrinePage.roles.removed', defaultMessage: 'Role removed' },
-  tierFailed: { id: 'tavrinePage.tier.changeFailed', defaultMessage: "Couldn't change role" },
-});
-const TIERS = messageDescriptorMap({
-  makeAdmin: { id: 'tavrinePage.member.makeAdmin', defaultMessage: 'Make admin' },
-  demoteToModerator: { id: 'tavrinePage.member.demoteToModerator', defaultMessage: 'Demote to moderator' },
-  makeModerator: { id: 'tavrinePage.member.makeModerator', defaultMessage: 'Make moderator' },
-  removeAdmin: { id: 'tavrinePage.member.removeAdmin', defaultMessage: 'Remove admin' },
-  removeModerator: { id: 'tavrinePage.member.removeModerator', defaultMessage: 'Remove moderator' },
 });
 
 export interface MemberActionsProps {
@@ -64,43 +52,23 @@ function useMemberActions(): UserModerationRules {
   const open = useOpenPageDialog();
   const guestbook = useGuestbookModeration(community);
   const { banned, canBan, canKick, canRekey, unban } = useModeration(community, members);
-  const { setTier } = useRoles(community);
+  const { changeTier } = useTierChange(community);
   const toggles = useRoleToggles();
   const catalog = control ? roleCatalog(control, me) : [];
 
-  const changeTier = async (member: Pubkey, tier: StaffTier | null) => {
-    try {
-      await setTier({ member, ...(tier && { tier }) });
-      const done = { admin: MESSAGES.madeAdmin, moderator: MESSAGES.madeModerator };
-      toast({ title: formatMessage(tier ? done[tier] : MESSAGES.roleRemoved) });
-    } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(MESSAGES.tierFailed), description, variant: 'destructive' });
-    }
-  };
-
   const tierActions = (target: Pubkey): ModerationAction[] => {
     if (!can.manageRoles || !control || !me) return [];
-    const isAdmin = staffTierByGrant(control.roster, target) === 'admin';
-    const entry = (
-      tier: StaffTier | null,
-    ): Pick<ModerationAction, 'id' | 'icon' | 'label'> & { change: TierChange } => {
-      if (tier === 'admin') {
-        return { id: 'make-admin', icon: ShieldPlus, label: formatMessage(TIERS.makeAdmin), change: 'admin' };
-      }
-      if (tier === 'moderator') {
-        const [label, change] = isAdmin
-          ? ([TIERS.demoteToModerator, 'demote'] as const)
-          : ([TIERS.makeModerator, 'moderator'] as const);
-        return { id: 'make-moderator', icon: Shield, label: formatMessage(label), change };
-      }
-      const label = formatMessage(isAdmin ? TIERS.removeAdmin : TIERS.removeModerator);
-      return { id: 'remove-tier', icon: ShieldMinus, label, change: 'remove' };
+    const current = staffTierByGrant(control.roster, target);
+    const entry = (tier: StaffTier | null): Pick<ModerationAction, 'id' | 'icon'> & { change: TierChange } => {
+      if (tier === 'admin') return { id: 'make-admin', icon: ShieldPlus, change: 'admin' };
+      if (!tier) return { id: 'remove-tier', icon: ShieldMinus, change: 'remove' };
+      return { id: 'make-moderator', icon: Shield, change: current === 'admin' ? 'demote' : 'moderator' };
     };
     return assignableStaffTiers(control.roster, me, control.ownerHex, target).map((tier) => {
       const { change, ...action } = entry(tier);
       return {
         ...action,
+        label: formatMessage(tierActionText(tier, current)),
         confirm: memberTierConfirmation('tavrine', change),
         onSelect: () => void changeTier(target, tier),
       };

@@ -27,12 +27,35 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: "Added to the banlist; key rotation didn't complete (you can retry).",
   },
 });
+const SEVERAL = messageDescriptorMap({
+  kicked: {
+    id: 'membersView.kicked',
+    defaultMessage: '{count, plural, one {Kicked # member} other {Kicked # members}}',
+  },
+  banned: {
+    id: 'membersView.banned',
+    defaultMessage: '{count, plural, one {Banned # member} other {Banned # members}}',
+  },
+  silenced: {
+    id: 'membersView.bannedSilenced',
+    defaultMessage: 'They are silenced for everyone in this community.',
+  },
+  rotationPending: {
+    id: 'membersView.bannedPending',
+    defaultMessage: "They're silenced; the final lock-out will finish on your next visit.",
+  },
+});
 
 interface Closing {
   readonly onClose: () => void;
 }
 
-export function BanDialog({ ineligible, onClose, onDone, targets }: MembersDialog & Closing) {
+const closing = (onClose: () => void, onClosed: (() => void) | undefined) => () => {
+  onClose();
+  onClosed?.();
+};
+
+export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
   const { community, control, me, members } = useCommunityPage();
   const { banMany, canRekey } = useModeration(community, members);
@@ -40,32 +63,41 @@ export function BanDialog({ ineligible, onClose, onDone, targets }: MembersDialo
     canRekey && control !== undefined && me !== undefined && !hasOtherInviteRegistries(control, me, targets);
   return (
     <BanMemberDialog
-      {...{ ineligible, onClose, targets, willRotate }}
+      {...{ ineligible, targets, willRotate }}
+      onClose={closing(onClose, onClosed)}
       onConfirm={async (request) => {
-        const { publicBan, rekeyed } = await banMany(request);
+        const { banned, publicBan, rekeyed } = await banMany(request);
         const isWhole = rekeyed || publicBan;
-        toast({
-          title: formatMessage(MESSAGES.banned),
-          description: formatMessage(isWhole ? MESSAGES.silenced : MESSAGES.rotationIncomplete),
-        });
-        onDone?.();
+        toast(
+          targets.length > 1
+            ? {
+                title: formatMessage(SEVERAL.banned, { count: banned.length }),
+                description: formatMessage(isWhole ? SEVERAL.silenced : SEVERAL.rotationPending),
+              }
+            : {
+                title: formatMessage(MESSAGES.banned),
+                description: formatMessage(isWhole ? MESSAGES.silenced : MESSAGES.rotationIncomplete),
+              },
+        );
       }}
     />
   );
 }
 
-export function KickDialog({ ineligible, onClose, onDone, targets }: MembersDialog & Closing) {
+export function KickDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();
   const { kickMany } = useModeration(community, members);
   return (
     <KickMembersDialog
-      {...{ ineligible, onClose, targets }}
+      {...{ ineligible, targets }}
+      onClose={closing(onClose, onClosed)}
       onConfirm={async (request) => {
         const outcome = await kickMany(request);
         if (outcome.failed.length === 0) {
-          toast({ title: formatMessage(MESSAGES.kicked), description: formatMessage(MESSAGES.kickedHint) });
-          onDone?.();
+          const count = targets.length;
+          const title = count > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
+          toast({ title, description: formatMessage(MESSAGES.kickedHint) });
         }
         return outcome;
       }}

@@ -6,6 +6,7 @@ import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 
@@ -34,6 +35,14 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
     ),
   },
   {
+    pane: 'members',
+    isOpenTo: ({ can }) => can.manageRoles || can.kick || can.ban || can.createInvite,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/members/members-view.tsx')).MembersView,
+    ),
+  },
+  {
     pane: 'roles',
     isOpenTo: ({ can, isDissolved }) => can.manageRoles && !isDissolved,
     Part: lazyPart('elsewhere', async () => (await import('#src/community/moderation/roles/roles-pane.tsx')).RolesPane),
@@ -44,6 +53,22 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
     Part: lazyPart(
       'elsewhere',
       async () => (await import('#src/community/moderation/invites/invites-view.tsx')).InvitesView,
+    ),
+  },
+  {
+    pane: 'banned',
+    isOpenTo: ({ can }) => can.ban,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/members/banned-view.tsx')).BannedView,
+    ),
+  },
+  {
+    pane: 'reports',
+    isOpenTo: ({ community }) => community !== undefined && controlKeyForCommunity(community) !== undefined,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/reports/reports-view.tsx')).ReportsView,
     ),
   },
   {

@@ -11,6 +11,7 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
+import { PauseMenuItems } from './pause-menu-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   addMembers: { id: 'tavrinePage.menu.addMembers', defaultMessage: 'Add members' },
@@ -22,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
 /** What can be done where the reader is. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
-  const { channel, communityId, isDissolved, me, view } = useCommunityPage();
+  const { can, channel, communityId, isDissolved, me, view } = useCommunityPage();
   const open = useOpenPageDialog();
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
@@ -57,6 +58,7 @@ export function PageMenu() {
             {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
           </DropdownMenuItem>
         )}
+        {can.manageChannels && !isDissolved && <PauseMenuItems />}
       </DropdownMenuContent>
     </DropdownMenu>
   );

@@ -7,7 +7,8 @@ export interface MembersDialog {
   readonly targets: readonly Pubkey[];
   /** Were chosen too, but stand too high. */
   readonly ineligible?: readonly Pubkey[];
-  readonly onDone?: () => void;
+  /** It is closed, whatever was decided. */
+  readonly onClosed?: () => void;
 }
 
 export interface PersonDialog {
