@@ -1,4 +1,4 @@
-import { ClipboardList, SlidersVertical, type LucideIcon } from 'lucide-react';
+import { ClipboardList, Hash, SlidersVertical, Tags, type LucideIcon } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -27,6 +27,23 @@ const TABS: readonly SettingsTab[] = [
     label: { id: 'communitySettingsView.tab.overview', defaultMessage: 'Overview' },
     isOpenTo: toAll,
     Part: lazyPart('elsewhere', async () => (await import('./overview/overview-tab.tsx')).OverviewTab),
+  },
+  {
+    id: 'channels',
+    icon: Hash,
+    label: { id: 'communitySettingsView.tab.channels', defaultMessage: 'Channels' },
+    isOpenTo: toAll,
+    Part: lazyPart('elsewhere', async () => (await import('./channels/channels-tab.tsx')).ChannelsSettingsTab),
+  },
+  {
+    id: 'hashtags',
+    icon: Tags,
+    label: { id: 'communitySettingsView.tab.hashtags', defaultMessage: 'Hashtags' },
+    isOpenTo: ({ can }) => can.manageMetadata,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('./hashtags/hashtag-aliases-editor.tsx')).HashtagAliasesEditor,
+    ),
   },
   {
     id: 'join',

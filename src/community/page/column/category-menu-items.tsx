@@ -10,6 +10,7 @@ import { useCommunityChange } from '#src/community/admin/use-community-change.ts
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import type { ListedCategory } from './plan-channel-groups.ts';
 
 const MESSAGES = messageDescriptorMap({
   rename: { id: 'channelCategoryHeading.rename', defaultMessage: 'Rename category' },
@@ -26,16 +27,20 @@ const MESSAGES = messageDescriptorMap({
   channelsFailed: { id: 'tavrinePage.category.moveFailed', defaultMessage: "Couldn't move the channels" },
 });
 
+interface CategoryMenuItemsProps {
+  readonly category: Pick<ListedCategory, 'key' | 'name'>;
+}
+
 /** What can be done with a whole category, by those who manage the channels, or the roles. */
-export function CategoryMenuItems({ name }: { readonly name: string }) {
+export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItemsProps) {
   const { formatMessage } = useAppIntl();
   const { can, channels, community, control } = useCommunityPage();
   const open = useOpenPageDialog();
   const { moveCategory } = useRankedRoles(community);
   const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
-  const own = channels.filter(({ category }) => category && categoryKey(category) === categoryKey(name));
+  const own = channels.filter(({ category, categoryId }) => category && (categoryId ?? categoryKey(category)) === key);
   const ranked = control?.rankedRoster ? sortedCategories(control) : [];
-  const index = ranked.findIndex(({ idHex }) => idHex === own[0]?.categoryId);
+  const index = ranked.findIndex(({ idHex }) => idHex === key);
   const categoryId = ranked[index]?.idHex;
 
   const tellFailure = (title: string, error: unknown) =>
@@ -85,10 +90,12 @@ export function CategoryMenuItems({ name }: { readonly name: string }) {
         <Pencil />
         {formatMessage(MESSAGES.rename)}
       </DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => void ungroup()}>
-        <FolderMinus />
-        {formatMessage(MESSAGES.ungroup)}
-      </DropdownMenuItem>
+      {own.length > 0 && (
+        <DropdownMenuItem onSelect={() => void ungroup()}>
+          <FolderMinus />
+          {formatMessage(MESSAGES.ungroup)}
+        </DropdownMenuItem>
+      )}
       {index > 0 && (
         <DropdownMenuItem onSelect={() => move(index - 1)}>
           <ArrowUp />

@@ -1,6 +1,6 @@
 'use no memo';
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
@@ -23,6 +23,7 @@ export interface ChannelColumnProps {
 
 /** The community with its places and channels, and the account at the foot. */
 export function ChannelColumn({ onSelect }: ChannelColumnProps) {
+  const columnRef = useRef<HTMLDivElement>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { can, isDissolved } = useCommunityPage();
   const openDialog = useOpenPageDialog();
@@ -34,7 +35,7 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       titleExpansion={
         isMenuOpen && (
           <AskedPart onFailure={() => setMenuOpen(false)}>
-            <CommunityMenu onClose={() => setMenuOpen(false)} />
+            <CommunityMenu onClose={() => setMenuOpen(false)} onSelect={onSelect} />
           </AskedPart>
         )
       }
@@ -46,9 +47,10 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
         </LaterPart>
       }
       footer={<SidebarFooter />}
+      scrollRef={columnRef}
       className="max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0"
     >
-      <ChannelList onSelect={onSelect} />
+      <ChannelList columnRef={columnRef} onSelect={onSelect} />
     </ChannelSidebarView>
   );
 }

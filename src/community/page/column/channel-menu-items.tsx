@@ -1,4 +1,5 @@
 import { Bell, BellOff, CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
+import type { RefObject } from 'react';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelLevelKey, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -12,6 +13,7 @@ import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { ChannelStaffItems } from './channel-staff-items.tsx';
 
@@ -24,8 +26,14 @@ const MESSAGES = messageDescriptorMap({
   copyFailed: { id: 'ostrel.copyFailed', defaultMessage: "Couldn't copy to clipboard" },
 });
 
+export interface ChannelMenuItemsProps {
+  readonly channel: CommunityChannel;
+  /** Empty where the channel's place can't be changed. */
+  readonly arranging: RefObject<ArrangingControls | null>;
+}
+
 /** What a right click on a channel offers. */
-export function ChannelMenuItems({ channel }: { readonly channel: CommunityChannel }) {
+export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { idHex } = channel;
   const { formatMessage } = useAppIntl();
   const { communityId, isDissolved } = useCommunityPage();
@@ -64,7 +72,7 @@ export function ChannelMenuItems({ channel }: { readonly channel: CommunityChann
         level={tavrineChannelLevel(...place)}
         onChange={(level) => setLevel(tavrineChannelLevelKey(communityId, idHex), level)}
       />
-      {!isDissolved && <ChannelStaffItems channel={channel} />}
+      {!isDissolved && <ChannelStaffItems {...{ arranging, channel }} />}
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => void copy(idHex)}>
         <Hash />

@@ -1,35 +1,29 @@
-import { FolderInput, Pencil, Plus, Shield, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, Move, Pencil, Plus, Shield, Trash2 } from 'lucide-react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import {
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
-import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
-import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
-import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { categoryKey, distinctCategoryNames } from '#src/community/sync/channels/channel-categories.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { foldableChannelIds } from '#src/community/sync/channels/channel-categories.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { CategorySubmenu } from '../channels/category-submenu.tsx';
+import type { ChannelMenuItemsProps } from './channel-menu-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   permissions: { id: 'channelPermissions.title', defaultMessage: 'Permissions' },
-  moveToCategory: { id: 'tavrinePage.channelRow.moveToCategory', defaultMessage: 'Move to category' },
-  newCategory: { id: 'tavrinePage.channelRow.newCategory', defaultMessage: 'New category…' },
-  removeFromCategory: { id: 'tavrinePage.channelRow.removeFromCategory', defaultMessage: 'Remove from category' },
-  moveFailed: { id: 'tavrinePage.channel.moveFailed', defaultMessage: "Couldn't move the channel" },
+  move: { id: 'tavrinePage.channelRow.move', defaultMessage: 'Move' },
+  moveUp: { id: 'channelCategoryHeading.moveUp', defaultMessage: 'Move up' },
+  moveDown: { id: 'channelCategoryHeading.moveDown', defaultMessage: 'Move down' },
   rename: { id: 'ostrel.renameChannel', defaultMessage: 'Rename channel' },
   create: { id: 'tavrinePage.communityMenu.createChannel', defaultMessage: 'Create channel' },
   delete: { id: 'ostrel.deleteChannel', defaultMessage: 'Delete channel' },
 });
 
 /** What those can do with a channel who manage roles, or the channels. */
-export function ChannelStaffItems({ channel }: { readonly channel: CommunityChannel }) {
+export function ChannelStaffItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { formatMessage } = useAppIntl();
   const { can, control } = useCommunityPage();
   const open = useOpenPageDialog();
@@ -45,51 +39,25 @@ export function ChannelStaffItems({ channel }: { readonly channel: CommunityChan
           {formatMessage(MESSAGES.permissions)}
         </DropdownMenuItem>
       )}
-      {can.manageChannels && <ManageItems channel={channel} />}
+      {can.manageChannels && <ManageItems {...{ arranging, channel }} />}
     </>
   );
 }
 
-function ManageItems({ channel }: { readonly channel: CommunityChannel }) {
+function ManageItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { formatMessage } = useAppIntl();
-  const { channels, community, control } = useCommunityPage();
+  const { channels, communityId } = useCommunityPage();
   const open = useOpenPageDialog();
-  const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
-  const { idHex } = channel;
-  const categories = control?.rankedRoster
-    ? sortedCategories(control).map(({ idHex: id, name }) => name || id.slice(0, 8))
-    : distinctCategoryNames(channels, ({ category }) => category);
-  const own = categoryKey(channel.category ?? '');
-  const move = (category?: string) =>
-    void file({ channelIdHex: idHex, category }).catch((error: unknown) =>
-      toast({
-        title: formatMessage(MESSAGES.moveFailed),
-        description: error instanceof Error ? error.message : undefined,
-        variant: 'destructive',
-      }),
-    );
+  const { isTavrineChannelMuted } = useMutes();
+  // Muted channels can stand below all others, where their order says nothing.
+  const apart = foldableChannelIds(
+    channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
+    ({ idHex }) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, idHex),
+  );
   return (
     <>
-      <DropdownMenuSub>
-        <DropdownMenuSubTrigger>
-          <FolderInput aria-hidden />
-          {formatMessage(MESSAGES.moveToCategory)}
-        </DropdownMenuSubTrigger>
-        <DropdownMenuSubContent className="w-52">
-          {categories.map((name) => (
-            <DropdownMenuItem key={name} disabled={categoryKey(name) === own} onSelect={() => move(name)}>
-              <span className="truncate">{name}</span>
-            </DropdownMenuItem>
-          ))}
-          {categories.length > 0 && <DropdownMenuSeparator />}
-          <DropdownMenuItem onSelect={() => open({ kind: 'nameCategory', name: '', channelIds: [idHex] })}>
-            {formatMessage(MESSAGES.newCategory)}
-          </DropdownMenuItem>
-          {channel.category && (
-            <DropdownMenuItem onSelect={() => move()}>{formatMessage(MESSAGES.removeFromCategory)}</DropdownMenuItem>
-          )}
-        </DropdownMenuSubContent>
-      </DropdownMenuSub>
+      {!apart.has(channel.idHex) && <PlaceItems {...{ arranging, channel }} />}
+      <CategorySubmenu channel={channel} />
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => open({ kind: 'renameChannel', channel })}>
         <Pencil />
@@ -106,6 +74,31 @@ function ManageItems({ channel }: { readonly channel: CommunityChannel }) {
       >
         <Trash2 />
         {formatMessage(MESSAGES.delete)}
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+function PlaceItems({ arranging, channel: { idHex } }: ChannelMenuItemsProps) {
+  const { formatMessage } = useAppIntl();
+  const isTouched = useIsCoarsePointer();
+  return (
+    <>
+      {isTouched && (
+        <DropdownMenuItem onSelect={() => arranging.current?.arm(idHex)}>
+          <Move />
+          {formatMessage(MESSAGES.move)}
+        </DropdownMenuItem>
+      )}
+      <DropdownMenuItem aria-keyshortcuts="Alt+ArrowUp" onSelect={() => arranging.current?.step(idHex, -1)}>
+        <ArrowUp />
+        {formatMessage(MESSAGES.moveUp)}
+        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ↑</kbd>
+      </DropdownMenuItem>
+      <DropdownMenuItem aria-keyshortcuts="Alt+ArrowDown" onSelect={() => arranging.current?.step(idHex, 1)}>
+        <ArrowDown />
+        {formatMessage(MESSAGES.moveDown)}
+        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ↓</kbd>
       </DropdownMenuItem>
     </>
   );

@@ -43,8 +43,14 @@ const MESSAGES = messageDescriptorMap({
   remove: { id: 'tavrinePage.communityMenu.remove', defaultMessage: 'Remove community' },
 });
 
+export interface CommunityMenuProps {
+  readonly onClose: () => void;
+  /** A place was chosen, as in the list below. */
+  readonly onSelect: () => void;
+}
+
 /** What the member can do with the community as a whole, now. It unfolds below the name. */
-export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
+export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { communityId, isDissolved, openPane } = page;
@@ -71,17 +77,18 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
     run();
     onClose();
   };
+  const goTo = (pane: Parameters<typeof openPane>[0]) =>
+    closeAfter(() => {
+      openPane(pane);
+      onSelect();
+    });
   return (
     <div ref={menu} className="column-wide mb-2 border-b border-line px-2 pb-2">
       {byChannel.size > 0 && (
         <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
       )}
       {panes.settings && (
-        <MenuRow
-          icon={SlidersVertical}
-          text={formatMessage(PANE_HEADINGS.settings)}
-          onClick={closeAfter(() => openPane('settings'))}
-        />
+        <MenuRow icon={SlidersVertical} text={formatMessage(PANE_HEADINGS.settings)} onClick={goTo('settings')} />
       )}
       {page.me && !isDissolved && (
         <MenuRow
@@ -97,13 +104,7 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
           onClick={closeAfter(() => openDialog({ kind: 'newChannel' }))}
         />
       )}
-      {firstPane && (
-        <MenuRow
-          icon={Shield}
-          text={formatMessage(MESSAGES.moderation)}
-          onClick={closeAfter(() => openPane(firstPane))}
-        />
-      )}
+      {firstPane && <MenuRow icon={Shield} text={formatMessage(MESSAGES.moderation)} onClick={goTo(firstPane)} />}
       <MenuRow
         icon={isMuted ? Bell : BellOff}
         text={formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
