@@ -23,5 +23,6 @@ const askWorker = createTimedWorker<PreviewQuestion, Blob | undefined>(
 /** A picture of the file for a smaller place; nothing for what is no picture or can't be shown here. */
 export async function previewOf(file: Blob, shortSide = TILE_SIDE_PX): Promise<Blob | undefined> {
   if (!file.type.startsWith('image/') || file.size >= MAX_BYTES) return undefined;
-  return file.size <= SMALL_BYTES ? file : askWorker({ file, shortSide });
+  const isFineAsItIs = shortSide === TILE_SIDE_PX && file.size <= SMALL_BYTES;
+  return isFineAsItIs ? file : askWorker({ file, shortSide });
 }
