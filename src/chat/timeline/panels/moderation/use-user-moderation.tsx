@@ -1,7 +1,7 @@
 import { Flag, UserRoundCheck, UserRoundX } from 'lucide-react';
 import { useContext, useState, type ReactNode } from 'react';
 import { useBlockToggle } from '#src/accounts/lists/mutes/use-block-toggle.ts';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
@@ -42,7 +42,7 @@ export function useUserModeration(
   const { muted, canMute, pending, toggle } = useBlockToggle(pubkey);
   const [asked, setAsked] = useState<ModerationAction>();
   const [isReporting, setReporting] = useState(false);
-  const self = useCurrentUser().user?.pubkey;
+  const self = useContext(CurrentUserContext).user?.pubkey;
   const destination = reportDestinationFor(useChatScope());
   const canReport = report && pubkey && self && pubkey !== self && destination;
 
@@ -69,7 +69,8 @@ export function useUserModeration(
       ...(canReport ? [reportPerson] : []),
     ],
     rolePicker: pubkey === undefined ? undefined : rules?.rolePickerFor?.(pubkey),
-    dialogs: (
+    // Nothing while nothing is asked: whoever shows the actions can tell by it that one is over.
+    dialogs: (asked?.confirm || (isReporting && canReport)) && (
       <>
         {asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />}
         {isReporting && canReport && (

@@ -91,7 +91,7 @@ test('a phone unfolds the section inside the menu, with what everybody can do la
       .getByRole('menuitem')
       .elements()
       .map((item) => item.textContent);
-  expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person']);
+  expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person', 'Report person']);
   await section.click();
   expect(names()).toEqual(['Mention', 'Moderation']);
 });
