@@ -140,6 +140,8 @@ export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}
 export const creatorInviteListCacheKey = (pubkey: string) => foldedKey(`tavrine2-invite-list:${pubkey}`);
 /** What a moderator has seen of those who try what they may not do, by account and community. */
 export const CONTROL_WATCHDOG_PREFIX = 'cp-watchdog:';
+/** Folded: up to when an account's relays have been asked for invites to it. */
+export const invitesCursorName = (pubkey: string) => `tavrine2-invites-cursor:${pubkey}`;
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 

@@ -33,6 +33,11 @@ const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
+const DirectInviteNotifier = lazyPart(
+  'page',
+  async () => (await import('#src/discover/join/direct-invite-notifier.tsx')).DirectInviteNotifier,
+);
+
 const removeFromDevice: RemoveFromDevice = async (...message) => {
   const { purgeEventLocally } = await import('#src/community/sync/store/local/purge-event.ts');
   await purgeEventLocally(...message);
@@ -91,6 +96,9 @@ function Frame({ children }: { readonly children: ReactNode }) {
         <SignupOverPage />
         <LaterPart>
           <QuickSwitcher />
+        </LaterPart>
+        <LaterPart>
+          <DirectInviteNotifier />
         </LaterPart>
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
         {profile.pubkey && (

@@ -26,7 +26,7 @@ export const PAGES = {
   DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
   DiscoverPage: ComingPage,
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
-  InvitesPage: ComingPage,
+  InvitesPage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invites-page.tsx')).InvitesPage),
   NotificationsPage: ComingPage,
   SettingsPage: lazyPart('elsewhere', async () => (await import('#src/settings/page/settings-page.tsx')).SettingsPage),
   ProfileDialog: lazyPart(

@@ -16,6 +16,7 @@ import { useCommunityMetadata } from '#src/community/admin/metadata/use-communit
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
+import { DiscordBridgeSection } from './discord-bridge-section.tsx';
 import { InlineEditor } from './inline-editor.tsx';
 import { useCommunityImages } from './use-community-images.tsx';
 
@@ -149,6 +150,7 @@ export function OverviewTab() {
         <Visibility />
       </div>
       <DisappearingSection />
+      <DiscordBridgeSection canManage={canManage} />
       {images.dialog}
     </div>
   );
