@@ -6,7 +6,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
-import { nameFile, nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
+import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
 import type { Build } from './src/shell/boot/kept-build.ts';
@@ -145,9 +145,9 @@ export default defineConfig({
     rolldownOptions: {
       // A constant's value is shorter than its name and the lists in which files hand it on.
       optimization: { inlineConst: { mode: 'all', pass: 3 } },
-      output: { codeSplitting: STAGE_CHUNKS, chunkFileNames: nameFile },
+      output: { codeSplitting: STAGE_CHUNKS },
       // Of the cipher package only the cipher is used, but this constant would hold the rest.
-      treeshake: { manualPureFunctions: ['_poly1305_aead'], propertyReadSideEffects: false },
+      treeshake: { manualPureFunctions: ['_poly1305_aead'] },
       // Parts that wait for their moment may lie in the same file as what doesn't.
       // React's compiler has read by then which files it shall leave alone.
       checks: { ineffectiveDynamicImport: false, moduleLevelDirective: false },

@@ -20,8 +20,6 @@ const ICON_NAMES = fileURLToPath(new URL('../node_modules/lucide-react/dist/esm/
 const DECLARATION =
   /\blazy(?:Part|Module)(?:<[^>]*>)?\(\s*'([\w-]+)',(?:(?!\blazy(?:Part|Module)\b)[^;])*?\bimport\('([^']+)'\)/g;
 
-const STAGES: ReadonlySet<string> = new Set(['react', 'icons', 'start', 'reading', 'following', 'page', 'tools']);
-
 interface ModuleGraph {
   getModuleInfo(
     id: string,
@@ -154,7 +152,3 @@ function importsOf(files: readonly string[], graph: ModuleGraph): ReadonlySet<st
   }
   return found;
 }
-
-/** The first files name all others, so only the stages have a name that says something. */
-export const nameFile = ({ name }: { readonly name: string }): string =>
-  STAGES.has(name) ? 'assets/[name]-[hash].js' : 'assets/[hash].js';
