@@ -22,7 +22,7 @@ import {
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { makeFilm } from './make-film.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, pickFiles, signIn } from './steps.ts';
+import { member, signIn } from './steps.ts';
 import { storedEvents } from './stored-events.ts';
 
 let browser: Browser;
@@ -79,7 +79,11 @@ interface Picked {
 const photo = (buffer: Buffer, at = 0): Picked => ({ name: `roof-${at}.jpg`, mimeType: 'image/jpeg', buffer });
 
 async function attach(page: Page, files: readonly Picked[]): Promise<void> {
-  await pickFiles(page, [...files]);
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Attach', exact: true }).click(),
+  ]);
+  await chooser.setFiles([...files]);
   // Photos can be cut first, one after the other.
   for (const { mimeType } of files) {
     if (/jpeg|png|webp/.test(mimeType)) await page.getByRole('button', { name: 'Original' }).click();

@@ -7,18 +7,22 @@ export type SecretKeySaveResult =
   | { readonly status: 'cancelled' }
   | { readonly status: 'failed' };
 
-/** Never fails. */
-export type SaveSecretKey = (npub: string, nsec: string) => Promise<SecretKeySaveResult>;
+export interface KeyBackup {
+  /** Never fails. */
+  saveSecretKey(npub: string, nsec: string): Promise<SecretKeySaveResult>;
+  /** Ends the reminders for a new account. */
+  clearKeyBackupPending(pubkey: string): void;
+}
 
-const NOWHERE: SaveSecretKey = async () => ({ status: 'failed' });
+const NONE: KeyBackup = { saveSecretKey: async () => ({ status: 'failed' }), clearKeyBackupPending: () => {} };
 
-let current = NOWHERE;
+let current = NONE;
 
-export const saveSecretKey: SaveSecretKey = (npub, nsec) => current(npub, nsec);
+export const keyBackup = (): KeyBackup => current;
 
-export function registerSecretKeySaver(save: SaveSecretKey): Release {
-  current = save;
+export function registerKeyBackup(backup: KeyBackup): Release {
+  current = backup;
   return () => {
-    if (current === save) current = NOWHERE;
+    if (current === backup) current = NONE;
   };
 }

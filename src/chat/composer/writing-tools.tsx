@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import { ChatCommands } from './bots/chat-commands.tsx';
+import { SlashCommandAutocomplete } from '../timeline/panels/slash/slash-command-autocomplete.tsx';
 import { EmojiShortcodeAutocomplete } from './complete/emoji-shortcode-autocomplete.tsx';
 import { MentionAutocomplete } from './complete/mention-autocomplete.tsx';
 import { FormatToolbar } from './text/format-toolbar.tsx';
@@ -9,19 +9,17 @@ import type { Writer } from './use-writer.ts';
 
 export interface WritingToolsProps extends Pick<
   ChatWriting,
-  'bots' | 'canModerate' | 'canMentionEveryone' | 'mentionPubkeys' | 'mentionRoles' | 'recentAuthors'
+  'canModerate' | 'canMentionEveryone' | 'mentionPubkeys' | 'mentionRoles'
 > {
   readonly writer: Writer;
   /** Of the box, which stands beside the tools in an `rt-field`. */
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** Where a form can stand in place of the text. */
-  readonly place: HTMLElement | null;
   readonly onPickRole: (id: string) => void;
 }
 
 /** What helps to write in a text box: its formatting shows, and lists suggest people, commands and emoji. */
-export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }: WritingToolsProps) {
-  const { rich } = writer;
+export function WritingTools({ writer, textareaRef, onPickRole, ...chat }: WritingToolsProps) {
+  const { capabilities, rich, runCommand } = writer;
   return (
     <>
       <PaintedText rich={rich} />
@@ -38,7 +36,14 @@ export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }
           onPickRole={onPickRole}
         />
       )}
-      <ChatCommands {...chat} writer={writer} textareaRef={textareaRef} place={place} />
+      <SlashCommandAutocomplete
+        textareaRef={textareaRef}
+        content={rich.display}
+        canModerate={chat.canModerate ?? false}
+        capabilities={capabilities}
+        onInsertCommand={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
+        onRunCommand={runCommand}
+      />
       <EmojiShortcodeAutocomplete
         textareaRef={textareaRef}
         content={rich.display}

@@ -52,8 +52,7 @@ function cleanWithoutDrawing(file: Blob, bytes: Uint8Array<ArrayBuffer>, bitmap:
   }
   const isOversize = Math.max(bitmap.width, bitmap.height) > MAX_SIDE_PX;
   if (!isOversize && !hasImageMetadata(bytes)) return file;
-  // The person's own card stays, however long it is.
-  if (isPngSignature(bytes) && readCharacterCard(bytes, { maxChunkBytes: Infinity })) {
+  if (isPngSignature(bytes) && readCharacterCard(bytes)) {
     const card = stripPngMetadataKeepCard(bytes);
     if (card) return new Blob([card], { type: 'image/png' });
   }

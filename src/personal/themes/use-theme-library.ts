@@ -68,7 +68,7 @@ export function useThemeLibrary() {
 }
 
 /** Other programs find a font by its address. The one for names is that of the text unless it was chosen. */
-export function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
+function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
   const [text, names] = [font, titleFont].map((chosen): ThemeFont | undefined => {
     const url = chosen && fontCdnUrl(chosen.family, chosen.url);
     return chosen && { family: chosen.family, ...(url && { url }) };
@@ -76,7 +76,7 @@ export function withFontFiles<Theme extends CustomTheme>({ font, titleFont = fon
   return { ...theme, ...(text && { font: text }), ...(names && { titleFont: names }) } as Theme;
 }
 
-export async function evenIfQueued(publishing: Promise<NostrEvent>): Promise<PublishedTheme> {
+async function evenIfQueued(publishing: Promise<NostrEvent>): Promise<PublishedTheme> {
   try {
     return { event: await publishing, queued: false };
   } catch (error) {

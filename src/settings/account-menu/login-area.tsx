@@ -3,7 +3,6 @@
 import { Suspense, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import type { AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
@@ -16,9 +15,6 @@ const LoginScreen = lazyPart(
 );
 
 const LOG_IN = { id: 'loginArea.logIn', defaultMessage: 'Log in' };
-const SIGN_UP = { id: 'loginArea.signUp', defaultMessage: 'Sign up' };
-
-const signUp = () => setSignupInProgress(true);
 
 /** The account at the foot of the navigation; signed out, the way to one. */
 export function LoginArea({ className }: AccountAreaProps) {
@@ -32,18 +28,13 @@ export function LoginArea({ className }: AccountAreaProps) {
       {user ? (
         <AccountSwitcher onAddAccountClick={open} />
       ) : (
-        <div className="grid gap-2">
-          <Button variant="primary" onClick={open}>
-            {formatMessage(LOG_IN)}
-          </Button>
-          <Button variant="outline" onClick={signUp}>
-            {formatMessage(SIGN_UP)}
-          </Button>
-        </div>
+        <Button variant="primary" className="w-full" onClick={open}>
+          {formatMessage(LOG_IN)}
+        </Button>
       )}
       <MountWhenOpened open={isLoggingIn}>
         <Suspense>
-          <LoginScreen isOpen={isLoggingIn} onClose={close} onLogin={close} onSignupClick={signUp} />
+          <LoginScreen isOpen={isLoggingIn} onClose={close} onLogin={close} />
         </Suspense>
       </MountWhenOpened>
     </div>

@@ -1,13 +1,13 @@
 // Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
 // is a `ComingPage`; who builds it puts a `lazyPart` there.
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
   readonly onLogin: () => void;
-  /** The person would rather have a new account. */
+  /** The person would rather have a new account; missing where none can be made. */
   readonly onSignupClick?: (() => void) | undefined;
 }
 export interface SignupWizardProps {
@@ -26,7 +26,7 @@ export const PAGES = {
   DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
   DiscoverPage: ComingPage,
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
-  InvitesPage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invites-page.tsx')).InvitesPage),
+  InvitesPage: ComingPage,
   NotificationsPage: ComingPage,
   SettingsPage: lazyPart('elsewhere', async () => (await import('#src/settings/page/settings-page.tsx')).SettingsPage),
   ProfileDialog: lazyPart(
@@ -37,15 +37,12 @@ export const PAGES = {
   GiftPage: ComingPage,
   MeshPage: ComingPage,
   UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
-  NaddrPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/naddr-page.tsx')).NaddrPage),
+  NaddrPage: ComingPage,
   ChangelogPage: ComingPage,
   DownloadsPage: ComingPage,
-  PrivacyPolicyPage: lazyPart(
-    'elsewhere',
-    async () => (await import('#src/onboarding/pages/privacy-policy-page.tsx')).PrivacyPolicyPage,
-  ),
-  TermsPage: lazyPart('elsewhere', async () => (await import('#src/onboarding/pages/terms-page.tsx')).TermsPage),
-  SupportPage: lazyPart('elsewhere', async () => (await import('#src/onboarding/pages/support-page.tsx')).SupportPage),
+  PrivacyPolicyPage: ComingPage,
+  TermsPage: ComingPage,
+  SupportPage: ComingPage,
   RemoteLoginSuccessPage: lazyPart(
     'elsewhere',
     async () => (await import('#src/onboarding/signin/remote-login-success-page.tsx')).RemoteLoginSuccessPage,
@@ -54,16 +51,7 @@ export const PAGES = {
     'sign-in',
     async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
   ),
-  /** In place of the landing page. */
-  SignupWizard: lazyPart<SignupWizardProps>(
-    'elsewhere',
-    async () => (await import('#src/onboarding/signup/signup-wizard.tsx')).SignupWizard,
-  ),
-  /** Over any other page. */
-  SignupDialog: lazyPart(
-    'elsewhere',
-    async () => (await import('#src/onboarding/signup/signup-dialog.tsx')).SignupDialog,
-  ),
+  SignupWizard: ComingPage as LazyPart<SignupWizardProps>,
 };
 
 export type PageName = keyof typeof PAGES;

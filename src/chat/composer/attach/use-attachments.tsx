@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
-import { asDataUrl } from '#src/core/base64.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
@@ -10,7 +9,7 @@ import { previewOf } from '#src/media/prepare/preview-of.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { ToastAction } from '#src/shell/ui/toast-action.tsx';
-import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toast.ts';
 import {
   attachmentLabelFromUrl,
   changeEntries,
@@ -68,8 +67,6 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
   const [items, setItems] = useState<readonly TrayItem[]>([]);
   const endings = useRef(new Map<number, AbortController>());
-  /** They offer to try again, and hold the only copy of a photo that was cropped. */
-  const failures = useRef(new Set<ToastHandle>());
   const isHere = useRef(false);
   const uploads = useMediaUploads();
   const tell = useEffectEvent(() => onChange(attachedOf(items, setItems)));
@@ -77,13 +74,10 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   useDraftAttachments(composerKey, items, setItems);
   useEffect(() => {
     const running = endings.current;
-    const told = failures.current;
     isHere.current = true;
     return () => {
       isHere.current = false;
       running.forEach((ending) => ending.abort());
-      told.forEach((failure) => failure.dismiss());
-      told.clear();
     };
   }, []);
 
@@ -96,9 +90,8 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
     const report = (news: Partial<PendingUpload>) =>
       setItems((current) => current.map((each) => (isPending(each, id) ? { ...each, ...news } : each)));
     let previewUrl = '';
-    let preview: Blob | undefined;
     const showPreview = async (file: File) => {
-      preview = await previewOf(file);
+      const preview = await previewOf(file);
       if (preview && endings.current.has(id)) report({ previewUrl: (previewUrl = URL.createObjectURL(preview)) });
     };
     const label = source.name || 'file';
@@ -121,18 +114,13 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
           onUploading: () => report({ phase: 'uploading' }),
         });
       });
-      const icon = attachment.icon ?? (preview && (await asDataUrl(preview)));
       if (!signal.aborted) {
-        setItems((current) =>
-          inPlaceOf(formerUrl, attachment.url, withAttachment(current, { ...attachment, icon }, id)),
-        );
+        setItems((current) => inPlaceOf(formerUrl, attachment.url, withAttachment(current, attachment, id)));
       }
     } catch (error) {
       if (signal.aborted) return;
       setItems((current) => current.filter((each) => !isPending(each, id)));
-      const isFinal = error instanceof AttachmentRefusal && !error.mayPass;
-      const failure = tellFailure(error, isFinal ? undefined : () => void upload(source, sourceOptions, formerUrl));
-      if (!isFinal) failures.current.add(failure);
+      tellFailure(error, () => void upload(source, sourceOptions, formerUrl));
     } finally {
       endings.current.delete(id);
       URL.revokeObjectURL(previewUrl);
@@ -189,16 +177,15 @@ function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly T
   return items.filter((each) => each !== next).map((each) => (each === former ? item : each));
 }
 
-/** What may go well the next time needs no second search for the file, and waits until the person has seen it. */
-function tellFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
+/** What may go well the next time needs no second search for the file. */
+function tellFailure(error: unknown, retry: () => void): void {
   const refusal = error instanceof AttachmentRefusal ? error : undefined;
   const again = translate(COMMON_MESSAGES.tryAgain);
-  return toast({
+  toast({
     title: refusal?.title ?? translate(MESSAGES.failed),
     description: refusal?.message ?? blossomErrorReason(error) ?? translate(MESSAGES.failedDescription),
     variant: 'destructive',
-    ...(retry && {
-      duration: Infinity,
+    ...((!refusal || refusal.mayPass) && {
       action: (
         <ToastAction altText={again} onClick={retry}>
           {again}

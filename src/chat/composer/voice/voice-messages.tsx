@@ -61,7 +61,7 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
   return (
     <div
       ref={bar}
-      data-instead-of-text
+      data-recording
       role="group"
       tabIndex={-1}
       aria-label={formatMessage(MESSAGES.voiceMessage)}

@@ -12,7 +12,6 @@ import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
-import { PageActions } from '../dialogs/page-actions.tsx';
 import { CommunityUnreadContext } from './unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
@@ -47,9 +46,7 @@ export function PageContexts({ children, page }: PageContextsProps) {
           <ChannelNameContext value={{ resolveChannelByName }}>
             <RouteLabelContext value={routeLabels}>
               <UnreadProvider page={page}>
-                <PageActions>
-                  <ProfileCardProvider>{children}</ProfileCardProvider>
-                </PageActions>
+                <ProfileCardProvider>{children}</ProfileCardProvider>
               </UnreadProvider>
             </RouteLabelContext>
           </ChannelNameContext>

@@ -2,13 +2,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { type BaseKey, ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
-import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
-import { rekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
@@ -17,9 +16,9 @@ import { deriveBaseRekeyPseudonymKey, deriveControlSignerKey } from '#src/commun
 import { hasCommunityPermission, isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { Community, ControlState, Epoch, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
-import { firstSortingKey, mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
+import { mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
 import { isServed, openRootKey } from './adopt-root.ts';
 import { carryEditions, editionsToCarry } from './carry-editions.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
@@ -46,16 +45,13 @@ const TEXTS = messageDescriptorMap({
 });
 const SENT_ABREAST = 8;
 
-/**
- * `earlier` is what this device has announced before, from the same root: its keys may be with members already. False when
- * another device of the account has handed the root to somebody who has to go. It is in force then, and has to be replaced.
- */
+/** `earlier` is what this device has announced before, from the same root: its keys may be with members already. */
 export async function foundNextRoot(
   access: RefoundAccess,
   community: Community,
   { exclude, keep, onProgress = () => {} }: RefoundRequest,
   earlier?: RefoundJournal,
-): Promise<boolean> {
+): Promise<void> {
   const { pool, user } = access;
   onProgress({ step: 'reading' });
   const { editions, state } = await readWholeState(pool, community);
@@ -67,11 +63,8 @@ export async function foundNextRoot(
   // Somebody else may have banned a member in the same moment, with a list that lost.
   const removed = new Set([...exclude, ...state.banned, ...lostBans(editions, state, community.id)]);
   const invited = [...keep, ...members].filter((member) => !removed.has(member));
-  const { begun, keys } = await newRootKeys(access, community, state, earlier !== undefined);
-  const holds = (member: Pubkey) => begun !== undefined && isServed(begun, member);
-  const leaked = earlier ? [] : [...removed].filter(holds);
-  const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited, ...leaked])];
-  const waiting = recipients.filter((member) => !holds(member));
+  const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited])];
+  const keys = await newRootKeys(access, community, state, [...removed], earlier !== undefined);
 
   const epoch = community.rootEpoch + 1n;
   const plain = wrapBaseKey(epoch, keys.newRoot, keys.controlPk);
@@ -80,11 +73,11 @@ export async function foundNextRoot(
     member === user.pubkey || isCommunityManager(state.roster, member, state.ownerHex);
   const blobs = await encryptForMembers(
     user,
-    waiting,
+    recipients,
     ROOT_SCOPE_HEX,
     epoch,
     (member) => (isStaff(member) ? plainForStaff : plain),
-    (done) => onProgress({ step: 'encrypting', done, total: waiting.length }),
+    (done) => onProgress({ step: 'encrypting', done, total: recipients.length }),
   );
 
   const root = { epoch, key: keys.newRoot, controlPk: keys.controlPk, controlRoot: keys.controlRoot };
@@ -120,33 +113,20 @@ export async function foundNextRoot(
   };
   const authority = authorityCitationFor(community, state, user.pubkey);
   const severed = journal.exclude.length > 0;
-  const rumorsAfter = (startAfter: number, copies: readonly RekeyBlob[]) =>
-    rekeyRumors(user.pubkey, step, copies, rotatedAtMs, authority, { severed, startAfter });
-  // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
-  const gaps = begun ? missingParts(begun).flatMap((part) => [...rumorsAfter(part - 1, [])]) : [];
-  const rumors = [...(await collectInSlices(rumorsAfter(begun?.chunkCount ?? 0, blobs))), ...gaps];
+  const rumors = buildRekeyRumors(user.pubkey, step, blobs, rotatedAtMs, authority, { severed });
   const streamKey = deriveBaseRekeyPseudonymKey(community.root, community.id, epoch);
   let done = 0;
-  const send = async (rumor: StreamRumor) => {
+  await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
     if (!(await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey))) {
       throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
     }
     onProgress({ step: 'rolling', done: ++done, total: rumors.length });
-  };
-  // The first part has the account's own copy. With it any of its devices can finish what this one has begun.
-  const [first, ...others] = rumors;
-  if (first) await send(first);
-  await mapAbreast(others.slice(0, others.length - gaps.length), SENT_ABREAST, send);
-  await mapAbreast(gaps, SENT_ABREAST, send);
+  });
 
   const next = withNewRoot(community, { ...root, refounder }, Math.floor(rotatedAtMs / 1000));
   await saveNewRoot(access, next);
   await finishRefound(access, { prior: community, next, state, journal }, onProgress);
-  return leaked.length === 0;
 }
-
-const missingParts = ({ chunkCount, chunks }: RekeyRotation): number[] =>
-  Array.from({ length: chunkCount }, (_, index) => index + 1).filter((part) => !chunks.has(part));
 
 /** Who was banned under the present root still has it, and may have invite links to it. */
 function holdersAmong(
@@ -170,53 +150,44 @@ function requireRight({ ownerHex, roster }: ControlState, self: Pubkey, exclude:
 }
 
 /**
- * The same keys for every try, with what is out of them. Where the account has begun on another device, they are those; where
- * somebody has founded the epoch already, this device has to follow first.
+ * The same keys for every try. Where the account has begun on another device, they are those; where somebody has founded
+ * the epoch already, this device has to follow first.
  */
 async function newRootKeys(
   { pool, secrets, user }: RefoundAccess,
   community: Community,
   state: ControlState,
+  removed: readonly Pubkey[],
   isOwnRetry: boolean,
-): Promise<{ readonly keys: Required<BaseKey>; readonly begun: RekeyRotation | undefined }> {
+): Promise<Required<BaseKey>> {
   const { id, idHex, root, rootEpoch } = community;
   const epoch = rootEpoch + 1n;
-  const { isContested, rotations } = await readNextRotations(pool, community, state);
-  const begun = rotations.find(({ rotator }) => rotator === user.pubkey);
+  const begun = isOwnRetry ? [] : await readNextRotations(pool, community, state);
+  const own = begun.find(({ rotator }) => rotator === user.pubkey);
   const reader = keyReaderOf(user);
-  const known = begun && reader && (await openRootKey(begun, id, reader));
-  const isUnknown = begun !== undefined && !known?.controlRoot;
-  const isTaken = isOwnRetry
-    ? isUnknown && isServed(begun, user.pubkey)
-    : isUnknown || rotations.some(({ complete }) => complete);
+  const known = own && reader && (await openRootKey(own, id, reader));
+  const isTaken =
+    begun.some(({ complete }) => complete) || (own && (!known || removed.some((member) => isServed(own, member))));
   if (isTaken) throw new Error(translate(TEXTS.rotatedMeanwhile));
   if (known?.controlPk && known.controlRoot) {
-    const { controlPk, controlRoot, newRoot } = known;
-    return { keys: { newRoot, controlPk, controlRoot }, begun };
+    return { newRoot: known.newRoot, controlPk: known.controlPk, controlRoot: known.controlRoot };
   }
   const prevCommit = commitmentOf(rootEpoch, root);
-  // Some may have followed a moderator who was banned only afterwards. They come back to the key that sorts first.
-  const newKey = isContested ? firstSortingKey : undefined;
-  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit, newKey);
+  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit);
   const controlRoot = await mintControlRoot(secrets, idHex, epoch, prevCommit);
-  return { keys: { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk }, begun };
+  return { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk };
 }
 
-/** `isContested`: somebody has announced a root who may not, or may no more. */
 async function readNextRotations(
   pool: RefoundAccess['pool'],
   community: Community,
   state: ControlState,
-): Promise<{ readonly rotations: readonly RekeyRotation[]; readonly isContested: boolean }> {
+): Promise<RekeyRotation[]> {
   const { id, root, rootEpoch } = community;
   const newEpoch = rootEpoch + 1n;
   const { rows } = await readRekeyScopes(pool, community, [
     { keys: [deriveBaseRekeyPseudonymKey(root, id, newEpoch)] },
   ]);
   const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
-  const rotations = trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
-  return {
-    rotations,
-    isContested: chunks.some(({ rotator }) => !rotations.some((trusted) => trusted.rotator === rotator)),
-  };
+  return trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
 }

@@ -32,11 +32,10 @@ export interface DmHeaderProps {
   readonly onSearch: (query: string | undefined) => void;
   readonly onBack: () => void;
   readonly onBlock: () => void;
-  readonly onReport: () => void;
 }
 
 /** Who the conversation is with, and what can be done with it. */
-export function DmHeader({ conversation, controls, onBack, onBlock, onReport, onSearch, query }: DmHeaderProps) {
+export function DmHeader({ conversation, controls, onBack, onBlock, onSearch, query }: DmHeaderProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
   const peers = splitPeerKey(conversation);
@@ -51,7 +50,7 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onReport, on
       <BotPill metadata={metadata} />
       <ChatHeaderActions>
         <SyncStatusIndicator activities={useSyncActivities()} className="touch:size-11" />
-        <DmHeaderMenu {...{ conversation, controls, onBlock, onReport }} onSearch={() => onSearch('')} />
+        <DmHeaderMenu conversation={conversation} controls={controls} onSearch={() => onSearch('')} onBlock={onBlock} />
       </ChatHeaderActions>
       {query !== undefined && (
         <SearchBar

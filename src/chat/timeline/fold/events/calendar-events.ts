@@ -2,7 +2,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
-import { tagValue, tagValues } from '../tags.ts';
+import { tagValue } from '../tags.ts';
 import type {
   CalendarEntry,
   CalendarParticipant,
@@ -25,6 +25,7 @@ export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | unde
   const read = (name: string) => tagValue(tags, name) || undefined;
   const [identifier, title, start] = [read('d'), read('title'), read('start')];
   if (!identifier || !title || !start || !START_FORMS[kind].test(start)) return undefined;
+  const valuesOf = (name: string) => tags.flatMap(([tag, value]) => (tag === name && value ? [value] : []));
   return {
     identifier,
     kind,
@@ -35,8 +36,8 @@ export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | unde
     summary: read('summary'),
     image: read('image'),
     location: read('location'),
-    hashtags: tagValues(tags, 't'),
-    references: tagValues(tags, 'r'),
+    hashtags: valuesOf('t'),
+    references: valuesOf('r'),
     participants: tags.flatMap(participantOf),
     description: content,
     groupId: read('h'),
