@@ -28,7 +28,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-test('what a member writes is there at once, and goes again; the owner can pause the community', async () => {
+test('what a member writes is there before any relay has it, and goes again; the owner can pause the community', async () => {
   const { channel, community, owner, state } = new SenderFixture([relay.url]);
   signIn(owner);
   await writeFolded(foldStateKey(community.idHex), state);
@@ -52,12 +52,12 @@ test('what a member writes is there at once, and goes again; the owner can pause
   const close = showScreen(<Channel />, queryClient);
   await vi.waitFor(() => expect(pause?.canPause).toBe(true));
 
-  const sending = send!.mutateAsync({ content: 'hello' });
-  // A busy machine can take longer than a frame.
-  await vi.waitFor(() => expect(contents()).toEqual(['hello']));
-  const { rumorId } = await sending;
+  let shownOnArrival: string[] | undefined;
+  relay.script({ refuseEvents: () => void (shownOnArrival ??= contents()) });
+  const { rumorId } = await send!.mutateAsync({ content: 'hello' });
   const wraps = () => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
   await vi.waitFor(async () => expect(await openChatBatch(wraps(), channel)).toMatchObject([{ content: 'hello' }]));
+  expect(shownOnArrival).toEqual(['hello']);
 
   await actions!.deleteMessageWithResult(rumorId);
   await vi.waitFor(async () => expect(await openChatBatch(wraps(), channel)).toMatchObject([{ kind: 5 }]));
