@@ -59,11 +59,13 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   // What loads the stages belongs to none of them.
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
-  const { firstIcons, pageShares, reading, signIn, start } = stagesOf(graph);
+  const { firstIcons, following, pageShares, reading, signIn, start } = stagesOf(graph);
   if (ICON.test(id)) return firstIcons.has(id) ? 'icons' : 'more-icons';
   if (start.has(id)) return 'start';
   // Nobody signs in with the whole conversation page, and what both need comes with the start.
   if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
+  // What brings messages doesn't wait for the page.
+  if (following.has(id)) return 'following';
   // What only one part needs stays with it: a picture in the conversation must not wait for all menus.
   if ((pageShares.get(id) ?? 0) < 2) return null;
   return signIn.has(id) ? 'tools' : 'page';
@@ -73,6 +75,7 @@ interface Stages {
   readonly start: ReadonlySet<string>;
   readonly signIn: ReadonlySet<string>;
   readonly reading: ReadonlySet<string>;
+  readonly following: ReadonlySet<string>;
   /** Of the start and of reading. */
   readonly firstIcons: ReadonlySet<string>;
   /** How many parts of the page need a module. */
@@ -91,11 +94,12 @@ function findStages(graph: ModuleGraph): Stages {
   const start = importsOf(graph.getModuleInfo(`${SOURCES}main.tsx`)?.dynamicallyImportedIds ?? [], graph);
   const signIn = importsOf(declaredIn(start, 'sign-in', graph), graph);
   const reading = importsOf(partsOf('reading', start, graph), graph);
+  const following = importsOf(partsOf('following', new Set([...start, ...reading]), graph), graph);
   const pageShares = new Map<string, number>();
-  for (const part of partsOf('page', new Set([...start, ...reading]), graph)) {
+  for (const part of partsOf('page', new Set([...start, ...reading, ...following]), graph)) {
     for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? 0) + 1);
   }
-  return { start, signIn, reading, firstIcons: iconsIn([...start, ...reading]), pageShares };
+  return { start, signIn, reading, following, firstIcons: iconsIn([...start, ...reading]), pageShares };
 }
 
 /** All icons come from one module that names them, so only the sources tell who draws which. */

@@ -1,4 +1,5 @@
 // Local storage can be blocked or full, and nothing here may fail for it: reads then find nothing, writes are lost.
+import type { Release } from './contracts/release.ts';
 import { parseJsonObject } from './shapes.ts';
 
 export function readLocal(key: string): string | null {
@@ -27,6 +28,15 @@ export function localKeys(prefix: string): string[] {
   } catch {
     return [];
   }
+}
+
+/** Calls back when another tab has changed a key that begins with `prefix`, or has cleared the storage. */
+export function watchOtherTabsLocal(prefix: string, listener: () => void): Release {
+  const onStorage = ({ key }: StorageEvent) => {
+    if (key === null || key.startsWith(prefix)) listener();
+  };
+  window.addEventListener('storage', onStorage);
+  return () => window.removeEventListener('storage', onStorage);
 }
 
 /** The stored JSON object; nothing when there is none or the text holds anything else. */

@@ -101,7 +101,7 @@ export function parseJsonObject(text: string): Record<string, unknown> | undefin
 
 const any: Shape<unknown> = (input) => input;
 
-const isRecord = (input: unknown): input is Record<string, unknown> =>
+export const isRecord = (input: unknown): input is Record<string, unknown> =>
   typeof input === 'object' && input !== null && !Array.isArray(input);
 
 function readFields<Result>(

@@ -6,6 +6,8 @@ export type Wave =
   | 'sign-in'
   /** At once: what draws the open conversation and its text box, and what sends a text. */
   | 'reading'
+  /** While the conversation is being drawn: what brings the next messages. */
+  | 'following'
   /** By itself, as soon as the conversation stands: all that can be done on the open page, without a network too. */
   | 'page'
   /** When it is opened, or somebody comes close to the way there. */

@@ -8,6 +8,7 @@ import { useDm17HistoryTopic } from './inbox/use-dm17-history.ts';
 import { watchDmInbox } from './inbox/watch-inbox.ts';
 import { useDmConversationIndexFeeder, useDmConversationIndexSync } from './index/use-dm-index.ts';
 import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
+import { watchLegacyMessages } from './legacy/watch-legacy-messages.ts';
 import { watchDmOutbox } from './send/send-letters.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
@@ -20,14 +21,16 @@ const FEATURE = 'private messages';
 export function DmServices() {
   const eventStore = useEventStore();
   const account = useDmAccount();
+  const self = account?.self;
   const context = useDm17Context();
   const delivery = useDmDelivery(context);
   const legacyDelivery = useDmDelivery(account);
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
   useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
-  useEffect(() => context && watchRemovals(context.self), [context]);
-  useLiveMessages(context);
+  useEffect(() => watchRemovals(), []);
+  useLiveMessages(account);
+  useEffect(() => (self ? watchLegacyMessages(self, eventStore) : undefined), [self, eventStore]);
   useDm17HistoryTopic(context);
   useDmConversationIndexFeeder();
   useDmConversationIndexSync();
@@ -35,11 +38,14 @@ export function DmServices() {
 }
 
 /** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */
-function useLiveMessages(context: Dm17Context | undefined): void {
+function useLiveMessages(account: Dm17Context | undefined): void {
   const peers = useKnownPeers().knownPeers.join();
   useEffect(() => {
-    if (!context) return undefined;
-    setWireInputs(FEATURE, dmWireInputs(context.self, context.relays, peers.split(',').filter(Boolean)));
+    if (!account) return undefined;
+    const { relays, self, signer } = account;
+    // Wraps that nobody can open would only fill the place where strays wait.
+    const opensWraps = signer.nip44 !== undefined;
+    setWireInputs(FEATURE, dmWireInputs(self, relays, peers.split(',').filter(Boolean), opensWraps));
     return () => setWireInputs(FEATURE, []);
-  }, [context, peers]);
+  }, [account, peers]);
 }

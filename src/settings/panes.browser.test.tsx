@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { registerKeyBackup } from '#src/accounts/login/key-backup.ts';
+import { readKeyBackupRemindAt, setKeyBackupPending } from '#src/accounts/login/key-backup-reminder.ts';
 import { createNsecLogin } from '#src/accounts/login/login-record.ts';
 import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -109,9 +109,8 @@ test('the desktop shell keeps what its rows say', async () => {
 });
 
 test('a key counts as backed up only once it was saved', async () => {
-  const clearKeyBackupPending = vi.fn<(pubkey: string) => void>();
-  const release = registerKeyBackup({ saveSecretKey: async () => ({ status: 'failed' }), clearKeyBackupPending });
   const login = createNsecLogin(NSEC) as KeyBackupSettingsProps['login'];
+  setKeyBackupPending(login.pubkey);
   await show(settingsOf(), <KeyBackupSettings login={login} />);
   const key = page.getByRole('textbox', { name: 'Secret key' });
   await expect.element(key).not.toHaveValue(NSEC);
@@ -128,9 +127,8 @@ test('a key counts as backed up only once it was saved', async () => {
   const backUp = page.getByRole('button', { name: 'Back up' });
   await backUp.click();
   await vi.waitFor(() => expect(pick).toHaveBeenCalledTimes(1));
-  expect(clearKeyBackupPending).not.toHaveBeenCalled();
+  expect(readKeyBackupRemindAt(login.pubkey)).not.toBeNull();
   await backUp.click();
-  await vi.waitFor(() => expect(clearKeyBackupPending).toHaveBeenCalledWith(login.pubkey));
+  await vi.waitFor(() => expect(readKeyBackupRemindAt(login.pubkey)).toBeNull());
   expect(write).toHaveBeenCalledWith(NSEC);
-  release();
 });

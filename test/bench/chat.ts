@@ -1,6 +1,7 @@
 // The built program on a network of its own, with members who are signed in and read the main chat.
 import { chromium, type Browser, type Page } from 'playwright-core';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { freePortBase } from '../e2e/free-port-base.ts';
 import { startNetwork } from '../network/network.ts';
@@ -189,4 +190,36 @@ export async function say(page: Page, text: string): Promise<Sent> {
     },
     [text, 10_000] as const,
   );
+}
+
+/** From Enter to the screen of somebody else who has the same conversation open, in milliseconds. */
+export async function crossing(writer: Page, reader: Page): Promise<number> {
+  const text = nextSentence();
+  const arrival = reader.evaluate(
+    (words) =>
+      new Promise<number>((resolve) => {
+        const watcher = new MutationObserver(() => {
+          if (![...document.querySelectorAll('article')].at(-1)?.textContent.includes(words)) return;
+          watcher.disconnect();
+          resolve(performance.timeOrigin + performance.now());
+        });
+        watcher.observe(document.body, { childList: true, subtree: true });
+      }),
+    text,
+  );
+  const { sentMs } = await say(writer, text);
+  return (await arrival) - sentMs;
+}
+
+/** Two devices with the private conversation of their members before them. */
+export async function arriveInPrivate(name: string, otherName: string): Promise<readonly [Page, Page]> {
+  const { app, members } = (await openChat()).network.info;
+  const open = async (self: string, peer: string) => {
+    const page = await arrive(self);
+    const pubkey = members.find((each) => each.name === peer)?.pubkey;
+    await page.goto(`${app}/dm/${safeNpubEncode(pubkey ?? '')}`);
+    await page.getByRole('textbox', { name: /^Message / }).waitFor();
+    return page;
+  };
+  return Promise.all([open(name, otherName), open(otherName, name)]);
 }

@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { startNetwork } from '../network/network.ts';
 import type { ActionInput, ActionName, ActionResult } from './community-tools.ts';
 import { freePortBase } from './free-port-base.ts';
@@ -118,4 +119,27 @@ test('a link lets strangers in until it ends or is revoked', async () => {
   await stranger.waitForTimeout(Math.max(0, endMs - Date.now()));
   await stranger.goto(ended);
   await stranger.getByText('this invite link has expired').waitFor();
+});
+
+test('a restricted channel is written in by its writers, also after a reload, and by nobody else', async () => {
+  const { channelIdHex: scope } = await act(owner, 'createChannel', { name: 'log-book' });
+  const { pubkey: id } = network.info.members.find(({ name }) => name === 'greta')!;
+  const { SEND_MESSAGES } = PERMISSIONS;
+  await act(owner, 'setOverwrite', { scope, target: { kind: 'everyone' }, allow: 0n, deny: SEND_MESSAGES });
+  await act(owner, 'setOverwrite', { scope, target: { kind: 'member', id }, allow: SEND_MESSAGES, deny: 0n });
+  const reader = await openDevice('bob');
+  await channelOn(reader, 'log-book').click();
+  await reader.getByText("You can't send messages in this channel.").waitFor();
+
+  await channelOn(member, 'log-book').click();
+  const write = async (text: string) => {
+    const composer = member.getByRole('textbox', { name: 'Message #log-book' });
+    await composer.fill(text);
+    await composer.press('Enter');
+    await reader.getByText(text).waitFor();
+  };
+  await write('Fog until noon');
+  await member.reload();
+  await write('Clear since one');
+  expect(await reader.getByRole('textbox', { name: 'Message #log-book' }).count()).toBe(0);
 });

@@ -22,7 +22,7 @@ import {
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { makeFilm } from './make-film.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, signIn } from './steps.ts';
+import { member, pickFiles, signIn } from './steps.ts';
 import { storedEvents } from './stored-events.ts';
 
 let browser: Browser;
@@ -79,11 +79,7 @@ interface Picked {
 const photo = (buffer: Buffer, at = 0): Picked => ({ name: `roof-${at}.jpg`, mimeType: 'image/jpeg', buffer });
 
 async function attach(page: Page, files: readonly Picked[]): Promise<void> {
-  const [chooser] = await Promise.all([
-    page.waitForEvent('filechooser'),
-    page.getByRole('button', { name: 'Attach', exact: true }).click(),
-  ]);
-  await chooser.setFiles([...files]);
+  await pickFiles(page, [...files]);
   // Photos can be cut first, one after the other.
   for (const { mimeType } of files) {
     if (/jpeg|png|webp/.test(mimeType)) await page.getByRole('button', { name: 'Original' }).click();

@@ -11,6 +11,8 @@ import { member, seriousFaults, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
 const HOUR = 3_600;
+/** What the cards of the main chat call by themselves. */
+const MAIN_CHAT_HOSTS = ['api.github.com', 'i.ytimg.com', 'icons.ostrel.example', 'www.youtube.com'];
 const REPOSITORY = {
   full_name: 'rooftop/kettle',
   description: 'Reads the weather from the sound of water.',
@@ -108,13 +110,9 @@ test('quotes and pages show what they say, and only the services of their links 
   await messageOf(page, 'Look at these').getByText('+2').click();
   await page.getByRole('dialog', { name: 'Pictures' }).waitFor();
   await page.keyboard.press('Escape');
-  expect([...new Set(called.map((url) => new URL(url).host))].toSorted()).toEqual([
-    'api.github.com',
-    'i.ytimg.com',
-    'icons.ostrel.example',
-    'www.youtube-nocookie.com',
-    'www.youtube.com',
-  ]);
+  expect([...new Set(called.map((url) => new URL(url).host))].toSorted()).toEqual(
+    [...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted(),
+  );
   await page.context().close();
 });
 
@@ -125,12 +123,40 @@ test('cards fit on a phone', async () => {
     isMobile: true,
   });
   await shown(page, 'Read this', 'How a kettle became part of a weather station');
-  // The tile that stands for further pictures is named by its own one.
-  const faults = (await seriousFaults(page)).filter((fault) => !fault.startsWith('label-content-name-mismatch'));
-  expect(faults).toEqual([]);
+  expect(await seriousFaults(page)).toEqual([]);
   await messageOf(page, 'Look at these').scrollIntoViewIfNeeded();
   await messageOf(page, 'Look at these').getByText('+2').waitFor();
   const overflow = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth);
   expect(overflow).toBeLessThanOrEqual(0);
+  await page.context().close();
+});
+
+test('the seeded channel shows one card of each kind, and pictures of other sites wait for a press', async () => {
+  const { page, called } = await arrive({ viewport: { width: 1440, height: 900 } });
+  await page.getByRole('link', { name: /^show-and-tell/ }).click();
+  const keeper = messageOf(page, 'Talk to him if you miss the sea');
+  await shown(page, 'It is all in the chat', 'Community channel');
+  await messageOf(page, 'Bring your friends').getByRole('button', { name: 'Open' }).waitFor();
+  await keeper.getByRole('button', { name: 'View character card: The lighthouse keeper' }).click();
+  await page.getByRole('dialog').getByText('It burns whale oil, or so he says.').waitFor();
+  await page.keyboard.press('Escape');
+
+  const mast = page.getByRole('region', { name: 'The new mast' });
+  await mast.getByRole('button', { name: 'Going', exact: true }).click();
+  await mast.getByText('1 going').waitFor();
+  await messageOf(page, 'And its newest issue').getByText('No. 7').waitFor();
+  await messageOf(page, 'The magazine').getByText('2 issues').waitFor();
+  await shown(page, 'The code has a home now', 'Puts weather pictures upright again.');
+  const box = messageOf(page, 'I hid something');
+  await box.getByRole('button', { name: 'Show hint' }).click();
+  await box.getByText('Under the rock').waitFor();
+
+  const deck = messageOf(page, 'My deck for the next storm');
+  await deck.getByText('34 cards').waitFor();
+  const hosts = () => [...new Set(called.map((url) => new URL(url).host))].toSorted();
+  // The main chat has called its own; here only the letters of the magazines are fetched.
+  expect(hosts().filter((host) => !MAIN_CHAT_HOSTS.includes(host))).toEqual(['fonts.ostrel.example']);
+  await deck.getByRole('button', { name: 'Visual' }).click();
+  await expect.poll(hosts).toContain('api.scryfall.com');
   await page.context().close();
 });

@@ -13,6 +13,7 @@ import { createCommunity } from '#src/community/admin/create/create-community.ts
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
 import { revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { joinFromInvite } from '#src/community/admin/join/join-from-invite.ts';
+import { setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
 import type { OpenCommunityAccess } from '#src/community/admin/use-community-change.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
@@ -83,6 +84,7 @@ const ACTIONS = {
   publiciseChannel,
   renameChannel,
   revokeInviteLink,
+  setOverwrite,
 };
 type Actions = typeof ACTIONS;
 export type ActionName = keyof Actions;

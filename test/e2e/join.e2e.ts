@@ -41,7 +41,7 @@ test('somebody signed out sees the invite, signs in with a new key and is inside
   await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
   await page.getByRole('button', { name: 'Sign in to accept' }).click();
   await enterKey(page, key);
-  await acceptInvite();
+  // Signing in was the answer: nobody is asked twice.
   expect(await placeOfConversation(page)).toBe(mainChat());
 
   const otherDevice = await openDevice();

@@ -110,7 +110,7 @@ test('a tab goes on with its build through two releases, and each new page has t
 
   expect(await buildOf(page)).toBe(await buildIn(builtApp));
   const picker = page.waitForRequest(/emoji-picker-/);
-  await page.getByRole('button', { name: 'Emoji', exact: true }).click();
+  await page.getByRole('button', { name: 'Emoji / Stickers' }).click();
   expect((await fetch((await picker).url())).status).toBe(404);
   await page.getByRole('searchbox').waitFor();
 });

@@ -3,6 +3,7 @@ import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-
 import { inject } from 'vitest';
 import { startMediaServer } from '../network/media-server.ts';
 import { startTestRelay } from '../network/relay.ts';
+import { seedAvatars } from '../network/seed-avatars.ts';
 import { seedNetwork } from '../network/seed.ts';
 
 /** The first relay is open, the second shows a stream only to those who have logged in with its key. */
@@ -10,6 +11,7 @@ export async function startOwnRelays() {
   const { app } = inject('network');
   const relays = await Promise.all([startTestRelay(), startTestRelay({ login: 'streams' })]);
   const media = await startMediaServer();
+  await seedAvatars(media);
   const { inviteUrl } = await seedNetwork({ relays, media, site: app });
   const shared = await (await fetch(`${app}/env.js`)).text();
   const urls = relays.map(({ url }) => url);
@@ -22,6 +24,7 @@ export async function startOwnRelays() {
     ...sharedSettings,
     RELAYS: urls.join(),
     BLOSSOM_SERVERS: media.url,
+    DEFAULT_AVATAR_SERVER: media.url,
     LOCAL_HOSTS: [...urls, media.url, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
     OSTREL_INVITE_URL: inviteUrl,
   };

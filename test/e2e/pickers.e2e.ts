@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { publishSettings } from './published-settings.ts';
-import { member, signIn } from './steps.ts';
+import { pickFiles, member, signIn } from './steps.ts';
 
 // Node finds no names in this package when it is imported.
 const { GIFEncoder } = createRequire(import.meta.url)('gifenc') as typeof import('gifenc');
@@ -78,8 +78,7 @@ test('an animation that is attached already can still be turned, and goes on mov
   ];
   for (const color of [0, 1]) encoder.writeFrame(new Uint8Array(320 * 200).fill(color), 320, 200, { palette });
   encoder.finish();
-  const [chooser] = await Promise.all([alice.waitForEvent('filechooser'), button(alice, 'Attach').click()]);
-  await chooser.setFiles({ name: 'wave.gif', mimeType: 'image/gif', buffer: Buffer.from(encoder.bytes()) });
+  await pickFiles(alice, { name: 'wave.gif', mimeType: 'image/gif', buffer: Buffer.from(encoder.bytes()) });
   await button(alice, 'Preview wave.gif').hover();
   await button(alice, 'Edit attachment').click();
   await alice.getByLabel('Description (alt text)').fill('Red, then blue');

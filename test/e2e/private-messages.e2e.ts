@@ -1,12 +1,12 @@
 // Private messages between members, each on a device of their own, and from somebody whom nobody knows.
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
-import { WebSocket } from 'ws';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { Person } from '#src/dm/person.fixture.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
+import { publish } from './publish.ts';
 import { member, signIn } from './steps.ts';
 
 let browser: Browser;
@@ -138,6 +138,10 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   await messageOf(greta, 'Look at this').waitFor();
   await greta.getByText("Mallory isn't someone you follow").waitFor();
   await conversation(greta).getByRole('button', { name: 'Load' }).waitFor();
+  // Before the page knows who is no stranger, nobody is known.
+  await greta.reload();
+  await messageOf(greta, 'Look at this').waitFor();
+  await greta.getByText("Mallory isn't someone you follow").waitFor();
   expect(asked.filter((url) => url.includes('watching.example'))).toEqual([]);
 
   await say(greta, 'Who are you?');
@@ -171,12 +175,3 @@ test('what is pinned stands first, and what is closed comes back with the next m
 });
 
 const now = (): number => Math.floor(Date.now() / 1000);
-
-async function publish(url: string, event: object): Promise<void> {
-  const socket = new WebSocket(url);
-  await new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject));
-  const answer = new Promise((resolve) => socket.on('message', resolve));
-  socket.send(JSON.stringify(['EVENT', event]));
-  await answer;
-  socket.close();
-}

@@ -1,6 +1,6 @@
 // What people do again and again in these tests.
 import axe from 'axe-core';
-import type { Page } from 'playwright-core';
+import type { FileChooser, Page } from 'playwright-core';
 import { inject } from 'vitest';
 
 /** Somebody whom the local network knows. */
@@ -39,6 +39,19 @@ export async function signIn(page: Page, keyOrLink: string): Promise<void> {
 export async function chooseFromAccountMenu(page: Page, accountName: string | RegExp, item: string): Promise<void> {
   await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();
   await page.getByRole('menuitem', { name: item }).click();
+}
+
+/** Beside the text box. The page has a menu of this name too. */
+export const composerMenu = (page: Page) => page.locator('.composer-box').getByRole('button', { name: 'More options' });
+
+/** For a message, by the menu beside its text box. */
+export async function pickFiles(page: Page, files: Parameters<FileChooser['setFiles']>[0]): Promise<void> {
+  await composerMenu(page).click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('menuitem', { name: 'Upload a file' }).click(),
+  ]);
+  await chooser.setFiles(files);
 }
 
 /** What keeps people from using the page as it stands, such as text that can't be read. */

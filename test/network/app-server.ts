@@ -17,6 +17,8 @@ export interface AppServerOptions {
   /** Holds the built app. */
   readonly folder: string;
   readonly settings: Readonly<Record<string, string>>;
+  /** Where the built app is served once more, and what is different there. */
+  readonly second: { readonly port: number; readonly settings: Readonly<Record<string, string>> };
 }
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -36,9 +38,10 @@ const TYPES: Readonly<Record<string, string>> = {
 };
 
 export async function startAppServer(options: AppServerOptions): Promise<{ close(): Promise<void> }> {
-  const settings = `globalThis.ENV = ${JSON.stringify(options.settings)};\n`;
-  return options.kind === 'dev' ? serveSources(options, settings) : serveBuilt(options, settings);
+  return options.kind === 'dev' ? serveSources(options, scriptOf(options.settings)) : serveBuilt(options);
 }
+
+const scriptOf = (settings: AppServerOptions['settings']) => `globalThis.ENV = ${JSON.stringify(settings)};\n`;
 
 async function serveSources({ port, socketPort }: AppServerOptions, settings: string) {
   const server = await createDevServer({
@@ -59,7 +62,7 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
   return server;
 }
 
-async function serveBuilt({ port, folder }: AppServerOptions, settings: string) {
+async function serveBuilt({ port, folder, second, settings }: AppServerOptions) {
   const root = resolve(folder, 'app');
   process.env.OSTREL_LOOPBACK = '1';
   // This process was started for something else, and the build would believe that it is for developers.
@@ -69,7 +72,15 @@ async function serveBuilt({ port, folder }: AppServerOptions, settings: string) 
     logLevel: 'warn',
     build: { outDir: root, emptyOutDir: true, reportCompressedSize: false },
   });
-  return serveFolder(root, port, settings);
+  const servers = await Promise.all([
+    serveFolder(root, port, scriptOf(settings)),
+    serveFolder(root, second.port, scriptOf({ ...settings, ...second.settings })),
+  ]);
+  return {
+    async close() {
+      await Promise.all(servers.map((server) => server.close()));
+    },
+  };
 }
 
 /** As any web server would: with a page for every address that is no file. */

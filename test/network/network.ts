@@ -7,6 +7,7 @@ import { startGifServer } from './gif-server.ts';
 import { startMediaServer } from './media-server.ts';
 import { startPreviewServer } from './preview-server.ts';
 import { startTestRelay } from './relay.ts';
+import { seedAvatars } from './seed-avatars.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
 
 export type { AppKind };
@@ -14,6 +15,8 @@ export type { AppKind };
 /** Written as network.json when everything answers. */
 export interface NetworkInfo {
   readonly app: string;
+  /** The same app and community, where people join by application. Only of the built app. */
+  readonly appWithForm?: string;
   readonly relays: readonly string[];
   readonly media: readonly string[];
   readonly communityId: string;
@@ -28,7 +31,7 @@ export interface NetworkOptions {
   readonly app: AppKind;
 }
 
-const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5, previews: 6 };
+const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5, previews: 6, appWithForm: 7 };
 
 /** Describes the network that started last. */
 const NEWEST = '.local/network.json';
@@ -36,6 +39,7 @@ const NEWEST = '.local/network.json';
 export async function startNetwork({ portBase, app }: NetworkOptions) {
   const folder = join('.local', String(portBase));
   const site = `http://localhost:${portBase + PORTS.app}`;
+  const siteWithForm = `http://localhost:${portBase + PORTS.appWithForm}`;
   const relays = await Promise.all([
     startTestRelay({ port: portBase + PORTS.openRelay }),
     startTestRelay({ port: portBase + PORTS.guardedRelay, login: 'streams' }),
@@ -47,16 +51,22 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
-  const seeded = await seedNetwork({ relays, media, site });
+  await seedAvatars(media);
+  const { applicationForm, ...seeded } = await seedNetwork({ relays, media, site });
   const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url].map((url) => new URL(url).host);
   const server = await startAppServer({
     kind: app,
     port: portBase + PORTS.app,
     socketPort: portBase + PORTS.devSocket,
     folder,
+    second: {
+      port: portBase + PORTS.appWithForm,
+      settings: { PUBLIC_WEB_ORIGIN: siteWithForm, OSTREL_APPLY: applicationForm },
+    },
     settings: {
       RELAYS: relays.map(({ url }) => url).join(','),
       BLOSSOM_SERVERS: media.url,
+      DEFAULT_AVATAR_SERVER: media.url,
       LOCAL_HOSTS: hosts.join(','),
       GIFVERSE_ORIGIN: gifs.url,
       PUBLIC_WEB_ORIGIN: site,
@@ -72,6 +82,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   });
   const info: NetworkInfo = {
     app: site,
+    ...(app === 'built' && { appWithForm: siteWithForm }),
     relays: relays.map(({ url }) => url),
     media: [media.url],
     ...seeded,

@@ -35,10 +35,11 @@ function encodePng(colourAt: (x: number, y: number) => Colour): Uint8Array {
   header.writeUInt32BE(SIZE, 4);
   header.set([8, 2], 8); // eight bits a channel, three channels
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND')]);
+  return Buffer.concat([signature, pngChunk('IHDR', header), pngChunk('IDAT', deflateSync(rows)), pngChunk('IEND')]);
 }
 
-function chunk(type: string, data: Uint8Array = Buffer.alloc(0)): Buffer {
+/** A piece of a PNG file. */
+export function pngChunk(type: string, data: Uint8Array = Buffer.alloc(0)): Buffer {
   const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
   const framed = Buffer.alloc(body.length + 8);
   framed.writeUInt32BE(data.length, 0);

@@ -29,7 +29,7 @@ export async function runNetwork(app: AppKind): Promise<void> {
   console.log(describe(network.info));
 }
 
-function describe({ app, relays, media, inviteUrl, members }: NetworkInfo): string {
+function describe({ app, appWithForm, relays, media, inviteUrl, members }: NetworkInfo): string {
   const width = Math.max(...members.map(({ name }) => name.length));
   return [
     '',
@@ -38,6 +38,7 @@ function describe({ app, relays, media, inviteUrl, members }: NetworkInfo): stri
     'Sign in with one of these keys:',
     ...members.map(({ name, nsec }) => `  ${name.padEnd(width)}  ${nsec}`),
     '',
+    ...(appWithForm ? [`Apply with a new key at ${appWithForm}`] : []),
     ...(inviteUrl ? [`Join with a new key by ${inviteUrl}`] : []),
     `Relays ${relays.join(', ')}; media ${media.join(', ')}`,
     'Ctrl+C ends everything.',

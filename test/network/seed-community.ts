@@ -6,6 +6,8 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
+import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
@@ -46,20 +48,28 @@ import type {
 import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
+import { pollOf, voteIn } from '#src/community/sync/send/channel-writes.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import type { MediaServer } from './media-server.ts';
+import { seedCards } from './seed-cards.ts';
 import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
 import { fixedBytes, type Member, memberNamed, MEMBERS } from './seed-members.ts';
 
 export interface SeedInput {
+  readonly media: MediaServer;
   readonly relays: readonly string[];
   readonly site: string;
   readonly nowMs: number;
+  /** Pictures that texts name by a shortcode. */
+  readonly emojis: ReadonlyMap<string, string>;
 }
 
 export interface SeededCommunity {
   readonly communityId: string;
   readonly mainChannelId: string;
   readonly inviteUrl: string;
+  /** Its address. */
+  readonly applicationForm: string;
   readonly events: readonly NostrEvent[];
 }
 
@@ -68,12 +78,14 @@ const DESCRIPTION = 'A rooftop, some antennas and the people who keep both stand
 const DAY_MS = 86_400_000;
 const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
+const CONTROL_ROOT = fixedBytes('control root');
+const APPLY_KEY = deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
 
-export async function seedCommunity({ relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
+export async function seedCommunity({ emojis, media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
   const community = makeCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
   try {
@@ -82,14 +94,22 @@ export async function seedCommunity({ relays, site, nowMs }: SeedInput): Promise
       ...(await at(foundedMs, () => writeGuestbook(community, foundedMs))),
       ...(await at(foundedMs, () => writeLists(community, foundedMs))),
       await at(foundedMs, () => writeInvite(community)),
+      await at(foundedMs, () => writeApplicationForm(community)),
     ];
+    const mainChannelId = bytesToHex(fixedBytes('channel chat'));
+    const inviteUrl = buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays);
+    const chatUrl = `${site}/c/${community.idHex}/${mainChannelId}`;
+    const cards = seedCards({ media, inviteUrl, chatUrl, nowMs });
+    events.push(...cards.events);
     for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
-      events.push(...(await writeConversation(community, channel, nowMs)));
+      const shown = channel.name === 'show-and-tell' ? { ...channel, lines: cards.lines } : channel;
+      events.push(...(await writeConversation(community, shown, nowMs, emojis)));
     }
     return {
       communityId: community.idHex,
-      mainChannelId: bytesToHex(fixedBytes('channel chat')),
-      inviteUrl: buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays),
+      mainChannelId,
+      inviteUrl,
+      applicationForm: applyFormNaddr(APPLY_KEY.pk, relays),
       events,
     };
   } finally {
@@ -107,7 +127,7 @@ function makeCommunity(relays: readonly string[]): Community {
   const secrets = {
     ownerSalt: fixedBytes('salt'),
     root: fixedBytes('root'),
-    controlRoot: fixedBytes('control root'),
+    controlRoot: CONTROL_ROOT,
   };
   return { ...communityOver(secrets, NAME, OWNER.pubkey, relays), privateChannels: [privateChannelKey()] };
 }
@@ -219,6 +239,20 @@ function writeInvite(community: Community): Promise<NostrEvent> {
   return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret);
 }
 
+/** Where a build names it, people join by application. */
+const writeApplicationForm = (community: Community): Promise<NostrEvent> =>
+  buildApplyFormEvent(
+    {
+      ...defaultApplyForm(community.idHex, community.relays),
+      pow: 14,
+      questions: [
+        { id: 'height', type: 'short', required: true, text: { en: 'How do you feel about heights?' }, maxLength: 300 },
+      ],
+      rules: { en: '# On the roof\n1. Nobody climbs the mast **alone**.\n2. Whoever empties the kettle fills it.' },
+    },
+    APPLY_KEY,
+  );
+
 /** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
 async function writeLists(community: Community, foundedMs: number): Promise<NostrEvent[]> {
   const fragments = await Promise.all(
@@ -237,7 +271,12 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
   return fragments.flat();
 }
 
-async function writeConversation(community: Community, channel: SeedChannel, nowMs: number): Promise<NostrEvent[]> {
+async function writeConversation(
+  community: Community,
+  channel: SeedChannel,
+  nowMs: number,
+  emojis: SeedInput['emojis'],
+): Promise<NostrEvent[]> {
   const id = channelIdOf(channel);
   const idHex = bytesToHex(id) as ChannelId;
   const isPrivate = channel === PRIVATE_CHANNEL;
@@ -267,7 +306,16 @@ async function writeConversation(community: Community, channel: SeedChannel, now
           ['p', parent.pubkey],
         ]
       : [];
-    const message = await write(author, { content: line.text, extraTags: replyTags }, ms);
+    const ownTags = [
+      ...(line.bot ? [['bot', memberNamed(line.bot).pubkey]] : []),
+      ...[...emojis].filter(([name]) => line.text.includes(`:${name}:`)).map((emoji) => ['emoji', ...emoji]),
+    ];
+    const answers = Object.keys(line.poll ?? {});
+    const options = answers.map((label, index) => ({ id: String(index), label }));
+    const input = line.poll
+      ? pollOf({ question: line.text, options, pollType: 'singlechoice', durationDays: 0 })
+      : { kind: line.kind, content: line.text, extraTags: [...replyTags, ...ownTags, ...(line.tags ?? [])] };
+    const message = await write(author, input, ms);
     const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
     let later = ms;
@@ -275,6 +323,12 @@ async function writeConversation(community: Community, channel: SeedChannel, now
       for (const name of names) {
         later += 7_000;
         await write(memberNamed(name), { kind: REACTION_KIND, content: emoji, ...target }, later);
+      }
+    }
+    for (const { id, label } of options) {
+      for (const name of line.poll?.[label] ?? []) {
+        later += 7_000;
+        await write(memberNamed(name), voteIn(message.id, [id]), later);
       }
     }
     if (line.editedTo) {

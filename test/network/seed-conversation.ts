@@ -8,8 +8,15 @@ export interface Line {
   readonly at: readonly [daysAgo: number, time: string];
   readonly id?: string;
   readonly replyTo?: string;
+  /** Of a message that is more than text. */
+  readonly kind?: number;
+  readonly tags?: string[][];
   /** Emoji and who chose it. */
   readonly reactions?: Readonly<Record<string, readonly MemberName[]>>;
+  /** Answers, and who chose them: the text is a question then. */
+  readonly poll?: Readonly<Record<string, readonly MemberName[]>>;
+  /** The member that is to run the text as a command. */
+  readonly bot?: MemberName;
   /** What the writer changed it to later. */
   readonly editedTo?: string;
 }
@@ -24,6 +31,23 @@ export interface SeedChannel {
 
 const CODE =
   '```py\n# every line begins with the same seven pulses\nstart = find_sync(line)\nrow = line[start:start + 2080]\n```';
+
+/** Ecash of a mint that doesn't exist. */
+const TOKEN = `cashuA${Buffer.from(
+  JSON.stringify({
+    token: [
+      {
+        mint: 'https://mint.example',
+        proofs: [
+          { amount: 16, secret: 'van' },
+          { amount: 5, secret: 'petrol' },
+        ],
+      },
+    ],
+    unit: 'sat',
+    memo: 'Petrol',
+  }),
+).toString('base64url')}`;
 
 /** How the last message of the main chat begins. */
 export const LAST_WORDS = 'I bring the long cable.';
@@ -308,8 +332,24 @@ export const CHANNELS: readonly SeedChannel[] = [
         text: 'School is throwing out two oscilloscopes. They are heavy, they are old, they are ours if somebody has a car.',
       },
       { by: 'sven', at: [2, '15:47'], text: 'Somebody has a van.' },
+      {
+        by: 'amara',
+        at: [2, '15:52'],
+        text: 'When do we fetch them?',
+        poll: {
+          'Friday after school': ['sven', 'bob', 'lin'],
+          'Saturday morning': ['owner'],
+          'After the rain': ['greta'],
+        },
+      },
+      { by: 'sven', at: [2, '15:55'], bot: 'kettle', text: '/wind knots' },
+      { by: 'kettle', at: [2, '15:55'], text: 'Eleven knots from the west. The van will not notice.' },
+      { by: 'alice', at: [2, '15:57'], text: 'The :mast: will.' },
+      { by: 'farid', at: [2, '16:10'], text: `For the petrol:\n\n${TOKEN}` },
     ],
   },
+  // `seedCards` has its lines.
+  { name: 'show-and-tell', category: 'Workshop', topic: 'Things worth a closer look', lines: [] },
 ];
 
 /** Only for those who organise. */

@@ -31,9 +31,26 @@ const PROFILES = {
   sven: ['Sven Aas', 'Owns three ladders and lends two.'],
   amara: ['Amara Obi', 'School physics teacher. My class names the satellites.'],
   jules: ['Jules Fontaine', 'Writes the newsletter nobody asked for.'],
+  kettle: ['Kettle', 'Tells the wind by the sound of boiling water. A program, not a person.'],
 } as const;
 
 export type MemberName = keyof typeof PROFILES;
+
+/** The member that is a program. */
+const BOT = 'kettle';
+
+const BOT_COMMANDS = [
+  { name: 'tea', description: 'Puts the kettle on' },
+  {
+    name: 'wind',
+    description: 'How it blows on the roof',
+    args: [
+      { name: 'unit', type: 'choice', required: true, choices: ['knots', 'beaufort'], description: 'What to count in' },
+      { name: 'for', type: 'user', description: 'Who asked' },
+      { name: 'note', type: 'string', description: 'Anything the kettle should know' },
+    ],
+  },
+];
 
 /** A name's fixed 32 bytes, for keys and ids that should be the same at every start. */
 export function fixedBytes(name: string): Uint8Array {
@@ -67,7 +84,7 @@ export function accountEvents(member: Member, media: MediaServer, relays: readon
   const publish = (kind: number, tags: string[][], content = '') =>
     member.sign({ kind, tags, content, created_at: nowSecs - 86_400 * 30 });
   return [
-    publish(0, [], JSON.stringify({ name: displayName, about, picture })),
+    publish(0, [], JSON.stringify({ name: displayName, about, picture, ...(member.name === BOT && { bot: true }) })),
     publish(
       3,
       MEMBERS.filter(({ name }) => name !== member.name).map(({ pubkey }) => ['p', pubkey]),
@@ -81,5 +98,6 @@ export function accountEvents(member: Member, media: MediaServer, relays: readon
       relays.map((url) => ['relay', url]),
     ),
     publish(10_063, [['server', media.url]]),
+    ...(member.name === BOT ? [publish(10_304, [], JSON.stringify({ v: 1, commands: BOT_COMMANDS }))] : []),
   ];
 }

@@ -3,11 +3,11 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { presentToasts } from '#src/shell/ui/toast.ts';
 import { BackupKeyDialog } from './backup-key-dialog.tsx';
-import { registerKeyBackup, type KeyBackup } from './key-backup.ts';
+import { readKeyBackupRemindAt, setKeyBackupPending } from './key-backup-reminder.ts';
+import { registerSecretKeySaver, type SaveSecretKey } from './key-backup.ts';
 
 const onOpenChange = vi.fn<(open: boolean) => void>();
-const saveSecretKey = vi.fn<KeyBackup['saveSecretKey']>();
-const clearKeyBackupPending = vi.fn<(pubkey: string) => void>();
+const saveSecretKey = vi.fn<SaveSecretKey>();
 const toasts: unknown[] = [];
 const pubkey = 'a'.repeat(64);
 
@@ -25,7 +25,8 @@ const press = (name: string) => act(async () => button(name)?.click());
 
 beforeEach(() => {
   root = createRoot(document.createElement('div'));
-  release = registerKeyBackup({ saveSecretKey, clearKeyBackupPending });
+  release = registerSecretKeySaver(saveSecretKey);
+  setKeyBackupPending(pubkey, 0);
   presentToasts({ show: ({ title }) => toasts.push(title), dismiss: () => {} });
 });
 afterEach(() => {
@@ -39,13 +40,14 @@ test('a saved key closes the dialog and ends the reminders; a cancelled one chan
   await open();
   saveSecretKey.mockResolvedValueOnce({ status: 'cancelled' });
   await press('Save key');
-  expect([toasts, onOpenChange.mock.calls, clearKeyBackupPending.mock.calls]).toEqual([[], [], []]);
+  expect([toasts, onOpenChange.mock.calls]).toEqual([[], []]);
   saveSecretKey.mockResolvedValueOnce({ status: 'failed' });
   await press('Save key');
   expect([toasts, onOpenChange.mock.calls]).toEqual([["Couldn't save your key"], []]);
+  expect(readKeyBackupRemindAt(pubkey)).not.toBeNull();
   saveSecretKey.mockResolvedValueOnce({ status: 'saved', location: 'Downloads' });
   await press('Save key');
-  expect(clearKeyBackupPending).toHaveBeenCalledExactlyOnceWith(pubkey);
+  expect(readKeyBackupRemindAt(pubkey)).toBeNull();
   expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
 });
 

@@ -10,7 +10,8 @@ import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } f
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
-import { keyBackup } from './key-backup.ts';
+import { clearKeyBackupPending } from './key-backup-reminder.ts';
+import { saveSecretKey } from './key-backup.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'backupKeyDialog.title', defaultMessage: 'Back up your secret key' },
@@ -104,12 +105,12 @@ function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) 
 
   const finishBackup = () => {
     setIsBackedUp(true);
-    keyBackup().clearKeyBackupPending(pubkey);
+    clearKeyBackupPending(pubkey);
     if (!onLogout) onClose();
   };
   const save = async () => {
     setIsSaving(true);
-    const result = await keyBackup().saveSecretKey(safeNpubEncode(pubkey) ?? pubkey, nsec);
+    const result = await saveSecretKey(safeNpubEncode(pubkey) ?? pubkey, nsec);
     setIsSaving(false);
     if (result.status === 'cancelled') return;
     if (result.status === 'failed') {

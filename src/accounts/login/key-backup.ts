@@ -7,22 +7,18 @@ export type SecretKeySaveResult =
   | { readonly status: 'cancelled' }
   | { readonly status: 'failed' };
 
-export interface KeyBackup {
-  /** Never fails. */
-  saveSecretKey(npub: string, nsec: string): Promise<SecretKeySaveResult>;
-  /** Ends the reminders for a new account. */
-  clearKeyBackupPending(pubkey: string): void;
-}
+/** Never fails. */
+export type SaveSecretKey = (npub: string, nsec: string) => Promise<SecretKeySaveResult>;
 
-const NONE: KeyBackup = { saveSecretKey: async () => ({ status: 'failed' }), clearKeyBackupPending: () => {} };
+const NOWHERE: SaveSecretKey = async () => ({ status: 'failed' });
 
-let current = NONE;
+let current = NOWHERE;
 
-export const keyBackup = (): KeyBackup => current;
+export const saveSecretKey: SaveSecretKey = (npub, nsec) => current(npub, nsec);
 
-export function registerKeyBackup(backup: KeyBackup): Release {
-  current = backup;
+export function registerSecretKeySaver(save: SaveSecretKey): Release {
+  current = save;
   return () => {
-    if (current === backup) current = NONE;
+    if (current === save) current = NOWHERE;
   };
 }

@@ -1,7 +1,7 @@
 // For tests: a device on which an account is signed in, with the services that keep its settings.
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
-import { StrictMode } from 'react';
+import { StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { type AppContextValue, useAppContext } from '#src/core/config/app-context.ts';
@@ -20,6 +20,7 @@ import { type ReadStateContextValue, useReadState } from './read-state-context.t
 import { ReadStateProvider } from './read-state-provider.tsx';
 import { SettingsServices } from './settings-services.tsx';
 import { ReadStateSync } from './sync/read-state-sync.tsx';
+import { SettingsBeginning } from './sync/settings-beginning.ts';
 
 /** What a screen can do with the settings. */
 export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
@@ -29,16 +30,21 @@ export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
 
 export interface SettingsDevice {
   readonly screen: SettingsScreen;
+  /** For a device on which they wait for the rest of the page. */
+  readonly startServices: () => void;
   readonly close: Release;
 }
 
-export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): SettingsDevice {
+export function openSettingsDevice(secretKey: Uint8Array, pubkey: string, isSlow = false): SettingsDevice {
   const login = { id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(secretKey) } };
   localStorage.setItem(LOGIN_KEY, JSON.stringify([login]));
   getCurrentUser();
   let screen: SettingsScreen | undefined;
+  let startServices = () => {};
 
   function Screen() {
+    const [hasServices, setHasServices] = useState(!isSlow);
+    startServices = () => setHasServices(true);
     screen = {
       ...useAppContext(),
       ...useReadState(),
@@ -47,8 +53,9 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): Setti
     };
     return (
       <>
-        <ReadStateSync />
-        <SettingsServices />
+        <SettingsBeginning />
+        {hasServices && <ReadStateSync />}
+        {hasServices && <SettingsServices />}
       </>
     );
   }
@@ -81,6 +88,7 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string): Setti
       if (!screen) throw new Error('The screen is not drawn yet');
       return screen;
     },
+    startServices: () => startServices(),
     close: () => root.unmount(),
   };
 }

@@ -44,7 +44,7 @@ afterEach(async () => {
 });
 
 /** Each device has its own memory and its own storage. Under the same name the same device starts again. */
-async function startDevice(name: string): Promise<SettingsDevice> {
+async function startDevice(name: string, isSlow = false): Promise<SettingsDevice> {
   const own = <Value>(value: Value) => (typeof value === 'string' ? `${name}/${value}` : value) as Value;
   vi.resetModules();
   vi.doMock('#src/core/names/databases.ts', async (load) => ({
@@ -61,7 +61,7 @@ async function startDevice(name: string): Promise<SettingsDevice> {
     return Object.fromEntries(names.map(([key, value]) => [key, ofDevice(value)]));
   });
   const { openSettingsDevice } = await import('./settings-device.fixture.tsx');
-  const device = openSettingsDevice(secretKey, getPublicKey(secretKey));
+  const device = openSettingsDevice(secretKey, getPublicKey(secretKey), isSlow);
   devices.push(device);
   await vi.waitFor(() => device.screen);
   return device;
@@ -94,6 +94,26 @@ test('settings, read positions and notification levels arrive on the other devic
   });
   phone.screen.levels.setLevel('t2:a', undefined);
   await eventually(() => expect(laptop.screen.getConfig()).toMatchObject({ notifLevels: {}, mutedCommunities: [] }));
+});
+
+test.each(['system', 'dark'] as const)(
+  'a theme that is picked before the settings have come stays: %s, on a page that was dark',
+  async (theme) => {
+    const [phone] = await startSyncedDevices(`phone before ${theme}`);
+    const tablet = await startDevice(`tablet with ${theme}`, true);
+    tablet.screen.setTheme(theme);
+    tablet.startServices();
+    await eventually(() => expect(phone.screen.getConfig().theme).toBe(theme));
+    expect(tablet.screen.getConfig().theme).toBe(theme);
+  },
+);
+
+test('picked as early, it begins the synced settings of a new account', async () => {
+  const tablet = await startDevice('first tablet', true);
+  tablet.screen.setTheme('light');
+  tablet.startServices();
+  const laptop = await startDevice('laptop beside it');
+  await eventually(() => expect(laptop.screen.getConfig().theme).toBe('light'));
 });
 
 test('they arrive as well although a relay of the account is gone for good', async () => {

@@ -30,10 +30,15 @@ export async function minePow(
   return { ...template, tags: [...tags, ['nonce', nonce, String(targetBits)]] };
 }
 
-/** Signs with a key that the program holds itself, with the usual proof of work. */
-export async function finalizeWithPow(template: EventTemplate, secretKey: Uint8Array): Promise<NostrEvent> {
+/** Signs with a key that the program holds itself, with the usual proof of work, or with more where somebody asks for it. */
+export async function finalizeWithPow(
+  template: EventTemplate,
+  secretKey: Uint8Array,
+  leastBits = 0,
+): Promise<NostrEvent> {
   const pubkey = getPublicKey(secretKey);
-  return signWithSecretKey(await minePow(template, pubkey), secretKey, pubkey);
+  const mined = await minePow(template, pubkey, Math.max(getPowDifficulty(), leastBits));
+  return signWithSecretKey(mined, secretKey, pubkey);
 }
 
 export function countLeadingZeroBits(bytes: Uint8Array): number {

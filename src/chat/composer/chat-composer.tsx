@@ -23,6 +23,7 @@ import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
@@ -31,6 +32,7 @@ import type { Attachments } from './attach/use-attachments.tsx';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
+import { filledOptions, MIN_POLL_OPTIONS, newPollDraft } from './polls/poll-draft.ts';
 import { PickerButtons, type PickerTab } from './panels/picker-buttons.tsx';
 import { fieldHandlers } from './text/field-handlers.ts';
 import './text/rich-text.css';
@@ -44,11 +46,14 @@ const WritingTools = lazyPart('page', async () => (await import('./writing-tools
 const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
 const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
 const VoiceMessages = lazyPart('page', async () => (await import('./voice/voice-messages.tsx')).VoiceMessages);
+const PollEditor = lazyPart('page', async () => (await import('./polls/poll-editor.tsx')).PollEditor);
 const PickerPanel = lazyPart('page', async () => (await import('./panels/picker-panel.tsx')).PickerPanel);
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
+  askQuestion: { id: 'chatComposer.askQuestion', defaultMessage: 'Ask a question…' },
+  publishPoll: { id: 'chatComposer.publishPoll', defaultMessage: 'Publish poll' },
   uploading: { id: 'chatComposer.uploading', defaultMessage: 'Uploading attachment' },
 });
 
@@ -82,6 +87,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const [choices, setChoices] = useState(NO_CHOICES);
   const [picking, setPicking] = useState<PickerTab | false>(false);
   const [attached, setAttached] = useState(NOTHING_ATTACHED);
+  const [poll, setPoll] = useState(newPollDraft);
+  const publishPollRef = useRef<() => void>(null);
   const [tray, setTray] = useState<HTMLElement | null>(null);
   const textareaRef = useRef<HTMLTextAreaElement>(null);
   const pickerButtonsRef = useRef<HTMLDivElement>(null);
@@ -106,8 +113,13 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
       setChoices(NO_CHOICES);
       finish();
     },
+    onOpenPoll: () => setPoll({ ...poll, isOpen: true }),
   });
-  const { quotes, replaceAll, rich, submit } = writer;
+  const { quotes, replaceAll, rich } = writer;
+  const submit = poll.isOpen ? () => publishPollRef.current?.() : writer.submit;
+  const isReady = poll.isOpen
+    ? draft.text.trim() && !poll.isPublishing && filledOptions(poll).length >= MIN_POLL_OPTIONS
+    : draft.text.trim() || attached.urls.length > 0;
   const isEmpty = !draft.text && attached === NOTHING_ATTACHED;
   const handlers = fieldHandlers(rich);
   const insert = rich.handle.insertAtSelection;
@@ -144,6 +156,9 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       submit();
+    } else if (event.key === 'Escape' && poll.isOpen && !event.defaultPrevented) {
+      event.preventDefault();
+      setPoll({ ...poll, isOpen: false });
     } else if (event.key === 'Escape' && picking && !event.defaultPrevented) {
       event.preventDefault();
       setPicking(false);
@@ -161,7 +176,9 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
 
   // On a phone the text takes the place of a button.
   const isCrowded = isTouch && !isEmpty;
-  const label = props.placeholder ?? formatMessage(MESSAGES.placeholder);
+  const label = poll.isOpen
+    ? formatMessage(MESSAGES.askQuestion)
+    : (props.placeholder ?? formatMessage(MESSAGES.placeholder));
   const left = MAX_COMPOSER_CHARS - draft.text.length;
   return (
     <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box relative">
@@ -177,7 +194,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         </SeldomPart>
       )}
       <div ref={setTray} />
-      <div className="flex items-end gap-0.5 in-[.composer-box:has([data-recording])]:hidden">
+      <div className="flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden">
         {props.attachments && (
           <LaterPart>
             <Attaching
@@ -187,7 +204,19 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               draft={draft}
               composerKey={composerKey}
               intakeRef={intakeRef}
-              offers={props.offers}
+              offering={{
+                bots: props.bots,
+                offers: props.offers,
+                isPoll: poll.isOpen,
+                onTogglePoll:
+                  props.sendPoll &&
+                  (() => {
+                    setPoll({ ...poll, isOpen: !poll.isOpen });
+                    focusNextFrame();
+                  }),
+                isEmpty,
+                onOpenCommands: () => replaceAll('/'),
+              }}
               onChange={setAttached}
               onPicked={focusNextFrame}
             />
@@ -219,6 +248,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
                 {...props}
                 writer={writer}
                 textareaRef={textareaRef}
+                place={tray}
                 onPickRole={(id) => setChoices({ ...choices, roleIds: new Set([...choices.roleIds, id]) })}
               />
             </LaterPart>
@@ -233,24 +263,50 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         />
         {props.attachments && (
           <LaterPart>
-            <VoiceMessages chat={props} isOffered={isEmpty} place={tray} onSent={finish} />
+            <VoiceMessages chat={props} isOffered={isEmpty && !poll.isOpen} place={tray} onSent={finish} />
           </LaterPart>
         )}
         <IconButton
-          label={formatMessage(attached.isPending ? MESSAGES.uploading : MESSAGES.send)}
-          disabled={attached.isPending || !(draft.text.trim() || attached.urls.length > 0)}
+          label={formatMessage(
+            attached.isPending ? MESSAGES.uploading : poll.isOpen ? MESSAGES.publishPoll : MESSAGES.send,
+          )}
+          disabled={attached.isPending || !isReady}
           // The text box keeps the focus, and a phone its keyboard.
           onMouseDown={(press) => press.preventDefault()}
           onClick={submit}
           className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"
         >
-          <SendHorizontal className="size-5" />
+          {attached.isPending || poll.isPublishing ? (
+            <Spinner className="size-5" />
+          ) : (
+            <SendHorizontal className="size-5" />
+          )}
         </IconButton>
       </div>
       {draft.text.length > COUNT_FROM_CHARS && (
         <div className={cn('num pr-2 text-right text-xs text-muted-foreground', left <= 0 && 'text-destructive')}>
           {left}
         </div>
+      )}
+      {props.sendPoll && (
+        <LaterPart>
+          <PollEditor
+            poll={poll}
+            onChange={setPoll}
+            text={draft.text}
+            publishRef={publishPollRef}
+            canSend={props.canSend}
+            sendPoll={props.sendPoll}
+            onPublished={() => {
+              attached.handOver();
+              draft.clear();
+              draft.forget(draft.text);
+              setChoices(NO_CHOICES);
+              setPoll(newPollDraft());
+              finish();
+            }}
+          />
+        </LaterPart>
       )}
       <LaterPart>
         <PickerPanel
@@ -259,6 +315,14 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           openers={pickerButtonsRef}
           hasGifTab={isCrowded && props.attachments !== undefined}
           onInsert={insert}
+          onPickSticker={
+            props.attachments &&
+            (({ url }) => {
+              intakeRef.current?.addRemoteImage(url, 'image/webp');
+              setPicking(false);
+              focusNextFrame();
+            })
+          }
           onPickGif={({ height, url, width }) => {
             intakeRef.current?.addRemoteImage(url, 'image/gif', `${width}x${height}`);
             setPicking(false);

@@ -1,4 +1,4 @@
-import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
+import type { NewPoll, ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands.ts';
 import type { MentionableRole } from './complete/mention-autocomplete.tsx';
 import type { AttachOffers } from './panels/attach-button.tsx';
@@ -13,6 +13,12 @@ export interface ChatPlace {
   readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
   /** What the chat offers beside files, such as polls and apps. */
   readonly offers?: AttachOffers | undefined;
+  /** Who among these people is a bot offers its commands, which these relays know. A bot alone with the person needs no tag. */
+  readonly bots?: {
+    readonly pubkeys: readonly string[];
+    readonly relays?: readonly string[] | undefined;
+    readonly isDirect?: boolean;
+  };
   /** The person may act on others here, also by commands. */
   readonly canModerate?: boolean | undefined;
   /** Does what a command asks of the chat: without it such commands are plain text. */
@@ -27,6 +33,10 @@ export interface ChatWriting extends ChatPlace {
   readonly sealed?: boolean | undefined;
   /** Why nothing can be sent now. */
   readonly canSend?: (() => string | undefined) | undefined;
+  /** Polls are offered where there is a way to ask them. */
+  readonly sendPoll?: ((poll: NewPoll) => Promise<void>) | undefined;
+  /** Whoever wrote last comes first. */
+  readonly recentAuthors?: (() => readonly string[]) | undefined;
   readonly replyTo?: (ReplyTarget & { readonly content: string }) | undefined;
   readonly onSent?: (() => void) | undefined;
   readonly canMentionEveryone?: boolean | undefined;

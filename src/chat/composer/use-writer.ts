@@ -1,4 +1,4 @@
-import { useContext, type Dispatch, type RefObject, type SetStateAction } from 'react';
+import { useContext, useRef, type Dispatch, type RefObject, type SetStateAction } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
@@ -51,6 +51,8 @@ export interface WriterOptions {
   readonly attached: Attached;
   /** What was typed is on its way, and the next message begins. */
   readonly onDone: () => void;
+  /** The text becomes a question. */
+  readonly onOpenPoll: () => void;
 }
 
 export interface Writer {
@@ -62,6 +64,10 @@ export interface Writer {
   readonly submit: () => void;
   readonly runCommand: (command: SlashCommand) => void;
   readonly replaceAll: (text: string) => void;
+  /** Sends a line that was not typed, with tags of its own. */
+  readonly sendLine: (line: string, tags: string[][]) => void;
+  /** Runs a typed line that is meant for a bot; false when it is none. */
+  readonly botsRef: RefObject<((line: string) => boolean) | null>;
 }
 
 /** Writing in a chat, from the first letter to the message or command that it becomes. */
@@ -90,8 +96,10 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     draft.giveBack(written);
     toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
   };
-  const send = async (content: string, written: string) => {
-    if (!content || !user || content.length > maxLength) return draft.giveBack(written);
+  const botsRef = useRef<(line: string) => boolean>(null);
+  const send = async (content: string, written: string, ownTags: string[][] = []) => {
+    // The addresses of files don't count: nobody sees them in the text.
+    if (!content || !user || written.trim().length > maxLength) return draft.giveBack(written);
     const refusal = chat.canSend?.();
     if (refusal) return fail('notSent', refusal, written);
     const tags = buildMessageTags(content, {
@@ -110,7 +118,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     onDone();
     chat.onSent?.();
     try {
-      await chat.sendOverride(content, tags);
+      await chat.sendOverride(content, [...tags, ...ownTags]);
       draft.forget(written);
     } catch (error) {
       bringBack();
@@ -120,6 +128,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   };
 
   const capabilities = new Set<SlashCapability>(onSlashAction && (canModerate ? ['thread', 'moderation'] : ['thread']));
+  if (chat.sendPoll) capabilities.add('poll');
   const replaceAll = (text: string) => rich.handle.replaceRange(0, rich.display.length, text);
   const runCommand = ({ pubkeyFromMention, runSlashCommand }: Commands, { arg, command }: ParsedSlashCommand) => {
     const written = draft.text;
@@ -137,6 +146,10 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
         clearDraft: finish,
         onError: (text) => fail('commandFailed', text, written),
         onAction: async (action) => {
+          if (action.kind === 'openPoll') {
+            replaceAll('');
+            return options.onOpenPoll();
+          }
           try {
             await onSlashAction?.(action);
             finish();
@@ -157,7 +170,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     withCommands((commands) => {
       const typed = commands.findTypedCommand(content, capabilities);
       if (typed) runCommand(commands, typed);
-      else sendAsText();
+      else if (!botsRef.current?.(content)) sendAsText();
     }, sendAsText);
   };
   const failCommand = () => fail('commandFailed', formatMessage(MESSAGES.actionFailed), draft.text);
@@ -168,6 +181,8 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     submit,
     runCommand: (command) => withCommands((commands) => runCommand(commands, { command, arg: '' }), failCommand),
     replaceAll,
+    sendLine: (line, tags) => void send(line, line, tags),
+    botsRef,
   };
 }
 

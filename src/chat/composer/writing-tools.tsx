@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import { SlashCommandAutocomplete } from '../timeline/panels/slash/slash-command-autocomplete.tsx';
+import { ChatCommands } from './bots/chat-commands.tsx';
 import { EmojiShortcodeAutocomplete } from './complete/emoji-shortcode-autocomplete.tsx';
 import { MentionAutocomplete } from './complete/mention-autocomplete.tsx';
 import { FormatToolbar } from './text/format-toolbar.tsx';
@@ -9,17 +9,19 @@ import type { Writer } from './use-writer.ts';
 
 export interface WritingToolsProps extends Pick<
   ChatWriting,
-  'canModerate' | 'canMentionEveryone' | 'mentionPubkeys' | 'mentionRoles'
+  'bots' | 'canModerate' | 'canMentionEveryone' | 'mentionPubkeys' | 'mentionRoles' | 'recentAuthors'
 > {
   readonly writer: Writer;
   /** Of the box, which stands beside the tools in an `rt-field`. */
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
+  /** Where a form can stand in place of the text. */
+  readonly place: HTMLElement | null;
   readonly onPickRole: (id: string) => void;
 }
 
 /** What helps to write in a text box: its formatting shows, and lists suggest people, commands and emoji. */
-export function WritingTools({ writer, textareaRef, onPickRole, ...chat }: WritingToolsProps) {
-  const { capabilities, rich, runCommand } = writer;
+export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }: WritingToolsProps) {
+  const { rich } = writer;
   return (
     <>
       <PaintedText rich={rich} />
@@ -36,14 +38,7 @@ export function WritingTools({ writer, textareaRef, onPickRole, ...chat }: Writi
           onPickRole={onPickRole}
         />
       )}
-      <SlashCommandAutocomplete
-        textareaRef={textareaRef}
-        content={rich.display}
-        canModerate={chat.canModerate ?? false}
-        capabilities={capabilities}
-        onInsertCommand={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
-        onRunCommand={runCommand}
-      />
+      <ChatCommands {...chat} writer={writer} textareaRef={textareaRef} place={place} />
       <EmojiShortcodeAutocomplete
         textareaRef={textareaRef}
         content={rich.display}

@@ -2,7 +2,7 @@ import { useContext, useRef, type ReactNode, type Ref } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import type { ReplyTarget, TimelineHandle, TimelineMessage } from '../timeline/fold/types.ts';
+import type { NewPoll, ReplyTarget, TimelineHandle, TimelineMessage } from '../timeline/fold/types.ts';
 import type { MessageFocusOptions } from '../timeline/list/page/use-message-focus.ts';
 import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
 import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
@@ -44,7 +44,7 @@ const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async 
 export function ConversationColumn(props: ConversationColumnProps) {
   const { id, insteadOfComposer, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
-  const { send: hand, shareAs, ...composing } = writing;
+  const { canAnswer = true, send: hand, shareAs, ...composing } = writing;
   const { hasMore, isLoading, loadOlder, messages } = transport;
   const { user } = useContext(CurrentUserContext);
   const pageActions = useContext(MessageExtraActionsContext);
@@ -78,12 +78,20 @@ export function ConversationColumn(props: ConversationColumnProps) {
     messageLook: props.messageLook,
     controls,
     editing,
-    answer: isWritten ? answer : undefined,
+    answer: isWritten && canAnswer ? answer : undefined,
     onOpenThread: props.onOpenThread,
   });
   const canSend = useSteady(() => writing.canSend?.() ?? transport.canSend?.());
   const onTyping = useSteady(writing.onTyping);
   const onSlashAction = useSteady(writing.onSlashAction);
+  const recentAuthors = useSteady(() => [...new Set(messages.map(({ pubkey }) => pubkey).toReversed())]);
+  const sendPoll = useSteady(
+    transport.sendPoll &&
+      (async (poll: NewPoll) => {
+        timelineRef.current?.pinToBottom();
+        await transport.sendPoll?.(poll);
+      }),
+  );
 
   return (
     <MessageExtraActionsContext value={props.messageActions ?? pageActions}>
@@ -127,6 +135,8 @@ export function ConversationColumn(props: ConversationColumnProps) {
               onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
               onTyping={onTyping}
               onSlashAction={onSlashAction}
+              recentAuthors={recentAuthors}
+              sendPoll={sendPoll}
             />
           )}
         </div>

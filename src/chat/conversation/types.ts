@@ -12,6 +12,8 @@ export interface ConversationWriting
   extends ChatPlace, Pick<ChatComposerProps, 'autoFocus' | 'draftScope' | 'onTyping' | 'placeholder'> {
   /** Rejects when the message could not be handed over; its text then comes back into the composer. */
   readonly send: (content: string, tags: string[][], replyTo: ReplyTarget | undefined) => Promise<void>;
+  /** False where a message can't name the one that it answers. */
+  readonly canAnswer?: boolean | undefined;
   /** Asked before the transport's own. */
   readonly canSend?: (() => string | undefined) | undefined;
   /** How the phone's share sheet shows the conversation once something was sent there. Private ones say nothing. */

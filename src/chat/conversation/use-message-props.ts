@@ -48,6 +48,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       everyoneMention: transport.mentionsEveryone?.(event),
       reactions: transport.reactionsFor?.(id),
       poll: transport.pollFor?.(id),
+      calendar: transport.calendarFor?.(id),
       replies: transport.threadRepliesFor?.(id),
       sendStatus: transport.sendStatusFor?.(id),
       isPinned: transport.isPinned?.(id),

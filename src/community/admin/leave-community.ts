@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { nowMs, sleep } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -29,16 +30,24 @@ const SIGNATURE_WAIT_MS = 5_000;
  * is kept and reaches them later, also when the page closes. `joinedAt`: as the account's list has it.
  */
 export async function leaveCommunity(access: LeaveAccess, community: Community, joinedAt = 0): Promise<void> {
-  const { changeList, queryClient, removeFromRail, user } = access;
   const { idHex } = community;
   // First, since it takes the community's keys and a signature: a page that closes before it has both has left nothing.
   await queueLeaveEntry(access, community);
 
+  await dropCommunity(access, idHex, joinedAt);
+  clearPendingGuestbookJoin(access.user.pubkey, idHex);
+}
+
+/** Takes the community off the account: off this device at once, and off the published list as soon as it can be reached. */
+export async function dropCommunity(
+  { changeList, queryClient, removeFromRail, user }: Omit<LeaveAccess, 'pool'>,
+  idHex: CommunityId,
+  joinedAt: number,
+): Promise<void> {
   // The device that joined may be ahead of this one, and of two entries in the list the later one counts.
   const removedAt = Math.max(nowMs(), joinedAt);
   await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt);
   await dropPendingJoin(user.pubkey, idHex);
-  clearPendingGuestbookJoin(user.pubkey, idHex);
   removeFromRail(tavrineChannelReadKey(idHex));
   changeList({ type: 'remove', communityId: idHex, removedAt }).catch((error: Error) =>
     syncLog(

@@ -6,7 +6,7 @@ import { translate } from '#src/i18n/translate.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
-import { leaveCommunity } from './leave-community.ts';
+import { dropCommunity, leaveCommunity } from './leave-community.ts';
 
 const NOT_READY = { id: 'useCommunityActions.notReady', defaultMessage: 'Not ready.' };
 
@@ -18,12 +18,20 @@ export function useCommunityActions(community: Community | undefined) {
   const entry = useCommunityListEntry(community?.idHex);
   const { mutateAsync: changeList } = useCommunityListActions();
   const removeFromRail = useRemoveFromRail();
+  const access = { pool, queryClient, changeList, removeFromRail };
   const leave = useMutation({
     networkMode: 'always',
     mutationFn: async () => {
       if (!user || !community) throw new Error(translate(NOT_READY));
-      await leaveCommunity({ pool, user, queryClient, changeList, removeFromRail }, community, entry?.added_at);
+      await leaveCommunity({ ...access, user }, community, entry?.added_at);
     },
   });
-  return { leave: leave.mutateAsync, isLeaving: leave.isPending };
+  return {
+    leave: leave.mutateAsync,
+    isLeaving: leave.isPending,
+    /** For who is out already: nobody has to be told. */
+    drop: async (): Promise<void> => {
+      if (user && community) await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0);
+    },
+  };
 }

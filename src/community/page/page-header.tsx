@@ -18,6 +18,8 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 export const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
+const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.tsx')).PageMenu);
+
 export interface PageHeaderProps {
   /** Uncovers the channel list on phones. */
   readonly onBack: () => void;
@@ -45,6 +47,9 @@ export function PageHeader({ onBack }: PageHeaderProps) {
           priorityScope={channel && channelScope(channel.idHex)}
           className="touch:size-11"
         />
+        <SeldomPart place={<span className="size-9 touch:size-11" />}>
+          <PageMenu />
+        </SeldomPart>
       </ChatHeaderActions>
     </ChatHeaderBar>
   );

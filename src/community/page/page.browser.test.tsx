@@ -56,6 +56,8 @@ function Page({ unread }: { readonly unread: PageUnread }) {
     channels: CHANNELS,
     channel,
     view: route.pane ?? 'channel',
+    members: [],
+    can: {},
   };
   return (
     <CommunityPageContext value={shared as unknown as CommunityPage}>
@@ -79,6 +81,19 @@ const open = (unread = unreadOf(), path = HOME) =>
   );
 
 beforeEach(() => localStorage.clear());
+
+test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
+  const screen = await open();
+  await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
+  expect(screen.getByRole('link', { name: 'Notifications' }).elements()).toEqual([]);
+  expect(screen.getByRole('link', { name: 'Feed' }).elements()).toEqual([]);
+  expect(loaded).not.toContain('topics');
+  const topics = screen.getByRole('link', { name: 'Topics' });
+  await topics.hover();
+  await expect.poll(() => loaded).toContain('topics');
+  await topics.click();
+  await expect.element(screen.getByText('topics of Ostrel')).toBeVisible();
+});
 
 test('the column leads to every channel, and says where the reader is and what is new', async () => {
   const screen = await open(unreadOf('antennas'));
@@ -128,19 +143,6 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(row).toHaveAccessibleName('pass-times');
   await row.click({ button: 'right' });
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
-});
-
-test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
-  const screen = await open();
-  await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
-  expect(screen.getByRole('link', { name: 'Notifications' }).elements()).toEqual([]);
-  expect(screen.getByRole('link', { name: 'Feed' }).elements()).toEqual([]);
-  expect(loaded).not.toContain('topics');
-  const topics = screen.getByRole('link', { name: 'Topics' });
-  await topics.hover();
-  await expect.poll(() => loaded).toContain('topics');
-  await topics.click();
-  await expect.element(screen.getByText('topics of Ostrel')).toBeVisible();
 });
 
 test('the address of a pane that does not exist says so', async () => {

@@ -8,6 +8,7 @@ import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hi
 import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
 import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
 import { ChannelColumn } from './column/channel-column.tsx';
+import { MemberSide } from './members/member-side.tsx';
 import { PageHeader } from './page-header.tsx';
 import { PageMain } from './page-main.tsx';
 import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
@@ -68,6 +69,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
       >
         <PageMain route={route} header={<PageHeader onBack={reveal} />} />
       </RoomMain>
+      <MemberSide />
     </PageContexts>
   );
 }

@@ -31,6 +31,7 @@ export type BuildConfigKey =
   | 'NSITE_GATEWAY'
   | 'NIP85_STATS_PUBKEY'
   | 'BLOSSOM_SERVERS'
+  | 'DEFAULT_AVATAR_SERVER'
   | 'KLIPY_API_KEY'
   | 'KLIPY_ORIGIN'
   | 'GIFVERSE_ORIGIN'
@@ -48,6 +49,7 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
   RELAYS: Object.values(deployment.CODED_RELAYS).join(','),
   TAVRINE_AV_SERVERS: deployment.VOICE_BROKER,
   RELEASE_APP_ID: RELEASE_APP,
+  DEFAULT_AVATAR_SERVER: deployment.DEFAULT_AVATAR_HOST,
   KLIPY_ORIGIN: deployment.KLIPY_ORIGIN,
   GIFVERSE_ORIGIN: deployment.GIFVERSE_ORIGIN,
 };

@@ -52,6 +52,8 @@ export const communityStoreTenant = (communityId: string) => `${COMMUNITY_TENANT
 /** The tenants that hold the private messages of an account. */
 export const DM_TENANT_PREFIX = 'dm17:';
 export const dmStoreTenant = (pubkey: string) => `${DM_TENANT_PREFIX}${pubkey}`;
+/** The tenant that holds the invites that others have sent to an account. */
+export const invitesStoreTenant = (pubkey: string) => `invites:${pubkey}`;
 
 /** The program's own files, a cache for each build. They belong to no account. */
 export const SHELL_CACHE_PREFIX = 'sarvik-shell-';

@@ -1,5 +1,7 @@
 // Prefixes of the device database's key-value store, one builder a purpose.
 
+/** Up to which build's form all these values have been brought. */
+export const SCHEMA_VERSION_KEY = 'db:version';
 export const FOLDED_PREFIX = 'folded:';
 export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
 /** Chunks of the ids of events whose signatures have been checked. */
@@ -17,6 +19,10 @@ export const WRITER_KEYS_PREFIX = 't2writer:';
 export const POSTABLE_SINCE_PREFIX = 't2wpost:';
 /** The signed entries of the operator's blocklist that are in force. */
 export const BLOCKLIST_KV_KEY = 'blocklist:events';
+/** Blocked people whose words have left this device. */
+export const PURGED_AUTHORS_KEY = 'blocklist:banned-users';
+/** Muted people whose media have left the caches, by account. */
+export const evictedMediaKey = (pubkey: string) => `blocked-media-evicted:${pubkey}`;
 /** Texts that a signer has decrypted, by the hash of who, how and what. */
 export const DECRYPTED_PREFIX = 'decrypt:';
 /** Signed events that still have to reach a relay, by event id. */
@@ -40,10 +46,14 @@ export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubk
 
 /** Messages of channels that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';
+export const CHANNEL_SEALS_PREFIX = 't2seal:';
 /** The signed seal of a rumor, for those that have to be passed on with it. */
-export const sealKey = (communityId: string, rumorId: string) => `t2seal:${communityId}:${rumorId}`;
+export const sealKey = (communityId: string, rumorId: string) => `${CHANNEL_SEALS_PREFIX}${communityId}:${rumorId}`;
+export const CONTROL_MARKS_PREFIX = 't2snap:';
 /** Marks the control rumors that were read from one control address. */
-export const controlMarksPrefix = (communityId: string) => `t2snap:${communityId}:`;
+export const controlMarksPrefix = (communityId: string) => `${CONTROL_MARKS_PREFIX}${communityId}:`;
+/** Older builds kept one list for each guestbook address. */
+export const FORMER_GUESTBOOK_MARKS_PREFIX = 't2gbpk:';
 /** Marks from which guestbook addresses a rumor was read. */
 export const guestbookMarksPrefix = (communityId: string) => `t2gbaddr:${communityId}:`;
 /** When each author was first seen in a channel. */
@@ -128,6 +138,10 @@ export const pendingJoinsKey = (pubkey: string) => foldedKey(`tavrine2-pending-j
 export const bundleHeadKey = (linkSigner: string) => `t2bundlehead:${linkSigner}`;
 /** The invite links that an account has made, with the secrets to revoke them. It is sealed. */
 export const creatorInviteListCacheKey = (pubkey: string) => foldedKey(`tavrine2-invite-list:${pubkey}`);
+/** What a moderator has seen of those who try what they may not do, by account and community. */
+export const CONTROL_WATCHDOG_PREFIX = 'cp-watchdog:';
+/** Folded: up to when an account's relays have been asked for invites to it. */
+export const invitesCursorName = (pubkey: string) => `tavrine2-invites-cursor:${pubkey}`;
 /** Joins that no guestbook has yet, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 

@@ -16,9 +16,29 @@ export const eventKey = (id = '', relays: readonly string[] = [], author = '', i
 export const addressedEventKey = (kind = 0, pubkey = '', identifier = '') =>
   ['addr-event', kind, pubkey, identifier] as const;
 /** What a web page says of itself, or null. */
+/** What links between places of the program show of where they lead. */
+export const selfLinkRumorKey = (id = '', relay = '') => ['self-link-rumor', id, relay] as const;
+export const selfLinkCommunityRumorKey = (communityId: string, id = '') =>
+  ['self-link-t2-rumor', communityId, id] as const;
+
+export const magazineIssuesKey = (pubkey: string, identifier: string) =>
+  ['magazine-issues', pubkey, identifier] as const;
+
 export const linkPreviewKey = (url: string) => ['link-preview', url] as const;
 /** The card of a web page, whose words are in this language. */
 export const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
+/** Who among some people is a program, as these relays say. */
+export const botFlagsKey = (pubkeys: readonly string[], relays: readonly string[]) =>
+  ['bot-flags', pubkeys.join(','), relays.join(',')] as const;
+/** The commands of some bots. */
+export const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
+  ['bot-manifests', bots.join(','), relays.join(',')] as const;
+/** Which pack each picture of an emoji comes from, as far as the device knows. */
+export const EMOJI_PACK_INDEX_KEY = ['emoji-pack-url-index'] as const;
+/** The same of one picture, as relays say. */
+export const emojiSourceKey = (url: string, author: string) => ['emoji-source-remote', url, author] as const;
+/** Whether a Cashu token has been redeemed. */
+export const cashuStateKey = (token: string) => ['cashu-state', token] as const;
 export const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 /** The reactions that an account wants at hand. */
 export const quickReactionsKey = (pubkey = '') => ['quick-reactions', pubkey] as const;
@@ -99,6 +119,8 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
 /** Which of them stand at the community's present control address. */
 export const controlSnapshotQueryKey = (communityId: string | null, controlAddress: string) =>
   ['tavrine', 'control-snapshot', communityId, controlAddress] as const;
+/** What has been reported to the moderators of a community. */
+export const communityReportsKey = (communityId: string) => ['tavrine', 'reports', communityId] as const;
 /** When a community was dissolved, in milliseconds, or null. */
 export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'dissolved', communityId] as const;
 /** The `OpenedRumorRow`s of a channel, in the order of `mergeChannelRows`. */

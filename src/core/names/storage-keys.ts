@@ -23,6 +23,9 @@ export const accountScopedKey = (key: string, pubkey?: string | null): string =>
 /** Scoped by account: until when each room has been read. */
 export const READ_STATE_KEY = 'ostrel:read-state';
 
+/** The commands of bots that an account has run last. */
+export const botRecentsKey = (pubkey = ''): string => `ostrel-bot-recents:${pubkey}`;
+
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
 /** How the page looked when it was left. */
 export const LAST_SCREEN_KEY = 'ostrel:last-screen';
@@ -34,6 +37,10 @@ export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
 export const TERMS_ACCEPTED_KEY = 'ostrel:terms-accepted';
 /** Scoped by account. */
 export const SIGNUP_PROFILE_PENDING_KEY = 'ostrel:signup-profile-pending';
+/** The name and the picture that a new account has chosen, until it has finished its profile. */
+export const signupProfileDraftKey = (pubkey: string) => `ostrel:signup-profile-draft:${pubkey}`;
+/** Scoped by account: its key was made here and has not been saved anywhere else. */
+export const KEY_BACKUP_PENDING_KEY = 'ostrel:key-backup-pending';
 
 export const VOICE_DEVICE_KEYS = {
   audioinput: 'ostrel:voice:micDeviceId',
@@ -78,6 +85,8 @@ export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
 
+/** In the tab's own storage: the invite that somebody has accepted before having an account. */
+export const ACCEPTED_INVITE_KEY = 'ostrel:accepted-invite';
 /** In the tab's own storage: the page is being loaded again, since parts of its build are gone. */
 export const CHUNK_RELOADED_KEY = 'ostrel:chunk-reloaded';
 /** Which build that was. */
@@ -102,6 +111,8 @@ export const CHAT_SNAPSHOT_INDEX_KEY = 'ostrel:snap:index';
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that a person has hidden from their own view. */
 export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
+/** Which sections of member lists are folded. */
+export const MEMBER_SECTIONS_COLLAPSED_KEY = 'ostrel:memberSectionsCollapsed';
 /** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
 /** By community id, until when this device sends nothing there: it sent too much at once. */
@@ -118,3 +129,6 @@ export const frequentReactionsKey = (pubkey: string) => `ostrel:frequent-reactio
 export const DEVICE_GIFS_KEY = 'ostrel:favorite-gifs';
 /** By it one of the GIF services tells devices apart. */
 export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
+
+/** The owner of a community with old keys wants to hear no more of newer ones. */
+export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;

@@ -2,6 +2,11 @@
 import { INVITE_LISTS_KEY } from './query-keys.ts';
 
 export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubkey] as const;
+/** The invites that others have sent to an account. */
+export const directInvitesKey = (pubkey = '') => ['tavrine', 'direct-invites', pubkey] as const;
+/** Who has joined a community, as these relays know it. */
+export const joinedMembersKey = (communityId: string, rootEpoch: number, relays: readonly string[]) =>
+  ['tavrine', 'joined-members', communityId, rootEpoch, relays.join()] as const;
 /** What others have handed over so that the account can write in these restricted channels. */
 export const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
   ['tavrine', 'writer-access', communityId, rootEpoch, channelIds] as const;

@@ -48,6 +48,16 @@ export async function mapAbreast<Item, Result>(
   return results;
 }
 
+/** All that a generator has to give, with pauses for the page. */
+export async function collectInSlices<Item>(items: Iterable<Item>): Promise<Item[]> {
+  const collected: Item[] = [];
+  for (const item of items) {
+    collected.push(item);
+    await giveWay();
+  }
+  return collected;
+}
+
 let lastYieldMs = 0;
 
 /** For long work of many steps, before each of them: lets the page draw and react when it has waited long enough. */

@@ -24,12 +24,17 @@ export function groupWireInputs(groups: readonly WireGroup[]): WireInput[] {
 }
 
 /** `peers` are those with whom the account has written before. */
-export function dmWireInputs(pubkey: Pubkey, relays: readonly string[], peers: readonly string[]): WireInput[] {
+export function dmWireInputs(
+  pubkey: Pubkey,
+  relays: readonly string[],
+  peers: readonly string[],
+  opensWraps = true,
+): WireInput[] {
   const authors = [...new Set(peers)].toSorted();
   const filters = [
     { kinds: [4], authors: [pubkey] },
     ...(authors.length > 0 ? [{ kinds: [4], authors, '#p': [pubkey] }] : []),
-    { kinds: [1059], '#p': [pubkey] },
+    ...(opensWraps ? [{ kinds: [1059], '#p': [pubkey] }] : []),
   ];
   return [...new Set(relays)].map((relay) => ({ relay, filters }));
 }

@@ -1,19 +1,48 @@
-import { MailOpen } from 'lucide-react';
+import { ArrowLeft, MailOpen } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { nowMs } from '#src/core/clock.ts';
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { formatRelativeAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CREST_PATH } from '#src/shell/ui/brand/mark-paths.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
+import { StrangersMedia } from '#src/dm/ui/people/strangers-media.tsx';
 import { communityGradient, communityHue } from './community-hue.ts';
 import { CommunityTile } from './community-tile.tsx';
+import { FriendsHere } from './friends-here.tsx';
+import { InviteSender } from './invite-sender.tsx';
 import { InviteWaveField } from './invite-wave-field.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  backToInvites: { id: 'invitesPage.detail.backToInvites', defaultMessage: 'Back to invites' },
   title: { id: 'invitesPage.detail.title', defaultMessage: 'Encrypted community invite' },
+  titleCatchUp: { id: 'invitesPage.detail.titleCatchUp', defaultMessage: 'Updated community keys' },
+  channels: {
+    id: 'invitesPage.detail.channels',
+    defaultMessage: '{count, plural, one {# channel} other {# channels}}',
+  },
+  channelsHint: {
+    id: 'invitesPage.detail.channelsHint',
+    defaultMessage: 'Channels this invite gets you into. There may be more inside.',
+  },
+  sent: { id: 'invitesPage.detail.sent', defaultMessage: 'Sent {time}' },
+  requestNotice: {
+    id: 'invitesPage.detail.requestNotice',
+    defaultMessage: 'You don’t know this sender. Only accept invites from people you trust.',
+  },
+  showArt: { id: 'invitesPage.detail.showArt', defaultMessage: 'Show the community’s images' },
+  catchUpExplainer: {
+    id: 'invitesPage.detail.catchUpExplainer',
+    defaultMessage:
+      'Someone sent you access to more channels in a community you’re already in. Accepting just adds those channels, and nothing else changes.',
+  },
   relays: {
     id: 'invitesPage.detail.relays',
     defaultMessage: '{count, plural, one {# relay} other {# relays}}',
@@ -30,40 +59,93 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Accepting adds this community to your list. What’s said inside stays private to the people in it.',
   },
   decline: { id: 'invitesPage.detail.decline', defaultMessage: 'Decline' },
+  notNow: { id: 'invitesPage.detail.notNow', defaultMessage: 'Not now' },
   inviteExpired: { id: 'invitesPage.detail.inviteExpired', defaultMessage: 'Invite expired' },
   joining: { id: 'invitesPage.detail.joining', defaultMessage: 'Joining…' },
   acceptInvite: { id: 'invitesPage.detail.acceptInvite', defaultMessage: 'Accept invite' },
+  adding: { id: 'invitesPage.detail.adding', defaultMessage: 'Adding…' },
+  addChannels: { id: 'invitesPage.detail.addChannels', defaultMessage: 'Add channels' },
 });
 
 export interface InviteDetailProps {
   readonly bundle: InviteBundle;
   readonly communityId: string;
   readonly name: string;
+  /** Who has sent it, and when in seconds. A link says neither. */
+  readonly sender?: string;
+  readonly receivedAt?: number;
+  /** It has keys of channels for somebody who is in the community already. */
+  readonly isCatchUp?: boolean;
+  /** Nobody knows the sender. Nothing loads that would tell them who reads the invite, until the person wants it. */
+  readonly isRequest?: boolean;
   readonly accepting: boolean;
+  readonly declining?: boolean;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
-  /** Stands in place of the button that accepts. */
+  /** Back to the list that the invite lies over on phones. */
+  readonly onBack?: () => void;
+  /** Stands in place of the button that accepts. Whoever sees it is new here and hears nothing of relays. */
   readonly signInSlot?: ReactNode;
+  /** Small print below the answers. */
+  readonly note?: ReactNode;
 }
 
 /** What somebody is invited to, and the two answers. */
 export function InviteDetail(props: InviteDetailProps) {
-  const { accepting, bundle, communityId, name, onAccept, onDecline, signInSlot } = props;
+  const { accepting, bundle, communityId, declining = false, isCatchUp = false, isRequest = false, name } = props;
+  const { note, onAccept, onBack, onDecline, receivedAt, sender, signInSlot } = props;
   const { formatMessage } = useAppIntl();
   const isExpired = useIsExpired(bundle);
+  /** The community whose images the person has asked for. */
+  const [releasedId, setReleasedId] = useState<string>();
+  const isHeld = isRequest && releasedId !== communityId;
+  const icon = isHeld ? undefined : bundle.icon;
   const hue = communityHue(communityId);
   const description = bundle.description?.trim();
-  const acceptLabel = isExpired ? MESSAGES.inviteExpired : accepting ? MESSAGES.joining : MESSAGES.acceptInvite;
+  const [accept, joining] = isCatchUp
+    ? [MESSAGES.addChannels, MESSAGES.adding]
+    : [MESSAGES.acceptInvite, MESSAGES.joining];
+  const facts = [
+    bundle.channels.length > 0 && (
+      <li key="channels" data-tip={formatMessage(MESSAGES.channelsHint)}>
+        {formatMessage(MESSAGES.channels, { count: bundle.channels.length })}
+      </li>
+    ),
+    bundle.relays.length > 0 && !signInSlot && (
+      <li key="relays">
+        <RelayList relays={bundle.relays} />
+      </li>
+    ),
+    receivedAt !== undefined && (
+      <li key="sent">{formatMessage(MESSAGES.sent, { time: formatRelativeAge(receivedAt) })}</li>
+    ),
+    isExpired && (
+      <li key="expired" data-tip={formatMessage(MESSAGES.expiredHint)} className="font-medium text-destructive">
+        {formatMessage(MESSAGES.expired)}
+      </li>
+    ),
+  ];
   return (
     <div className="relative isolate flex min-h-full flex-col">
       <div className="absolute inset-0 -z-10">
         <InviteWaveField hue={hue} />
       </div>
       <header className="flex h-12 flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-4 touch:h-13">
+        {onBack && (
+          <IconButton
+            label={formatMessage(MESSAGES.backToInvites)}
+            onClick={onBack}
+            className="-ms-2 sidebar:hidden touch:size-11"
+          >
+            <ArrowLeft />
+          </IconButton>
+        )}
         <MailOpen aria-hidden />
-        <p className="truncate text-base font-semibold">{formatMessage(MESSAGES.title)}</p>
+        <p className="truncate text-base font-semibold">
+          {formatMessage(isCatchUp ? MESSAGES.titleCatchUp : MESSAGES.title)}
+        </p>
       </header>
-      <CommunityStrip hue={hue} />
+      <CommunityStrip hue={hue} icon={icon} banner={isHeld ? undefined : bundle.banner} />
       <div className="relative isolate mx-auto -mt-12 w-full max-w-2xl px-4 pb-8 sm:px-6">
         <div
           aria-hidden
@@ -73,37 +155,50 @@ export function InviteDetail(props: InviteDetailProps) {
         <CommunityTile
           name={name}
           communityId={communityId}
-          icon={bundle.icon}
+          icon={icon}
           className="relative size-24 rounded-lg text-3xl"
         />
         <h1 className="mt-4 text-xl font-semibold break-words">{name}</h1>
         <ul className="mt-1 flex flex-wrap gap-x-2 text-sm text-muted-foreground [&>li+li]:before:me-2 [&>li+li]:before:content-['·']">
-          {bundle.relays.length > 0 && (
-            <li>
-              <RelayList relays={bundle.relays} />
-            </li>
-          )}
-          {isExpired && (
-            <li data-tip={formatMessage(MESSAGES.expiredHint)} className="font-medium text-destructive">
-              {formatMessage(MESSAGES.expired)}
-            </li>
-          )}
+          {facts}
         </ul>
+        {!isHeld && !signInSlot && <FriendsHere bundle={bundle} />}
         {description && <p className="mt-4 text-base break-words whitespace-pre-line">{description}</p>}
-        <p className="mt-6 text-sm text-muted-foreground">{formatMessage(MESSAGES.explainer)}</p>
+        {sender && (
+          <StrangersMedia isStranger={isHeld}>
+            <InviteSender pubkey={sender} isCatchUp={isCatchUp}>
+              {isRequest && <p className="text-sm">{formatMessage(MESSAGES.requestNotice)}</p>}
+              {isHeld && (bundle.banner || bundle.icon) && (
+                <Button variant="ghost" size="small" className="w-fit" onClick={() => setReleasedId(communityId)}>
+                  {formatMessage(MESSAGES.showArt)}
+                </Button>
+              )}
+            </InviteSender>
+          </StrangersMedia>
+        )}
+        <p className="mt-6 text-sm text-muted-foreground">
+          {formatMessage(isCatchUp ? MESSAGES.catchUpExplainer : MESSAGES.explainer)}
+        </p>
         <div className="mt-4 flex flex-col-reverse gap-2.5 sm:flex-row [&>*]:sm:min-w-40">
           {/* Its own ground lets the waves through. */}
           <div className="cut grid bg-background">
-            <Button size="large" disabled={accepting} onClick={onDecline}>
-              {formatMessage(MESSAGES.decline)}
+            <Button size="large" busy={declining} disabled={accepting} onClick={onDecline}>
+              {formatMessage(isCatchUp ? MESSAGES.notNow : MESSAGES.decline)}
             </Button>
           </div>
           {signInSlot ?? (
-            <Button variant="primary" size="large" busy={accepting} disabled={isExpired} onClick={onAccept}>
-              {formatMessage(acceptLabel)}
+            <Button
+              variant="primary"
+              size="large"
+              busy={accepting}
+              disabled={isExpired || declining}
+              onClick={onAccept}
+            >
+              {formatMessage(isExpired ? MESSAGES.inviteExpired : accepting ? joining : accept)}
             </Button>
           )}
         </div>
+        {note && <div className="mt-4 flex sm:text-start">{note}</div>}
       </div>
     </div>
   );
@@ -113,17 +208,37 @@ export function InviteDetail(props: InviteDetailProps) {
 const CALM = 'radial-gradient(closest-side, black 70%, transparent)';
 const FADE = 'linear-gradient(transparent, black 15%, black 40%, transparent)';
 
-const CommunityStrip = ({ hue }: { readonly hue: number }) => (
-  <div
-    aria-hidden
-    className="relative grid h-48 flex-none place-items-center overflow-hidden sm:h-56"
-    style={{ backgroundImage: communityGradient(hue), maskImage: FADE }}
-  >
-    <svg viewBox="0 0 128 128" className="size-60 text-foreground opacity-6">
-      <path fill="currentColor" fillRule="evenodd" d={CREST_PATH} />
-    </svg>
-  </div>
-);
+interface CommunityStripProps {
+  readonly hue: number;
+  readonly icon: EncryptedImageRef | undefined;
+  readonly banner: EncryptedImageRef | undefined;
+}
+
+/** The community's banner; else its icon, large and out of focus; else the crest. */
+function CommunityStrip({ banner, hue, icon }: CommunityStripProps) {
+  const bannerPicture = useDecryptedImage(banner);
+  const iconPicture = useDecryptedImage(icon);
+  const picture = bannerPicture ?? iconPicture;
+  return (
+    <div
+      aria-hidden
+      className="relative grid h-48 flex-none place-items-center overflow-hidden sm:h-56"
+      style={{ maskImage: FADE, ...(!bannerPicture && { backgroundImage: communityGradient(hue) }) }}
+    >
+      {picture ? (
+        <img
+          src={picture}
+          alt=""
+          className={cn('size-full object-cover', !bannerPicture && 'scale-125 opacity-50 blur-2xl')}
+        />
+      ) : (
+        <svg viewBox="0 0 128 128" className="size-60 text-foreground opacity-6">
+          <path fill="currentColor" fillRule="evenodd" d={CREST_PATH} />
+        </svg>
+      )}
+    </div>
+  );
+}
 
 function RelayList({ relays }: { readonly relays: readonly string[] }) {
   const { formatMessage } = useAppIntl();

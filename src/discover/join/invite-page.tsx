@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { MailX } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { invitePreviewKey } from '#src/core/names/query-keys.ts';
@@ -9,6 +9,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { Link, Navigate, useLocation, useNavigate, usePageId } from '#src/shell/routes/router.tsx';
+import { setSignupInProgress, useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
 import { Button, buttonClass } from '#src/shell/ui/button.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -24,6 +25,8 @@ import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import { parseInviteParts } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { SignupTerms } from '#src/onboarding/pages/signup-terms.tsx';
+import { useAcceptedInvite } from './accepted-invite.ts';
 import { CommunityBlocked } from './community-blocked.tsx';
 import { InviteDetail } from './invite-detail.tsx';
 import { JoinButton } from './join-button.tsx';
@@ -53,6 +56,7 @@ const MESSAGES = messageDescriptorMap({
   },
   lookCloser: { id: 'invitePage.lookCloser', defaultMessage: 'Look there too' },
   backToBase: { id: 'invitePage.backToBase', defaultMessage: 'Back to base' },
+  createAccount: { id: 'invitePage.createAccount', defaultMessage: 'Create account and join' },
   signInToAccept: { id: 'invitePage.signInToAccept', defaultMessage: 'Sign in to accept' },
   joined: { id: 'invitePage.joined', defaultMessage: 'Joined' },
   opening: { id: 'invitePage.opening', defaultMessage: 'Opening the invite…' },
@@ -85,6 +89,8 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   const { user } = useCurrentUser();
   const { isJoining, join, preview } = useCreateAndJoin();
   const [isTrusted, setIsTrusted] = useState(false);
+  const isSigningUp = useIsSigningUp(user?.pubkey);
+  const [isAccepted, rememberAnswer] = useAcceptedInvite(invite.naddr);
   const [joinFailure, setJoinFailure] = useState<{ readonly error: unknown }>();
   const { data, error } = useQuery({
     queryKey: invitePreviewKey(invite.naddr, secret, isTrusted),
@@ -104,11 +110,20 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
     }
   };
 
+  const acceptNow = useEffectEvent(accept);
+  const isReady = isAccepted && user !== undefined && !isSigningUp;
+  useEffect(() => {
+    if (!isReady || !data || !isConfiguredCommunity(data.communityId)) return undefined;
+    const timer = setTimeout(() => void acceptNow(data));
+    return () => clearTimeout(timer);
+  }, [data, isReady]);
+
   if (data && !isConfiguredCommunity(data.communityId)) return <Navigate to="/" replace />;
   if (joinFailure) return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} />;
   if (error instanceof InviteNotFoundError && !isTrusted) return <HiddenInvite onTrust={() => setIsTrusted(true)} />;
   if (error) return <FailedInvite error={error} text={MESSAGES.loadFailed} />;
-  if (!data) {
+  // Who has answered already is only waiting for the chat.
+  if (!data || (user && isAccepted)) {
     return (
       <p role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
         <Spinner />
@@ -116,20 +131,32 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
       </p>
     );
   }
+  const signUp = () => {
+    rememberAnswer();
+    setSignupInProgress(true);
+  };
   const signIn = (
-    <JoinButton size="large" className="w-full sm:w-auto">
-      {formatMessage(MESSAGES.signInToAccept)}
-    </JoinButton>
+    <>
+      <div className="cut grid bg-background" onClickCapture={rememberAnswer}>
+        <JoinButton variant="secondary" size="large">
+          {formatMessage(MESSAGES.signInToAccept)}
+        </JoinButton>
+      </div>
+      <Button variant="primary" size="large" onClick={signUp}>
+        {formatMessage(MESSAGES.createAccount)}
+      </Button>
+    </>
   );
   return (
     <InviteDetail
       bundle={data.bundle}
       communityId={data.communityId}
       name={data.name}
-      accepting={isJoining}
+      accepting={isJoining || isReady}
       onAccept={() => void accept(data)}
       onDecline={() => void navigate('/')}
       signInSlot={user ? undefined : signIn}
+      note={!user && <SignupTerms />}
     />
   );
 }

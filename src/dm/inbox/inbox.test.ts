@@ -10,7 +10,7 @@ import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import type { Dm17Context } from '../types.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
-import { takeLetters } from './take-letters.ts';
+import { noteArrivalOf, takeLetters } from './take-letters.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
 
 let relays: TestRelay[];
@@ -117,6 +117,18 @@ test('whoever notifies hears of what others write now', async () => {
   expect(heard).toMatchObject([
     { plane: 'dm', author: ana.pubkey, body: '1', roomKey: `dm:${ana.pubkey}`, wrapId: fresh?.id },
   ]);
+});
+
+test('a late message stands where it came, and a changed one where it stood', async () => {
+  const now = nowSeconds();
+  const [late, changed] = [[], [['edited', `${now}`]]].map((tags) =>
+    ana.rumor([me], { content: `${tags.length}`, createdAt: now - 600, tags }),
+  );
+  const letters = [await ana.letter(me, late!), await ana.letter(me, changed!)];
+  noteArrivalOf(letters, now);
+  await takeLetters(me.context(), letters);
+  const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now });
 });
 
 test('a relay that hides letters before the login has not been read', async () => {

@@ -22,7 +22,9 @@ import { syncDmIndex } from './sync-index.ts';
 
 const FEED_DELAY_MS = 800;
 const PUBLISH_DELAY_MS = 60_000;
-const RETRY_DELAY_MS = 300_000;
+/** The first time soon: a new device waits for the list, and its relays may only just be answering. */
+const FIRST_RETRY_DELAY_MS = 5_000;
+const LONGEST_RETRY_DELAY_MS = 300_000;
 
 /** Puts the conversations with people whom the account knows into its list. Requests of strangers stay out. */
 export function useDmConversationIndexFeeder(): void {
@@ -80,7 +82,7 @@ export function useDmConversationIndexSync(): void {
         : skipToken,
     staleTime: Infinity,
     retry: true,
-    retryDelay: RETRY_DELAY_MS,
+    retryDelay: (failures) => Math.min(FIRST_RETRY_DELAY_MS * 4 ** failures, LONGEST_RETRY_DELAY_MS),
   });
   const publishing = useDelayedJob(() => queryClient.invalidateQueries({ queryKey: DM_CONVERSATIONS_SYNC_KEY }), {
     delayMs: PUBLISH_DELAY_MS,

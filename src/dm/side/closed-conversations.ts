@@ -18,7 +18,9 @@ export interface MarkedConversation {
 /** Messages that were there when it was closed, and older ones that come late, don't open it. */
 export function closedDmHides(closed: ClosedDmMark | undefined, latest: LatestMarker | undefined): boolean {
   if (!closed) return false;
+  // Devices can disagree about when it came.
+  if (latest?.id && latest.id === closed.eventId) return true;
   if (!latest || latest.created_at < closed.createdAt) return true;
   if (latest.created_at > closed.createdAt) return false;
-  return !closed.eventId || !latest.id || closed.eventId === latest.id;
+  return !closed.eventId || !latest.id;
 }

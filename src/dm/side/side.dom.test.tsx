@@ -41,6 +41,7 @@ function draw<Value>(settings: AppContextValue, useValue: () => Value): { readon
 test.each([
   ['nothing is known', { createdAt: 10 }, undefined, true],
   ['the same message comes again', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 10 }, true],
+  ['the same message came later here', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 15 }, true],
   ['another one came in the same second', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 10 }, false],
   ['an older one comes late', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 9 }, true],
   ['somebody writes', { createdAt: 10 }, { created_at: 11 }, false],

@@ -44,11 +44,14 @@ export function clearArrivalTimeCache(): void {
   for (const known of arrivals.values()) known.reset();
 }
 
-/** `at` is when the row was seen coming. */
+/** `at` is when the row was seen coming. A changed message stands where the one stood that it replaces. */
 export function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
   const isUsual = at === undefined || Math.abs(at - row.createdAt) <= USUAL_DELAY_SECS;
-  return isUsual || row.arrivedAt !== undefined || !isMessageKind(row.kind) ? row : { ...row, arrivedAt: at };
+  const isPlaced = row.arrivedAt !== undefined || !isMessageKind(row.kind) || isEdited(row);
+  return isUsual || isPlaced ? row : { ...row, arrivedAt: at };
 }
+
+const isEdited = ({ tags }: Dm17RumorRow): boolean => tags.some(([name]) => name === 'edited');
 
 export async function attachStoredArrivalTimes(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<Dm17RumorRow[]> {
   const known = mapOf(pubkey);

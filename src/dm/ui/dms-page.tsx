@@ -1,5 +1,6 @@
 import { MessagesSquare } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
@@ -9,8 +10,11 @@ import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
 import { useAcceptedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { usePerfMarkOnce } from '#src/chat/timeline/list/use-perf-mark-once.ts';
 import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
 import { decodeConversationRoute, joinPeerKey, splitPeerKey } from '../conversation-key.ts';
+import { dm17FirstPageStored } from '../inbox/scan-inbox.ts';
 import { StartedConversationsProvider } from '../index/started-conversations-provider.tsx';
 import { useClosedDms } from '../side/use-closed-dms.ts';
 import type { DmConversationKey } from '../types.ts';
@@ -43,6 +47,7 @@ function Conversations() {
   const [isComposing, setComposing] = useState(false);
   if (active && active !== lastOpened) setLastOpened(active);
   const lists = useConversationLists(active);
+  useFirstScreenMark(!active && !lists.isLoading);
   const [view, setView] = useListView(
     lists.requests.length > 0,
     active && lists.isRequest(active) ? active : undefined,
@@ -112,6 +117,7 @@ function Conversations() {
           conversation={shown}
           focusMessageId={messageId}
           isRequest={lists.isRequest(shown)}
+          isStranger={lists.isStranger(shown)}
           onAccept={() => splitPeerKey(shown).forEach((peer) => accept(peer))}
           onBack={leave}
           onBlocked={() => {
@@ -126,6 +132,15 @@ function Conversations() {
       )}
     </RoomMain>
   );
+}
+
+/** All that can wait begins once the list is drawn and new messages have come into it. */
+function useFirstScreenMark(isListDrawn: boolean): void {
+  const self = useCurrentUser().user?.pubkey;
+  usePerfMarkOnce('dm.list painted', isListDrawn);
+  useEffect(() => {
+    if (self && isListDrawn) void dm17FirstPageStored(self).then(markBootSettled);
+  }, [self, isListDrawn]);
 }
 
 /** What the address names. */

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { join, pngChunk, secret, secretsIn } from '../metadata/media-files.fixture.ts';
-import { isPngSource, readCharacterCard, stripPngMetadataKeepCard } from './character-card.ts';
+import { readCharacterCard, stripPngMetadataKeepCard } from './character-card.ts';
+import { isPngSource } from './is-png-source.ts';
 import { loadCharacterCard } from './load-character-card.ts';
 import { parseCharacterCardJson } from './parse-character-card.ts';
 

@@ -15,13 +15,6 @@ const PNG_KEYWORD_SCAN = 80;
 /** For cards of strangers. */
 export const MAX_CARD_CHUNK_BYTES = 4 * 2 ** 20;
 
-/** By its type, or else by the name in its address. */
-export function isPngSource(url: string, mime?: string): boolean {
-  const type = mime?.toLowerCase();
-  if (type && !type.startsWith('application/octet-stream')) return type === 'image/png';
-  return /^[^?#]*\.png(?:[?#]|$)/i.test(url);
-}
-
 /** The card in a PNG, also in one that breaks off behind it. */
 export function readCharacterCard(
   bytes: Uint8Array,

@@ -15,9 +15,11 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/dialog.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { centeredCrop, rotatedSize, type CropRect, type Rotation, type Size } from './crop-geometry.ts';
 import { CropStage } from './crop-stage.tsx';
 import { renderCrop } from './render-crop.ts';
+import { useQuickPicture } from './use-quick-picture.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'imageCropDialog.title', defaultMessage: 'Crop Image' },
@@ -61,6 +63,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
   const [hasFailed, setFailed] = useState(false);
   const [isBusy, setBusy] = useState(false);
 
+  const shownSrc = useQuickPicture(imageSrc, source);
   const bounds = source && rotatedSize(source, rotation);
   const crop = chosen ?? (bounds && centeredCrop(bounds, aspect));
   const title = props.title ?? formatMessage(MESSAGES.title);
@@ -120,14 +123,20 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
           <Crop aria-hidden />
           {title}
         </DialogTitle>
-        {source && crop ? (
-          <CropStage {...{ imageSrc, source, crop, rotation, mirror, aspect }} disabled={isBusy} onChange={setCrop} />
+        {source && crop && shownSrc ? (
+          <CropStage
+            imageSrc={shownSrc}
+            {...{ source, crop, rotation, mirror, aspect }}
+            disabled={isBusy}
+            onChange={setCrop}
+          />
         ) : (
-          <div className="grid h-[clamp(10rem,48dvh,30rem)] bg-black">
+          <div className="grid h-[clamp(10rem,48dvh,30rem)] place-items-center bg-black text-white">
+            {!hasFailed && <Spinner className="size-8" />}
             <img
               src={imageSrc}
               alt=""
-              className="invisible size-0"
+              className="invisible absolute size-0"
               onLoad={({ currentTarget: { naturalHeight: height, naturalWidth: width } }) =>
                 width > 0 && height > 0 ? setSource({ width, height }) : setFailed(true)
               }

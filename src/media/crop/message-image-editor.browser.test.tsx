@@ -10,9 +10,10 @@ const onCancel = vi.fn<() => void>();
 afterEach(() => vi.clearAllMocks());
 
 /** Red on its left half, blue on its right one. */
-async function drawPhoto(type: string, right = 'blue'): Promise<File> {
-  const canvas = new OffscreenCanvas(200, 100);
+async function drawPhoto(type: string, right = 'blue', scale = 1): Promise<File> {
+  const canvas = new OffscreenCanvas(200 * scale, 100 * scale);
   const context = canvas.getContext('2d')!;
+  context.scale(scale, scale);
   context.fillStyle = 'red';
   context.fillRect(0, 0, 100, 100);
   context.fillStyle = right;
@@ -84,6 +85,16 @@ test('what is clear stays clear, and a turned photo lies on its side', async () 
   const photo = await apply();
   expect(photo?.type).toBe('image/png');
   expect(await look(photo)).toEqual({ size: [100, 200], first: 'red', last: 'clear' });
+});
+
+test('a very large photo is shown by a smaller copy, and cut out of itself', async () => {
+  const photo = await drawPhoto('image/jpeg', 'blue', 16);
+  await edit(photo);
+  await page.getByRole('group', { name: 'Crop selection' }).findElement();
+  const shown = () => document.querySelector<HTMLImageElement>('[role=dialog] img')?.naturalWidth;
+  await expect.poll(shown).toBe(2_048);
+  await button('Rotate').click();
+  expect((await look(await apply())).size).toEqual([1_600, 3_200]);
 });
 
 test('an animation goes on moving', async () => {

@@ -1,5 +1,5 @@
 import { Box, Download } from 'lucide-react';
-import { useState, type SyntheticEvent } from 'react';
+import { useState, type ReactNode, type SyntheticEvent } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { LARGE_ATTACHMENT_BYTES } from '#src/core/media/attachment-download.ts';
 import { formatByteSize, sanitizeFileName } from '#src/core/media/file-names.ts';
@@ -41,6 +41,11 @@ export interface FileAttachmentCardProps {
   readonly fallbacks?: readonly string[] | undefined;
   /** A picture of a 3D model. */
   readonly thumbnail?: string | undefined;
+  /** What it is called here, where its name as a file says less. */
+  readonly title?: string;
+  /** What sort of file it is, in place of what its type says. */
+  readonly kind?: string;
+  readonly icon?: ReactNode;
   /** A row, also for a 3D model. */
   readonly compact?: boolean;
 }
@@ -72,7 +77,11 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
   const { formatMessage } = useAppIntl();
   if (format) return <ModelTile {...props} name={name} format={format} file={file} onSave={save} />;
 
-  const details = [fileTypeLabel(name, mime), formatByteSize(props.size), formatMessage(MESSAGES.tapToDownload)];
+  const details = [
+    props.kind ?? fileTypeLabel(name, mime),
+    formatByteSize(props.size),
+    formatMessage(MESSAGES.tapToDownload),
+  ];
   return (
     <button
       type="button"
@@ -84,10 +93,10 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
       }}
     >
       <span className="grid size-10 flex-none place-items-center rounded-md bg-wash-2 text-muted-foreground">
-        <FileTypeIcon mime={mime} />
+        {props.icon ?? <FileTypeIcon mime={mime} />}
       </span>
       <span className="grid min-w-0 flex-1">
-        <span className="truncate text-ui font-medium">{name}</span>
+        <span className="truncate text-ui font-medium">{props.title ?? name}</span>
         <span className="truncate text-xs text-muted-foreground">
           {status === 'failed' ? formatMessage(MESSAGES.retry) : details.filter(Boolean).join(' · ')}
         </span>

@@ -52,7 +52,8 @@ function cleanWithoutDrawing(file: Blob, bytes: Uint8Array<ArrayBuffer>, bitmap:
   }
   const isOversize = Math.max(bitmap.width, bitmap.height) > MAX_SIDE_PX;
   if (!isOversize && !hasImageMetadata(bytes)) return file;
-  if (isPngSignature(bytes) && readCharacterCard(bytes)) {
+  // The person's own card stays, however long it is.
+  if (isPngSignature(bytes) && readCharacterCard(bytes, { maxChunkBytes: Infinity })) {
     const card = stripPngMetadataKeepCard(bytes);
     if (card) return new Blob([card], { type: 'image/png' });
   }

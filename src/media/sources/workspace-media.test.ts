@@ -43,12 +43,12 @@ test('all who show a file share one download, also when the first of them leaves
   expect([downloads(), sign.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a signature that the server no longer takes is replaced once', async () => {
+test('a signature that the server no longer takes is replaced once, for all files', async () => {
   await load();
   server.mockImplementation(async () => new Response('', { status: 401 }));
-  const other = fetchVelkMedia(FILE, new AbortController().signal);
-  await expect(other).rejects.toThrow('401');
-  expect([downloads(), sign.mock.calls.length]).toEqual([3, 2]);
+  const others = ['', '.png', '.gif'].map((ending) => fetchVelkMedia(FILE + ending, new AbortController().signal));
+  for (const other of others) await expect(other).rejects.toThrow('401');
+  expect([downloads(), sign.mock.calls.length]).toEqual([7, 2]);
 });
 
 test('nobody else sees them after the account has left', async () => {

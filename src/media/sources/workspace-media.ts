@@ -69,11 +69,13 @@ function createSignedFiles(signer: Signer) {
   };
   const download = async (url: string, signal: AbortSignal): Promise<Blob> => {
     const host = parseUrl(url)?.host ?? '';
-    const ask = async () => fetch(url, { headers: { Authorization: await headerFor(host) }, signal });
-    let response = await ask();
+    const ask = async (header: Promise<string>) => fetch(url, { headers: { Authorization: await header }, signal });
+    const header = headerFor(host);
+    let response = await ask(header);
     if (response.status === 401 || response.status === 403) {
-      headers.delete(host);
-      response = await ask();
+      // Many files can be refused at once, and one new signature is enough for all.
+      if (headers.get(host)?.header === header) headers.delete(host);
+      response = await ask(headerFor(host));
     }
     if (!response.ok) throw new Error(`The workspace server answered ${response.status}`);
     return response.blob();

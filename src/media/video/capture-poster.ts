@@ -1,4 +1,5 @@
 // A picture out of a film, for its place before it is played.
+import { registerExitReset } from '#src/core/exit-resets.ts';
 
 const MAX_EDGE = 960;
 const QUALITY = 0.7;
@@ -51,6 +52,7 @@ function drawFrame(video: HTMLVideoElement): string {
 }
 
 function keep(film: string, poster: string): void {
+  if (posters.size === 0) registerExitReset('film posters', () => posters.clear());
   posters.delete(film);
   posters.set(film, poster);
   let letters = [...posters.values()].reduce((sum, { length }) => sum + length, 0);

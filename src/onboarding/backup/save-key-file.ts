@@ -1,12 +1,16 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { SecretKeySaveResult } from '#src/accounts/login/key-backup.ts';
+import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
+import { writePhoneFile } from '#src/core/native/phone-files.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { saveBytesToDevice } from '#src/media/device/save-to-device.ts';
+import { credentialPlugin } from './credential-plugin.ts';
 
 const MESSAGES = messageDescriptorMap({
   textFile: { id: 'credentialManager.textFile', defaultMessage: 'Text file' },
   downloads: { id: 'credentialManager.downloadsLocation', defaultMessage: 'your downloads ({filename})' },
+  ios: { id: 'credentialManager.iosLocation', defaultMessage: 'the OSTREL folder in Files ({filename})' },
 });
 const FILE_NAME = 'ostrel-secret-key.txt';
 
@@ -18,6 +22,22 @@ type FilePicker = (options: {
 
 /** Puts a secret key into a text file: where the person chooses, else where downloads go. It never fails. */
 export async function saveKeyFile(nsec: string): Promise<SecretKeySaveResult> {
+  try {
+    const location = isNativePlatform() ? await saveOnPhone(nsec) : await saveInBrowser(nsec);
+    return location === undefined ? { status: 'cancelled' } : { status: 'saved', location };
+  } catch {
+    return { status: 'failed' };
+  }
+}
+
+async function saveOnPhone(nsec: string): Promise<string> {
+  if (isAndroid()) return (await credentialPlugin.saveToFile({ filename: FILE_NAME, content: nsec })).location;
+  await writePhoneFile('DOCUMENTS', FILE_NAME, utf8ToBytes(nsec));
+  return translate(MESSAGES.ios, { filename: FILE_NAME });
+}
+
+/** Nothing when the person has closed the picker. */
+async function saveInBrowser(nsec: string): Promise<string | undefined> {
   const { showSaveFilePicker } = globalThis as { readonly showSaveFilePicker?: FilePicker };
   try {
     if (showSaveFilePicker) {
@@ -26,15 +46,11 @@ export async function saveKeyFile(nsec: string): Promise<SecretKeySaveResult> {
       const writer = await file.createWritable();
       await writer.write(nsec);
       await writer.close();
-      return { status: 'saved', location: file.name };
+      return file.name;
     }
   } catch (error) {
-    if (error instanceof DOMException && error.name === 'AbortError') return { status: 'cancelled' };
+    if (error instanceof DOMException && error.name === 'AbortError') return undefined;
   }
-  try {
-    const location = await saveBytesToDevice(FILE_NAME, utf8ToBytes(nsec) as Uint8Array<ArrayBuffer>, 'text/plain');
-    return { status: 'saved', location: location ?? translate(MESSAGES.downloads, { filename: FILE_NAME }) };
-  } catch {
-    return { status: 'failed' };
-  }
+  await saveBytesToDevice(FILE_NAME, utf8ToBytes(nsec) as Uint8Array<ArrayBuffer>, 'text/plain');
+  return translate(MESSAGES.downloads, { filename: FILE_NAME });
 }

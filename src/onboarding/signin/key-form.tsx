@@ -1,5 +1,5 @@
 import { CircleAlert, Ellipsis, FileKey, ScanQrCode, SquareArrowOutUpRight } from 'lucide-react';
-import { useEffect, useRef, useState, type ChangeEvent, type SubmitEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ChangeEvent, type SubmitEvent } from 'react';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button, type ButtonVariant } from '#src/shell/ui/button.tsx';
@@ -11,6 +11,8 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { getCurrentUser } from '#src/accounts/login/current-user.ts';
+import { getStoredCredential } from '../backup/credential-manager.ts';
 import type { Attempt } from './extension-login.tsx';
 import { useLoginActions } from './use-login-actions.ts';
 import { useRunSignal } from './use-run-signal.ts';
@@ -87,6 +89,19 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
     }
   };
   const logInWithKey = (nsec: string) => logIn(() => actions.nsec(nsec), ERRORS.nsec);
+  const tryStoredKey = useEffectEvent(async (isWanted: () => boolean) => {
+    if (getCurrentUser().user) return;
+    const nsec = (await getStoredCredential())?.nsec;
+    if (nsec && isCompleteNsec(nsec) && isWanted()) await logInWithKey(nsec);
+  });
+  useEffect(() => {
+    let isOpen = true;
+    const timer = setTimeout(() => void tryStoredKey(() => isOpen));
+    return () => {
+      isOpen = false;
+      clearTimeout(timer);
+    };
+  }, []);
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
     const entered = text.trim();

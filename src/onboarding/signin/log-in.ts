@@ -3,17 +3,20 @@
 import { generateSecretKey } from 'nostr-tools/pure';
 import { createExtensionLogin } from '#src/accounts/login/create-extension-login.ts';
 import { createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
-import { addLogin } from '#src/accounts/login/switch-account.ts';
+import type { LoginRecord } from '#src/accounts/login/login-record.ts';
+import { addLogin as storeLogin } from '#src/accounts/login/switch-account.ts';
 import { AndroidSigner } from '#src/accounts/signers/android-signer.ts';
 import { Nip46Client } from '#src/accounts/signers/nip46-client.ts';
 import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { writeBech32 } from '#src/core/nostr/bech32.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { markNewSchema } from '../firstrun/migrations/run-local-migrations.ts';
 import { parseBunkerLink, type NostrconnectParams } from './nostrconnect-link.ts';
 import { sessionRelaySet } from './signer-relays.ts';
 
@@ -26,6 +29,12 @@ export type NostrconnectPhase = 'awaiting-connect' | 'getting-public-key';
 
 const ANSWER_KIND = 24_133;
 const HANDSHAKE_TIMEOUT_MS = 120_000;
+
+/** Before an account writes anything, a new device is as this build wants it. */
+async function addLogin(login: LoginRecord): Promise<void> {
+  await markNewSchema(getLocalDb().kv).catch(() => {}); // It is looked at again when the account is there.
+  await storeLogin(login);
+}
 
 export const logInWithSecretKey = async (nsec: string): Promise<void> => addLogin(createNsecLogin(nsec));
 

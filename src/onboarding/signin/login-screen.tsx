@@ -8,6 +8,8 @@ import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { WizardShell, WizardStep } from '#src/shell/ui/wizard-shell.tsx';
+import { SignupTerms } from '../pages/signup-terms.tsx';
+import { TermsGate } from '../pages/terms-gate.tsx';
 import { AndroidSignerOptions } from './android-signer-options.tsx';
 import { ExtensionLogin, hasExtension, type Attempt } from './extension-login.tsx';
 import { KeyForm } from './key-form.tsx';
@@ -88,67 +90,70 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
     : formatMessage(MESSAGES.logInTitle);
   return (
     <WizardShell index={0} total={0} stepKey={view} zClassName="z-255" onClose={onClose}>
-      <WizardStep
-        glyph={<SarvikCrest size={64} />}
-        title={title}
-        description={isJoining && formatMessage(MESSAGES.joinDescription)}
-      >
-        {view === 'form' && (
-          <>
-            {isJoining && (
-              <>
-                <Button variant="primary" size="large" onClick={createAccount}>
-                  {formatMessage(MESSAGES.createAccount)}
-                </Button>
-                <Divider>{formatMessage(MESSAGES.orLogIn)}</Divider>
-              </>
-            )}
-            <AndroidSignerOptions onLogin={finish} />
-            {hasExtension() && (
-              <>
-                <ExtensionLogin busy={busy} variant={isJoining ? 'secondary' : 'primary'} attempt={attempt} />
-                <Divider>{formatMessage(MESSAGES.or)}</Divider>
-              </>
-            )}
-            <KeyForm
-              busy={busy}
-              variant={isJoining || hasExtension() ? 'secondary' : 'primary'}
-              attempt={attempt}
-              onConnectSigner={connectSigner}
-              onOpenSignerApp={openSignerApp}
-            />
-          </>
-        )}
-        {view === 'link' && handshake.status === 'running' && (
-          <>
-            <SignerLink link={handshake.link} />
-            <Button variant="ghost" onClick={backToForm}>
-              {formatMessage(COMMON_MESSAGES.back)}
-            </Button>
-          </>
-        )}
-        {view === 'progress' && (
-          <>
-            <p role="status" className="flex items-center justify-center gap-2 py-6">
-              <Spinner />
-              {formatMessage(isSignerFound(handshake) ? MESSAGES.gettingPublicKey : MESSAGES.awaitingConnect)}
-            </p>
-            <Button variant="ghost" onClick={backToForm}>
-              {formatMessage(COMMON_MESSAGES.cancel)}
-            </Button>
-          </>
-        )}
-        {view === 'error' && handshake.status === 'failed' && (
-          <>
-            <p role="alert" className="text-center text-balance text-destructive">
-              {handshake.message}
-            </p>
-            <Button size="large" onClick={backToForm}>
-              {formatMessage(COMMON_MESSAGES.tryAgain)}
-            </Button>
-          </>
-        )}
-      </WizardStep>
+      <TermsGate>
+        <WizardStep
+          glyph={<SarvikCrest size={64} />}
+          title={title}
+          description={isJoining && formatMessage(MESSAGES.joinDescription)}
+        >
+          {view === 'form' && (
+            <>
+              {isJoining && (
+                <>
+                  <Button variant="primary" size="large" onClick={createAccount}>
+                    {formatMessage(MESSAGES.createAccount)}
+                  </Button>
+                  <Divider>{formatMessage(MESSAGES.orLogIn)}</Divider>
+                </>
+              )}
+              <AndroidSignerOptions onLogin={finish} />
+              {hasExtension() && (
+                <>
+                  <ExtensionLogin busy={busy} variant={isJoining ? 'secondary' : 'primary'} attempt={attempt} />
+                  <Divider>{formatMessage(MESSAGES.or)}</Divider>
+                </>
+              )}
+              <KeyForm
+                busy={busy}
+                variant={isJoining || hasExtension() ? 'secondary' : 'primary'}
+                attempt={attempt}
+                onConnectSigner={connectSigner}
+                onOpenSignerApp={openSignerApp}
+              />
+              <SignupTerms action={isJoining ? 'continue' : 'login'} />
+            </>
+          )}
+          {view === 'link' && handshake.status === 'running' && (
+            <>
+              <SignerLink link={handshake.link} />
+              <Button variant="ghost" onClick={backToForm}>
+                {formatMessage(COMMON_MESSAGES.back)}
+              </Button>
+            </>
+          )}
+          {view === 'progress' && (
+            <>
+              <p role="status" className="flex items-center justify-center gap-2 py-6">
+                <Spinner />
+                {formatMessage(isSignerFound(handshake) ? MESSAGES.gettingPublicKey : MESSAGES.awaitingConnect)}
+              </p>
+              <Button variant="ghost" onClick={backToForm}>
+                {formatMessage(COMMON_MESSAGES.cancel)}
+              </Button>
+            </>
+          )}
+          {view === 'error' && handshake.status === 'failed' && (
+            <>
+              <p role="alert" className="text-center text-balance text-destructive">
+                {handshake.message}
+              </p>
+              <Button size="large" onClick={backToForm}>
+                {formatMessage(COMMON_MESSAGES.tryAgain)}
+              </Button>
+            </>
+          )}
+        </WizardStep>
+      </TermsGate>
     </WizardShell>
   );
 }

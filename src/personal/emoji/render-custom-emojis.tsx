@@ -1,13 +1,24 @@
 import type { ReactNode } from 'react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
 import type { EmojiTextProps } from '#src/shell/ui/people/people-context.ts';
 import { emojiTagMap, type EmojiMap } from './custom-emojis.ts';
 
+const EmojiSourceCard = lazyPart('page', async () => (await import('./source/emoji-source-card.tsx')).EmojiSourceCard);
+
+const LABEL = messageDescriptor({ id: 'emojiSourcePopover.label', defaultMessage: '{shortcode} emoji' });
+
 const SHORTCODE = /:([a-zA-Z0-9_-]+):/g;
 
-/** A text with pictures in place of the shortcodes that the map knows. */
-export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: string): ReactNode {
+/**
+ * A text with pictures in place of the shortcodes that the map knows. With an author, each tells where it comes from when
+ * it is pressed.
+ */
+export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: string, author?: string): ReactNode {
   if (emojis.size === 0 || !text.includes(':')) return text;
   const pieces: ReactNode[] = [];
   let at = 0;
@@ -15,8 +26,28 @@ export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: 
     const url = emojis.get(name);
     if (!url) continue;
     if (index > at) pieces.push(text.slice(at, index));
+    const key = `emoji-${index}`;
+    const image = <CustomEmojiImage key={key} name={name} url={url} className={imageClass} fallback={match} />;
     pieces.push(
-      <CustomEmojiImage key={`emoji-${index}`} name={name} url={url} className={imageClass} fallback={match} />,
+      author === undefined ? (
+        image
+      ) : (
+        <PopoverButton
+          key={key}
+          aria-label={translate(LABEL, { shortcode: match })}
+          className="inline"
+          card={{
+            side: 'top',
+            align: 'start',
+            sideOffset: 8,
+            'aria-label': match,
+            className: 'w-64 p-0',
+            children: <EmojiSourceCard {...{ name, url, author }} />,
+          }}
+        >
+          {image}
+        </PopoverButton>
+      ),
     );
     at = index + match.length;
   }

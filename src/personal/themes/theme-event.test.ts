@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
-import { buildThemeDefinition, customThemeFrom, parseThemeEvent, THEME_DEFINITION_KIND } from './theme-event.ts';
+import {
+  buildActiveTheme,
+  buildThemeDefinition,
+  customThemeFrom,
+  parseThemeEvent,
+  THEME_DEFINITION_KIND,
+} from './theme-event.ts';
 
 const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [string, string];
 const COLORS = [
@@ -38,6 +44,9 @@ test('a theme goes out and comes back whole', () => {
   ]);
   const parsed = parseThemeEvent({ ...event, pubkey: ana });
   expect(parsed && customThemeFrom(parsed)).toEqual(theme);
+  const worn = parseThemeEvent({ ...buildActiveTheme(theme), pubkey: ana });
+  expect(worn && customThemeFrom(worn)).toEqual(theme);
+  expect(parseThemeEvent({ ...buildActiveTheme(undefined), pubkey: ana })).toBeUndefined();
   expect(buildThemeDefinition(theme, 'kept').tags[0]).toEqual(['d', 'kept']);
 });
 

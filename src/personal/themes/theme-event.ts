@@ -97,6 +97,18 @@ export function buildThemeDefinition(theme: ThemeToPublish, identifier = ''): Th
   return { kind: THEME_DEFINITION_KIND, content: '', tags };
 }
 
+/** What a profile wears from now on; without a theme, nothing. */
+export function buildActiveTheme(theme: ThemeToPublish | undefined): ThemeTemplate {
+  const tags = theme && [
+    ...lookTags(theme),
+    ['alt', 'Active profile theme'],
+    ...(theme.title ? [['title', theme.title]] : []),
+    ...(theme.description ? [['description', theme.description]] : []),
+    ...sourceTags(theme.source),
+  ];
+  return { kind: ACTIVE_THEME_KIND, content: '', tags: tags ?? [] };
+}
+
 /** Asks relays to forget a definition (NIP-09). */
 export const buildThemeDeletion = (
   { id, pubkey }: Pick<Rumor, 'id' | 'pubkey'>,

@@ -68,7 +68,7 @@ export function useThemeLibrary() {
 }
 
 /** Other programs find a font by its address. The one for names is that of the text unless it was chosen. */
-function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
+export function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
   const [text, names] = [font, titleFont].map((chosen): ThemeFont | undefined => {
     const url = chosen && fontCdnUrl(chosen.family, chosen.url);
     return chosen && { family: chosen.family, ...(url && { url }) };
@@ -76,7 +76,7 @@ function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...t
   return { ...theme, ...(text && { font: text }), ...(names && { titleFont: names }) } as Theme;
 }
 
-async function evenIfQueued(publishing: Promise<NostrEvent>): Promise<PublishedTheme> {
+export async function evenIfQueued(publishing: Promise<NostrEvent>): Promise<PublishedTheme> {
   try {
     return { event: await publishing, queued: false };
   } catch (error) {

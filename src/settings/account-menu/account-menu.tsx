@@ -1,9 +1,10 @@
 'use no memo';
 
-import { IdCard, LogOut, MessageCircleHeart, QrCode, SlidersVertical, UserPen, UserPlus } from 'lucide-react';
+import { IdCard, KeyRound, LogOut, MessageCircleHeart, QrCode, SlidersVertical, UserPen, UserPlus } from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { clearKeyBackupPending } from '#src/accounts/login/key-backup-reminder.ts';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -28,6 +29,7 @@ import { AccountAvatar, AccountName } from './account-face.tsx';
 import { LogOutDialog } from './log-out-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  backUpKey: { id: 'accountSwitcher.backUpKey', defaultMessage: 'Back up your secret key' },
   editProfile: { id: 'accountSwitcher.editProfile', defaultMessage: 'Edit profile' },
   setUpProfile: { id: 'accountSwitcher.setUpProfile', defaultMessage: 'Set up your profile' },
   setStatus: { id: 'accountSwitcher.setStatus', defaultMessage: 'Set status' },
@@ -45,10 +47,14 @@ const OwnDialogs = {
     async () => (await import('../profile/own/profile-share-dialog.tsx')).ProfileShareDialog,
   ),
 };
+const KeyBackupDialog = lazyPart('elsewhere', async () => (await import('./key-backup-dialog.tsx')).KeyBackupDialog);
 const ServerProfileDialog = lazyPart(
   'elsewhere',
   async () => (await import('../profile/own/server-profile-dialog.tsx')).ServerProfileDialog,
 );
+
+/** Something is still to be done here. */
+const Dot = () => <span aria-hidden className="ms-auto size-2 rounded-full bg-ring" />;
 
 export interface AccountMenuProps {
   /** Opens and closes it. The menu covers the same box. */
@@ -57,37 +63,46 @@ export interface AccountMenuProps {
   readonly onOpenChange: (isOpen: boolean) => void;
   /** The profile does. */
   readonly hasName: boolean;
+  /** Its key was made here and never saved. */
+  readonly isKeyUnsaved: boolean;
   readonly otherUsers: readonly LoggedInAccount[];
   readonly onAddAccountClick: () => void;
   readonly 'aria-labelledby': string;
 }
 
 export function AccountMenu(props: AccountMenuProps) {
-  const { button, isOpen, onOpenChange, hasName, otherUsers, onAddAccountClick } = props;
+  const { button, isOpen, onOpenChange, hasName, isKeyUnsaved, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
   const settings = useContext(SettingsOverlayContext);
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
   const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
   const server = useServerProfileScope();
-  const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server'>();
+  const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server' | 'backup' | 'logout'>();
   const [unsentCount, setUnsentCount] = useState(0);
   const leave = async () => {
+    setOpened(undefined);
     await outboxReady();
     const count = currentPubkey
       ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length
       : 0;
     if (count > 0) setUnsentCount(count);
-    else await logOut();
+    else {
+      if (currentPubkey) clearKeyBackupPending(currentPubkey);
+      await logOut();
+    }
   };
   if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
-  const OwnDialog = opened && opened !== 'server' ? OwnDialogs[opened] : undefined;
-  const dialog = { open: true, onOpenChange: () => setOpened(undefined) };
+  const OwnDialog = opened === 'status' || opened === 'share' ? OwnDialogs[opened] : undefined;
+  const close = () => setOpened(undefined);
+  const dialog = { open: true, onOpenChange: close };
   return (
     <>
       {opened && (
         <AskedPart onFailure={() => setOpened(undefined)}>
           {OwnDialog && <OwnDialog {...dialog} />}
+          {opened === 'backup' && <KeyBackupDialog onClose={close} />}
+          {opened === 'logout' && <KeyBackupDialog onClose={close} onLogout={() => void leave()} />}
           {opened === 'server' && server && <ServerProfileDialog {...dialog} relayUrl={server} />}
         </AskedPart>
       )}
@@ -108,9 +123,17 @@ export function AccountMenu(props: AccountMenuProps) {
             if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
           }}
         >
-          <DropdownMenuItem onSelect={() => settings.show('profile')}>
+          {isKeyUnsaved && (
+            <DropdownMenuItem className="font-semibold" onSelect={() => setOpened('backup')}>
+              <KeyRound />
+              {formatMessage(MESSAGES.backUpKey)}
+              <Dot />
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuItem className={hasName ? undefined : 'font-semibold'} onSelect={() => settings.show('profile')}>
             <UserPen />
             {formatMessage(hasName ? MESSAGES.editProfile : MESSAGES.setUpProfile)}
+            {!hasName && <Dot />}
           </DropdownMenuItem>
           <DropdownMenuItem onSelect={() => setOpened('status')}>
             <MessageCircleHeart />
@@ -151,7 +174,7 @@ export function AccountMenu(props: AccountMenuProps) {
             {formatMessage(MESSAGES.addAccount)}
           </DropdownMenuItem>
           <DropdownMenuSeparator />
-          <DropdownMenuItem destructive onSelect={() => void leave()}>
+          <DropdownMenuItem destructive onSelect={() => (isKeyUnsaved ? setOpened('logout') : void leave())}>
             <LogOut />
             {formatMessage(MESSAGES.logOut)}
           </DropdownMenuItem>

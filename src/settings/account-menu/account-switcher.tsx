@@ -2,6 +2,8 @@
 
 import { ChevronDown } from 'lucide-react';
 import { useContext, useId, useRef, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -30,6 +32,8 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
   const [isReached, setIsReached] = useState(false);
   // The menu is loaded by whoever comes near, so that it is there when the button is pressed.
   const reach = () => setIsReached(true);
+  const method = useCurrentUser().user?.method;
+  const isKeyUnsaved = useKeyBackupRemindAt(method === 'nsec' ? currentUser?.pubkey : undefined) !== null;
   if (!currentUser) return null;
   const { pubkey, metadata } = currentUser;
   const hasName = Boolean(metadata?.name || metadata?.display_name);
@@ -55,7 +59,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
       >
         <span className="relative flex">
           <AccountAvatar account={currentUser} className="size-7" />
-          {!hasName && !isLoading && (
+          {((!hasName && !isLoading) || isKeyUnsaved) && (
             <span className="absolute -end-0.5 -top-0.5 size-2 rounded-full bg-primary ring-2 ring-chrome" />
           )}
         </span>
@@ -81,6 +85,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             isOpen={isOpen}
             onOpenChange={setIsOpen}
             hasName={hasName}
+            isKeyUnsaved={isKeyUnsaved}
             otherUsers={otherUsers}
             onAddAccountClick={onAddAccountClick}
           />

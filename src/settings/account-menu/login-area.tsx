@@ -3,6 +3,7 @@
 import { Suspense, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import type { AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
@@ -15,6 +16,9 @@ const LoginScreen = lazyPart(
 );
 
 const LOG_IN = { id: 'loginArea.logIn', defaultMessage: 'Log in' };
+const SIGN_UP = { id: 'loginArea.signUp', defaultMessage: 'Sign up' };
+
+const signUp = () => setSignupInProgress(true);
 
 /** The account at the foot of the navigation; signed out, the way to one. */
 export function LoginArea({ className }: AccountAreaProps) {
@@ -28,13 +32,18 @@ export function LoginArea({ className }: AccountAreaProps) {
       {user ? (
         <AccountSwitcher onAddAccountClick={open} />
       ) : (
-        <Button variant="primary" className="w-full" onClick={open}>
-          {formatMessage(LOG_IN)}
-        </Button>
+        <div className="grid gap-2">
+          <Button variant="primary" onClick={open}>
+            {formatMessage(LOG_IN)}
+          </Button>
+          <Button variant="outline" onClick={signUp}>
+            {formatMessage(SIGN_UP)}
+          </Button>
+        </div>
       )}
       <MountWhenOpened open={isLoggingIn}>
         <Suspense>
-          <LoginScreen isOpen={isLoggingIn} onClose={close} onLogin={close} />
+          <LoginScreen isOpen={isLoggingIn} onClose={close} onLogin={close} onSignupClick={signUp} />
         </Suspense>
       </MountWhenOpened>
     </div>

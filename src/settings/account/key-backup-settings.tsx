@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Check, Copy, Download, Eye, EyeOff, Share2, ShieldCheck, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { keyBackup } from '#src/accounts/login/key-backup.ts';
+import { clearKeyBackupPending } from '#src/accounts/login/key-backup-reminder.ts';
 import { type KeyLogin, openLoginSecret } from '#src/accounts/login/login-record.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { getDesktopSecretsStatus } from '#src/core/desktop/desktop-secrets.ts';
@@ -97,7 +97,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
       tellFailure('copyFailed');
       return;
     }
-    if (which === 'secret') keyBackup().clearKeyBackupPending(pubkey);
+    if (which === 'secret') clearKeyBackupPending(pubkey);
     setCopied(which);
     setTimeout(() => setCopied(undefined), COPIED_MS);
   };
@@ -115,7 +115,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
         if (status === 'cancelled') return;
         if (status === 'failed') throw new Error('The key was not saved');
       }
-      keyBackup().clearKeyBackupPending(pubkey);
+      clearKeyBackupPending(pubkey);
     } catch {
       tellFailure('backupFailed');
     }

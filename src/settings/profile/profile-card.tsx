@@ -1,5 +1,5 @@
-import { AtSign, Ellipsis, MessageCircle, UserRound, UserRoundMinus } from 'lucide-react';
-import { useContext, type CSSProperties, type ReactNode } from 'react';
+import { AtSign, Ellipsis, KeyRound, MessageCircle, UserRound, UserRoundMinus } from 'lucide-react';
+import { useContext, useEffect, useEffectEvent, useState, type CSSProperties, type ReactNode } from 'react';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -27,7 +27,8 @@ import { Pill } from '#src/shell/ui/pill.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
-import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
+import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
+import { RolePickerItems } from '#src/chat/timeline/panels/moderation/role-picker-items.tsx';
 import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
 import { useUserModeration, type UserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
@@ -37,13 +38,14 @@ import { CommunityPageContext } from '#src/community/sync/view/community-page.ts
 import { useMessageWay } from './data/use-message-way.ts';
 import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';
 import { NpubButton } from './npub-button.tsx';
-import { PersonStatus } from './person-status.tsx';
+import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfileBanner } from './profile-banner.tsx';
 
 const MESSAGES = messageDescriptorMap({
   mention: { id: 'profilePreviewCard.mention', defaultMessage: 'Mention' },
   message: { id: 'profilePreviewCard.message', defaultMessage: 'Message' },
   moreActions: { id: 'profilePreviewCard.moreActions', defaultMessage: 'More actions' },
+  roles: { id: 'profilePreviewCard.roles', defaultMessage: 'Roles' },
   unfollow: { id: 'profilePreviewCard.unfollow', defaultMessage: 'Unfollow' },
   viewProfile: { id: 'profilePreviewCard.viewProfile', defaultMessage: 'View profile' },
   openChannel: {
@@ -62,11 +64,18 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const name = useDisplayName(pubkey, metadata);
   const ownName = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
-  const { actions, dialogs } = useUserModeration(pubkey);
+  const { actions, dialogs, rolePicker } = useUserModeration(pubkey);
+  const [hasActed, setActed] = useState(false);
+  const leave = useEffectEvent(onClose);
+  // What an action asks stands in the card's place, and the card has done its work when that is answered.
+  const isOver = hasActed && !dialogs;
+  useEffect(() => {
+    if (isOver) leave();
+  }, [isOver]);
   return (
     <>
       <ProfileBanner src={metadata?.banner} imeta={imeta?.banner} />
-      <MoreActions {...{ pubkey, actions }} />
+      <MoreActions {...{ pubkey, actions, rolePicker }} onAct={() => setActed(true)} />
       <div className="grid gap-2 px-4 pb-4">
         <Avatar shape={getAvatarShape(metadata)} className="-mt-9 size-18 ring-4 ring-popover">
           <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
@@ -151,16 +160,17 @@ const WayButton = ({ icon, label, onNear, onClick }: WayButtonProps) => (
   </Button>
 );
 
-interface MoreActionsProps extends Pick<UserModeration, 'actions'> {
+interface MoreActionsProps extends Pick<UserModeration, 'actions' | 'rolePicker'> {
   readonly pubkey: Pubkey;
+  readonly onAct: () => void;
 }
 
 /** What can be done to the person. */
-function MoreActions({ pubkey, actions }: MoreActionsProps) {
+function MoreActions({ pubkey, actions, onAct, rolePicker }: MoreActionsProps) {
   const { formatMessage } = useAppIntl();
   const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
   const canUnfollow = canToggle && isFollowing;
-  if (actions.length === 0 && !canUnfollow) return null;
+  if (actions.length === 0 && !canUnfollow && !rolePicker) return null;
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -178,7 +188,17 @@ function MoreActions({ pubkey, actions }: MoreActionsProps) {
             {formatMessage(MESSAGES.unfollow)}
           </DropdownMenuItem>
         )}
-        <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
+        {rolePicker && (
+          <MenuSection
+            parts={DROPDOWN_PARTS}
+            icon={KeyRound}
+            label={formatMessage(MESSAGES.roles)}
+            className="max-h-72 w-56 overflow-y-auto"
+          >
+            <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={rolePicker} />
+          </MenuSection>
+        )}
+        <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} onBeforeSelect={onAct} />
       </DropdownMenuContent>
     </DropdownMenu>
   );

@@ -4,17 +4,14 @@ import { useBlossomServerList } from '#src/accounts/lists/media-servers/use-blos
 import { useSearchRelayList } from '#src/accounts/lists/search-relays/use-search-relay-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
-import { dmRelaysOf } from '#src/core/config/account-relays.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import {
   DEFAULT_APP_RELAYS,
   DEFAULT_BROADCAST_RELAYS,
   DEFAULT_COMMUNITY_RELAYS,
-  DEFAULT_DM_RELAYS,
   DEFAULT_SEARCH_RELAYS,
 } from '#src/core/config/relays.ts';
-import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import { DEFAULT_BLOSSOM_SERVERS, resolveBlossomServers } from '#src/core/media/media-servers.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -24,6 +21,8 @@ import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { DmInboxNotice } from '#src/dm/ui/starting/dm-inbox-notice.tsx';
+import { defaultDmInboxRelays, useDmInboxSetup } from '#src/dm/ui/starting/use-dm-inbox-setup.ts';
 import { AdvancedRelaySettings } from './advanced-relay-settings.tsx';
 import { BlossomServerListEditor } from './blossom-server-list-editor.tsx';
 import { PublishedListPart } from './published-list-part.tsx';
@@ -156,13 +155,17 @@ function RelayLists() {
   );
 
   const isSearch = useContext(SettingsSearchContext);
-  const [openList, setOpenList] = useState<ListName>();
+  const { isMissing: isInboxMissing } = useDmInboxSetup();
+  /** Null when the person has closed it. */
+  const [openList, setOpenList] = useState<ListName | null>();
+  // It stays open afterwards, or nobody would read what publishing it has changed.
+  if (isInboxMissing && openList === undefined) setOpenList('dm');
   const rowOf = (name: ListName, urls: readonly string[]) => ({
     label: formatMessage(LISTS[name]),
     detail: formatMessage(DETAILS[name]),
     urls,
     isOpen: isSearch || openList === name,
-    onOpenChange: (isOpen: boolean) => setOpenList(isOpen ? name : undefined),
+    onOpenChange: (isOpen: boolean) => setOpenList(isOpen ? name : null),
   });
   const list = (
     name: Exclude<ListName, 'media'>,
@@ -202,8 +205,12 @@ function RelayLists() {
         () => DEFAULT_APP_RELAYS,
         isSignedIn && <PublishedListPart />,
       )}
-      {list('dm', dmRelays, changeDmRelays, () =>
-        normalizeRelayList([...dmRelaysOf(getConfig()), ...DEFAULT_DM_RELAYS]),
+      {list(
+        'dm',
+        dmRelays,
+        changeDmRelays,
+        () => defaultDmInboxRelays(getConfig()),
+        <DmInboxNotice className="mt-3" />,
       )}
       {list('search', searchRelays, changeSearchRelays, () => DEFAULT_SEARCH_RELAYS)}
       <MediaServers rowOf={(servers) => rowOf('media', servers)} />

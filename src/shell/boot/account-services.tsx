@@ -4,6 +4,7 @@
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { SettingsBeginning } from '#src/accounts/settings/sync/settings-beginning.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
@@ -48,6 +49,7 @@ const LaterWithPush = () => (
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
+  SettingsBeginning,
   PageWave,
   CommunitySync,
   WireSync,

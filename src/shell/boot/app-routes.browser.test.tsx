@@ -99,9 +99,8 @@ describe('somebody signed out', () => {
   });
 
   test('an invitation leads to the sign-up', async () => {
-    const screen = await open('/join?relay=relay.example&name=Ana');
-    await expect.element(screen.getByRole('link', { name: 'Go to the start' })).toBeVisible();
-    expect(getPendingSignupInvitation()).toEqual({ relays: ['wss://relay.example'], name: 'Ana' });
+    await open('/join?relay=relay.example&name=Ana');
+    await expect.poll(getPendingSignupInvitation).toEqual({ relays: ['wss://relay.example'], name: 'Ana' });
     clearPendingSignupInvitation();
   });
 });

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
@@ -26,9 +27,11 @@ export interface LandingScreenProps {
   readonly onApply: (() => void) | undefined;
   /** The address of the community's application form; empty when it has none. */
   readonly applyAddress?: string | undefined;
+  /** Leads to the rules of that community. */
+  readonly rules?: ReactNode;
 }
 
-export function LandingScreen({ onJoin, onApply, applyAddress = CONFIGURED_APPLY_ADDRESS }: LandingScreenProps) {
+export function LandingScreen({ onJoin, onApply, rules, applyAddress = CONFIGURED_APPLY_ADDRESS }: LandingScreenProps) {
   const { formatMessage } = useAppIntl();
   const large = { size: 'large', className: 'w-full' } as const;
   return (
@@ -50,7 +53,8 @@ export function LandingScreen({ onJoin, onApply, applyAddress = CONFIGURED_APPLY
                 {formatMessage(MESSAGES.signIn)}
               </Button>
             </div>
-            <div className="mt-4 flex w-full items-center justify-end">
+            <div className="mt-4 flex w-full items-center justify-between">
+              <span>{rules}</span>
               <LanguageSwitch />
             </div>
           </>

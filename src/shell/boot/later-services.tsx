@@ -9,14 +9,18 @@ import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-joi
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
+import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
+import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
+  DbMigrationGate, // What older builds have left is brought up to date first.
   HistoryWalk, // Whoever scrolls back finds it here already.
   ReadStateSync,
   SettingsServices,
@@ -26,11 +30,13 @@ const SERVICES: readonly ComponentType[] = [
   CustomEmojisSync,
   GuestbookJoinRetry,
   PrivateMessages,
+  BlockedAuthors,
 ];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [
   ControlPlaneSweep, // What the live subscription may have missed of communities.
   CommunityPresenceBeacon,
+  KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
 ];
 

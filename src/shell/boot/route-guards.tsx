@@ -23,13 +23,21 @@ export const CommunityEntry = lazyPart(
   async () => (await import('#src/community/moderation/standing/community-entry.tsx')).CommunityEntry,
 );
 
+/** Most deployments have no application form, and members never see it. */
+const ApplyGate = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/settings/apply/apply-gate.tsx')).ApplyGate,
+);
+
 /** This deployment opens one community, and takes in who isn't a member yet. */
 export function RequireCommunity({ children }: GuardProps) {
   const communityId = usePageId();
   if (!isConfiguredCommunity(communityId)) return <ToStart />;
   return (
     <RequireSignIn>
-      <CommunityEntry communityId={communityId}>{children}</CommunityEntry>
+      <CommunityEntry communityId={communityId} applyGate={<ApplyGate communityId={communityId} />}>
+        {children}
+      </CommunityEntry>
     </RequireSignIn>
   );
 }

@@ -1,12 +1,12 @@
-import { Suspense } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 
 const VARIANTS = {
-  core: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInServices),
-  push: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInPushServices),
-  router: lazyPart('reading', async () => (await import('./account-services.tsx')).SignedInRouterServices),
+  core: lazyPart('following', async () => (await import('./account-services.tsx')).SignedInServices),
+  push: lazyPart('following', async () => (await import('./account-services.tsx')).SignedInPushServices),
+  router: lazyPart('following', async () => (await import('./account-services.tsx')).SignedInRouterServices),
 } satisfies Record<string, LazyPart<object>>;
 
 /** Runs the services of the signed-in account once the first content is there, and ends them when the account is gone. */
@@ -14,6 +14,10 @@ export function SignedInServicesGate({ variant }: { readonly variant: keyof type
   const { user } = useCurrentUser();
   const isSettled = useBootSettled();
   const Services = VARIANTS[variant];
+  const isSignedIn = user !== undefined;
+  useEffect(() => {
+    if (isSignedIn) Services.preload();
+  }, [Services, isSignedIn]);
   return (
     user &&
     isSettled && (

@@ -1,9 +1,23 @@
 import { Suspense, useEffect, useState } from 'react';
+import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
 import { ToasterView } from '#src/shell/ui/toaster.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
-import { isPageBuilt, PAGES } from '#src/shell/layout/pages.ts';
+import { PAGES } from '#src/shell/layout/pages.ts';
+
+const LandingRules = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/settings/apply/landing-rules.tsx')).LandingRules,
+);
+
+/** They may come late, and not at all. */
+const Rules = () => (
+  <Suspense>
+    <LandingRules />
+  </Suspense>
+);
 
 const PRELOAD_DELAY_MS = 2_000;
 
@@ -34,7 +48,6 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
     setIsLoggingIn(false);
     setIsSigningUp(true);
   };
-  const onSignupClick = isPageBuilt('SignupWizard') ? signUp : undefined;
   const closeLogin = () => setIsLoggingIn(false);
 
   if (isSigningUp || resumeSignup) {
@@ -47,16 +60,11 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   return (
     <>
       <main className="relative isolate flex h-dvh overflow-y-auto bg-background">
-        <LandingScreen onJoin={logIn} onApply={onSignupClick} />
+        <LandingScreen onJoin={logIn} onApply={signUp} rules={CONFIGURED_APPLY_ADDRESS && <Rules />} />
       </main>
       <MountWhenOpened open={isLoggingIn}>
         <Suspense>
-          <PAGES.LoginDialog
-            isOpen={isLoggingIn}
-            onClose={closeLogin}
-            onLogin={closeLogin}
-            onSignupClick={onSignupClick}
-          />
+          <PAGES.LoginDialog isOpen={isLoggingIn} onClose={closeLogin} onLogin={closeLogin} onSignupClick={signUp} />
         </Suspense>
       </MountWhenOpened>
     </>

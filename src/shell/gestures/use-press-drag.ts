@@ -29,6 +29,8 @@ export function usePressDrag<Item>(options: UsePressDragOptions<Item>) {
     },
     attachPanSurface: (element: HTMLElement | null) => (element ? engine.attachPanSurface(element) : undefined),
     begin: (item: Item) => (event: PointerEvent) => engine.begin(event.nativeEvent, item),
+    /** The same for a list that hears all its rows itself. */
+    press: engine.begin,
     panFrom: (event: PointerEvent) => engine.panFrom(event.nativeEvent),
     source,
     dragging: source !== undefined,

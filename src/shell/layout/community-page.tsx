@@ -16,6 +16,11 @@ import { MessagesMark } from './messages-mark.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 
+const MODERATION_PANE = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/page/moderation/moderation-pane.tsx')).ModerationPane,
+);
+
 const PANES: PageParts['panes'] = {
   all: PAGES.FeedPane,
   mentions: lazyPart(
@@ -23,6 +28,22 @@ const PANES: PageParts['panes'] = {
     async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
+  applications: MODERATION_PANE,
+  members: MODERATION_PANE,
+  roles: MODERATION_PANE,
+  invites: MODERATION_PANE,
+  banned: MODERATION_PANE,
+  reports: MODERATION_PANE,
+  audit: MODERATION_PANE,
+  suspicious: lazyPart(
+    'elsewhere',
+    async () =>
+      (await import('#src/community/moderation/watchdog/suspicious-activity-view.tsx')).SuspiciousActivityView,
+  ),
+  settings: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/settings/community-settings-pane.tsx')).CommunitySettingsPane,
+  ),
 };
 
 export const CommunityPage = () => (

@@ -3,14 +3,17 @@
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PlaceCardsContext, type PlaceCards } from '#src/chat/render/cards/place-cards.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { hasPage, PAGES } from './pages.ts';
+import { RemoveFromDeviceContext, type RemoveFromDevice } from '#src/chat/timeline/message/menu/remove-from-device.ts';
 import { HasPageContext } from '#src/shell/routes/built-pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
@@ -19,6 +22,7 @@ import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
+import { SignupOverPage } from './signup-over-page.tsx';
 
 export const LoginArea = lazyPart(
   'reading',
@@ -29,13 +33,35 @@ const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
+const DirectInviteNotifier = lazyPart(
+  'page',
+  async () => (await import('#src/discover/join/direct-invite-notifier.tsx')).DirectInviteNotifier,
+);
+
+const removeFromDevice: RemoveFromDevice = async (...message) => {
+  const { purgeEventLocally } = await import('#src/community/sync/store/local/purge-event.ts');
+  await purgeEventLocally(...message);
+};
+
+/** What messages show of places behind their links. */
+const PLACE_CARDS: PlaceCards = {
+  Invite: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
+  Route: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
+};
+
+const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);
+
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
   <HasPageContext value={hasPage}>
-    <PeopleDrawing>
-      <Frame>{children}</Frame>
-    </PeopleDrawing>
+    <RemoveFromDeviceContext value={removeFromDevice}>
+      <PeopleDrawing>
+        <PlaceCardsContext value={PLACE_CARDS}>
+          <Frame>{children}</Frame>
+        </PlaceCardsContext>
+      </PeopleDrawing>
+    </RemoveFromDeviceContext>
   </HasPageContext>
 );
 
@@ -67,6 +93,13 @@ function Frame({ children }: { readonly children: ReactNode }) {
             </SignInScreenContext>
           </AccountAreaContext>
         </div>
+        <SignupOverPage />
+        <LaterPart>
+          <QuickSwitcher />
+        </LaterPart>
+        <LaterPart>
+          <DirectInviteNotifier />
+        </LaterPart>
         {profile.opening && !profile.pubkey && <OverlayLoadingScrim />}
         {profile.pubkey && (
           <Suspense fallback={<OverlayLoadingScrim onDismiss={goBack} />}>

@@ -1,13 +1,13 @@
 // Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
 // is a `ComingPage`; who builds it puts a `lazyPart` there.
-import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPage } from './coming-page.tsx';
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
   readonly onLogin: () => void;
-  /** The person would rather have a new account; missing where none can be made. */
+  /** The person would rather have a new account. */
   readonly onSignupClick?: (() => void) | undefined;
 }
 export interface SignupWizardProps {
@@ -26,7 +26,7 @@ export const PAGES = {
   DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
   DiscoverPage: ComingPage,
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
-  InvitesPage: ComingPage,
+  InvitesPage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invites-page.tsx')).InvitesPage),
   NotificationsPage: ComingPage,
   SettingsPage: lazyPart('elsewhere', async () => (await import('#src/settings/page/settings-page.tsx')).SettingsPage),
   ProfileDialog: lazyPart(
@@ -37,12 +37,15 @@ export const PAGES = {
   GiftPage: ComingPage,
   MeshPage: ComingPage,
   UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
-  NaddrPage: ComingPage,
+  NaddrPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/naddr-page.tsx')).NaddrPage),
   ChangelogPage: ComingPage,
   DownloadsPage: ComingPage,
-  PrivacyPolicyPage: ComingPage,
-  TermsPage: ComingPage,
-  SupportPage: ComingPage,
+  PrivacyPolicyPage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/onboarding/pages/privacy-policy-page.tsx')).PrivacyPolicyPage,
+  ),
+  TermsPage: lazyPart('elsewhere', async () => (await import('#src/onboarding/pages/terms-page.tsx')).TermsPage),
+  SupportPage: lazyPart('elsewhere', async () => (await import('#src/onboarding/pages/support-page.tsx')).SupportPage),
   RemoteLoginSuccessPage: lazyPart(
     'elsewhere',
     async () => (await import('#src/onboarding/signin/remote-login-success-page.tsx')).RemoteLoginSuccessPage,
@@ -51,7 +54,16 @@ export const PAGES = {
     'sign-in',
     async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
   ),
-  SignupWizard: ComingPage as LazyPart<SignupWizardProps>,
+  /** In place of the landing page. */
+  SignupWizard: lazyPart<SignupWizardProps>(
+    'elsewhere',
+    async () => (await import('#src/onboarding/signup/signup-wizard.tsx')).SignupWizard,
+  ),
+  /** Over any other page. */
+  SignupDialog: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/onboarding/signup/signup-dialog.tsx')).SignupDialog,
+  ),
 };
 
 export type PageName = keyof typeof PAGES;

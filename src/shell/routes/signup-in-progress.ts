@@ -1,7 +1,8 @@
-// From the first step of a new account until it is signed in. Meanwhile "/" stays with the sign-up, and nothing else
-// asks the person questions.
+// From the first step of a new account until it is signed in. Meanwhile "/" stays with the sign-up, other pages lie under
+// it, and nothing else asks the person questions.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { useSignupProfilePending } from './signup-profile-pending.ts';
 
 let inProgress = false;
 const listeners = new Set<() => void>();
@@ -18,6 +19,12 @@ export const useSignupInProgress = (): boolean =>
     () => inProgress,
     () => false,
   );
+
+/** Also while the account is there and its profile is not. */
+export function useIsSigningUp(pubkey: string | undefined): boolean {
+  const isRunning = useSignupInProgress();
+  return useSignupProfilePending(pubkey) || isRunning;
+}
 
 function subscribe(listener: () => void): Release {
   listeners.add(listener);

@@ -1,7 +1,7 @@
-// A new account that has not finished its profile yet: until then "/" goes on with the sign-up.
+// A new account that has not finished its profile yet: until then the sign-up goes on, whatever page is opened.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
-import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { readLocal, watchOtherTabsLocal, writeLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, SIGNUP_PROFILE_PENDING_KEY } from '#src/core/names/storage-keys.ts';
 
 const listeners = new Set<() => void>();
@@ -12,6 +12,7 @@ export const isSignupProfilePending = (pubkey: string | undefined): boolean =>
 export const markSignupProfilePending = (pubkey: string): void => setPending(pubkey, '1');
 export const clearSignupProfilePending = (pubkey: string): void => setPending(pubkey, null);
 
+/** Another tab may finish it. */
 export const useSignupProfilePending = (pubkey: string | undefined): boolean =>
   useSyncExternalStore(
     subscribe,
@@ -26,5 +27,9 @@ function setPending(pubkey: string, value: string | null): void {
 
 function subscribe(listener: () => void): Release {
   listeners.add(listener);
-  return () => void listeners.delete(listener);
+  const stopWatching = watchOtherTabsLocal(SIGNUP_PROFILE_PENDING_KEY, listener);
+  return () => {
+    listeners.delete(listener);
+    stopWatching();
+  };
 }

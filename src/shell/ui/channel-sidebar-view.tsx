@@ -31,7 +31,7 @@ export interface ChannelSidebarViewProps {
   readonly banner?: ReactNode;
   readonly badge?: ReactNode;
   readonly addChannelLabel?: string;
-  readonly onAddChannel?: () => void;
+  readonly onAddChannel?: (() => void) | undefined;
   readonly addChannelOpen?: boolean;
   readonly addChannelDisabled?: boolean;
   readonly preChannels?: ReactNode;

@@ -1,13 +1,15 @@
-import { Check } from 'lucide-react';
+import { Check, Minus } from 'lucide-react';
 import * as CheckboxPrimitive from 'radix-ui/checkbox';
 import type { ComponentProps } from 'react';
 import { cn } from './cn.ts';
 
+/** `indeterminate` stands for some of what it speaks of. */
 export function Checkbox({ className, ...props }: ComponentProps<typeof CheckboxPrimitive.Root>) {
+  const Mark = props.checked === 'indeterminate' ? Minus : Check;
   return (
     <CheckboxPrimitive.Root className={cn('checkbox', className)} {...props}>
       <CheckboxPrimitive.Indicator>
-        <Check className="stroke-[2.5]" />
+        <Mark className="stroke-[2.5]" />
       </CheckboxPrimitive.Indicator>
     </CheckboxPrimitive.Root>
   );

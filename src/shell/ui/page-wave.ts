@@ -1,4 +1,4 @@
-// The second wave: what people can do on the open page comes by itself, in the free moments of the browser.
+// The wave `page`: what people can do on the open page comes by itself, in the free moments of the browser.
 import { startTransition, useEffect, useState } from 'react';
 import { steadyMs, whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';

@@ -20,6 +20,22 @@ export class ConfigDoc {
     this.#updateConfig = updateConfig;
   }
 
+  /** What is changed from now on counts as changed on this device, however late the other editions come. */
+  begin(): void {
+    this.#openLog(this.values());
+  }
+
+  /** Chosen here, even if it was so before: on a device that has seen no edition yet, theirs doesn't replace it. */
+  keepChoice(fields: readonly (keyof SettingsValues)[]): void {
+    const log = this.#openLog(this.values());
+    const [last] = log.editions;
+    if (last.id !== '') return;
+    const values = Object.fromEntries(
+      Object.entries(last.values).filter(([field]) => !fields.includes(field as keyof SettingsValues)),
+    );
+    this.#storeLog(startEditionLog(values));
+  }
+
   /** The newest first. */
   takeIn(versions: readonly SettingsDocVersion[]): void {
     this.#updateConfig((config) => {

@@ -5,7 +5,8 @@ import { createPortal } from 'react-dom';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ComposerDraft } from '../draft/use-composer-draft.ts';
-import { AttachButton, type AttachOffers } from '../panels/attach-button.tsx';
+import { AttachButton } from '../panels/attach-button.tsx';
+import { useAttachOffers, type AttachOffersOptions } from '../panels/use-attach-offers.tsx';
 import { AttachmentTray } from './attachment-tray.tsx';
 import { useAttachments, type Attachments, type AttachmentsOptions } from './use-attachments.tsx';
 import { useFileIntake } from './use-file-intake.ts';
@@ -22,14 +23,15 @@ export interface AttachingProps extends AttachmentsOptions {
   readonly draft: ComposerDraft;
   /** For whatever else in the composer adds to the message. */
   readonly intakeRef: Ref<Pick<Attachments, 'addRemoteImage'>>;
-  readonly offers?: AttachOffers | undefined;
+  readonly offering: AttachOffersOptions;
   /** The person goes on writing. */
   readonly onPicked: () => void;
 }
 
-export function Attaching({ area, tray, draft, intakeRef, offers, onPicked, ...options }: AttachingProps) {
+export function Attaching({ area, tray, draft, intakeRef, offering, onPicked, ...options }: AttachingProps) {
   const { formatMessage } = useAppIntl();
   const attachments = useAttachments(options);
+  const offers = useAttachOffers(offering);
   const { cancel, change, editor, enqueue, items, remove, replace } = attachments;
   useImperativeHandle(intakeRef, () => attachments);
   const isDragged = useFileIntake(area, enqueue, onPicked);

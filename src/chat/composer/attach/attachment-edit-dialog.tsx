@@ -34,7 +34,7 @@ export interface AttachmentEditDialogProps {
   readonly onReplace: (file: File) => void;
 }
 
-/** What readers are told of a file. Nothing changes before it is saved. */
+/** What readers are told of a file. Closing it changes nothing. */
 export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
   const { item, onPreview, onClose, onRemove, onChange, onReplace } = props;
   const { formatMessage } = useAppIntl();
@@ -66,7 +66,11 @@ export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
             <button
               type="button"
               aria-label={formatMessage(MESSAGES.preview, { name: label })}
-              onClick={onPreview}
+              onClick={() => {
+                // Whoever looks closer goes on describing afterwards.
+                onChange({ alt, spoiler });
+                onPreview();
+              }}
               className="mx-auto size-40 cursor-zoom-in overflow-hidden rounded-lg bg-wash-2"
             >
               <AttachmentThumbnail item={item} />

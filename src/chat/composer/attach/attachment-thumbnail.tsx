@@ -13,7 +13,14 @@ const ATTACHMENT = messageDescriptor({ id: 'attachmentTray.attachmentLower', def
 /** What is in a file, as far as a small square can show it. */
 export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
   const mime = entryOf(item.entries, 'm') ?? '';
-  if (mime.startsWith('image/')) return <AttachmentImage item={item} />;
+  if (mime.startsWith('image/')) {
+    // The page would wait while a large picture loads for so small a place. Animations go on moving.
+    return item.icon && mime !== 'image/gif' ? (
+      <SmallPicture item={item} src={item.icon} />
+    ) : (
+      <StoredPicture item={item} />
+    );
+  }
   if (mime.startsWith('audio/')) return <SoundCover item={item} />;
   const isVideo = mime.startsWith('video/');
   if (!item.icon) return <NamedIcon icon={isVideo ? Play : FileText} name={item.label} />;
@@ -53,8 +60,7 @@ function SoundCover({ item: { encryption, entries, label, url } }: { readonly it
   );
 }
 
-function AttachmentImage({ item }: { readonly item: Attachment }) {
-  const { formatMessage } = useAppIntl();
+function StoredPicture({ item }: { readonly item: Attachment }) {
   const { failed, onError, resolved } = useMediaWithFallback({
     url: item.url,
     encryption: item.encryption,
@@ -71,6 +77,17 @@ function AttachmentImage({ item }: { readonly item: Attachment }) {
       </span>
     );
   }
+  return <SmallPicture item={item} src={resolved.src} onError={onError} />;
+}
+
+interface SmallPictureProps {
+  readonly item: Attachment;
+  readonly src: string;
+  readonly onError?: () => void;
+}
+
+function SmallPicture({ item, src, onError }: SmallPictureProps) {
+  const { formatMessage } = useAppIntl();
   const alt = entryOf(item.entries, 'alt') ?? formatMessage(ATTACHMENT);
-  return <img src={resolved.src} alt={alt} onError={onError} className="size-full object-cover" />;
+  return <img src={src} alt={alt} onError={onError} className="size-full object-cover" />;
 }

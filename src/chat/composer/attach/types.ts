@@ -25,7 +25,7 @@ export interface Attachment {
   readonly encryption?: AttachmentEncryption | undefined;
   /** As it was called on this device. */
   readonly label: string;
-  /** The address of a picture of a video or 3D model, for the writer alone. */
+  /** The address of a small picture of it, for the writer alone. */
   readonly icon?: string | undefined;
 }
 

@@ -11,6 +11,7 @@ import {
   sniffCameraImageMime,
   stripUndecodableImage,
 } from '#src/media/metadata/pictures/undecodable-images.ts';
+import { sniffVideoMime } from '#src/media/metadata/videos/sniff-video.ts';
 import { prepareImageForUpload } from '#src/media/prepare/prepare-image-for-upload.ts';
 import { prepareVideo } from '#src/media/prepare/video/prepare-video.ts';
 import { preflightRefusalText } from '#src/media/upload/refusals.ts';
@@ -141,13 +142,13 @@ async function uploadPoster(poster: File, options: AttachmentUpload): Promise<st
 
 const extensionOf = (name: string): string => /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
 
-/** Many systems name no type, or a wrong one. */
+/** Many systems name no type, or a wrong one. Photos and films are known all the same, so that their details go. */
 async function withDetectedType(file: File): Promise<File> {
   const extension = extensionOf(file.name);
   const named = modelMimeForExtension(extension) ?? (file.type || mimeFromExtension(extension));
   const isKnown = /^(?:image|video|audio|model)\//.test(named);
-  const sniffed = isKnown ? undefined : sniffCameraImageMime(new Uint8Array(await file.slice(0, 64).arrayBuffer()));
-  const type = sniffed ?? named;
+  const head = new Uint8Array(isKnown ? [] : await file.slice(0, 64).arrayBuffer());
+  const type = sniffCameraImageMime(head) ?? sniffVideoMime(head) ?? named;
   return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
 }
 

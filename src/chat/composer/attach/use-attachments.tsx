@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
+import { asDataUrl } from '#src/core/base64.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
@@ -9,7 +10,7 @@ import { previewOf } from '#src/media/prepare/preview-of.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { ToastAction } from '#src/shell/ui/toast-action.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
 import {
   attachmentLabelFromUrl,
   changeEntries,
@@ -67,6 +68,8 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
   const [items, setItems] = useState<readonly TrayItem[]>([]);
   const endings = useRef(new Map<number, AbortController>());
+  /** They offer to try again, and hold the only copy of a photo that was cropped. */
+  const failures = useRef(new Set<ToastHandle>());
   const isHere = useRef(false);
   const uploads = useMediaUploads();
   const tell = useEffectEvent(() => onChange(attachedOf(items, setItems)));
@@ -74,10 +77,13 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   useDraftAttachments(composerKey, items, setItems);
   useEffect(() => {
     const running = endings.current;
+    const told = failures.current;
     isHere.current = true;
     return () => {
       isHere.current = false;
       running.forEach((ending) => ending.abort());
+      told.forEach((failure) => failure.dismiss());
+      told.clear();
     };
   }, []);
 
@@ -90,8 +96,9 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
     const report = (news: Partial<PendingUpload>) =>
       setItems((current) => current.map((each) => (isPending(each, id) ? { ...each, ...news } : each)));
     let previewUrl = '';
+    let preview: Blob | undefined;
     const showPreview = async (file: File) => {
-      const preview = await previewOf(file);
+      preview = await previewOf(file);
       if (preview && endings.current.has(id)) report({ previewUrl: (previewUrl = URL.createObjectURL(preview)) });
     };
     const label = source.name || 'file';
@@ -114,13 +121,18 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
           onUploading: () => report({ phase: 'uploading' }),
         });
       });
+      const icon = attachment.icon ?? (preview && (await asDataUrl(preview)));
       if (!signal.aborted) {
-        setItems((current) => inPlaceOf(formerUrl, attachment.url, withAttachment(current, attachment, id)));
+        setItems((current) =>
+          inPlaceOf(formerUrl, attachment.url, withAttachment(current, { ...attachment, icon }, id)),
+        );
       }
     } catch (error) {
       if (signal.aborted) return;
       setItems((current) => current.filter((each) => !isPending(each, id)));
-      tellFailure(error, () => void upload(source, sourceOptions, formerUrl));
+      const isFinal = error instanceof AttachmentRefusal && !error.mayPass;
+      const failure = tellFailure(error, isFinal ? undefined : () => void upload(source, sourceOptions, formerUrl));
+      if (!isFinal) failures.current.add(failure);
     } finally {
       endings.current.delete(id);
       URL.revokeObjectURL(previewUrl);
@@ -177,15 +189,16 @@ function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly T
   return items.filter((each) => each !== next).map((each) => (each === former ? item : each));
 }
 
-/** What may go well the next time needs no second search for the file. */
-function tellFailure(error: unknown, retry: () => void): void {
+/** What may go well the next time needs no second search for the file, and waits until the person has seen it. */
+function tellFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
   const refusal = error instanceof AttachmentRefusal ? error : undefined;
   const again = translate(COMMON_MESSAGES.tryAgain);
-  toast({
+  return toast({
     title: refusal?.title ?? translate(MESSAGES.failed),
     description: refusal?.message ?? blossomErrorReason(error) ?? translate(MESSAGES.failedDescription),
     variant: 'destructive',
-    ...((!refusal || refusal.mayPass) && {
+    ...(retry && {
+      duration: Infinity,
       action: (
         <ToastAction altText={again} onClick={retry}>
           {again}

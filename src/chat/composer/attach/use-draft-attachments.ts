@@ -23,8 +23,8 @@ export function useDraftAttachments(
         const label = entryOf(entries, 'name') ?? attachmentLabelFromUrl(url, entryOf(entries, 'm') ?? '');
         return { kind: 'attachment', url, entries, label, icon: entryOf(entries, 'image') };
       });
-      // What was added meanwhile is new, and stored below.
-      setItems((current) => (current.length > 0 ? [...current] : kept));
+      // What was added meanwhile comes after them, and is stored below.
+      setItems((current) => [...kept.filter((item) => !current.some((each) => isSameFile(each, item))), ...current]);
     });
     return () => {
       isGone = true;
@@ -40,3 +40,6 @@ export function useDraftAttachments(
     saveComposerDraft(key, { attachments });
   }, [items, key]);
 }
+
+const isSameFile = (one: TrayItem, other: TrayItem): boolean =>
+  one.kind === 'attachment' && other.kind === 'attachment' && one.url === other.url;

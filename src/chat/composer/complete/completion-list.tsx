@@ -1,4 +1,5 @@
 import {
+  Fragment,
   useEffect,
   useEffectEvent,
   useId,
@@ -20,6 +21,8 @@ const COUNT = {
 
 export interface Completion {
   readonly key: string;
+  /** Above the row, where another kind of suggestions begins. */
+  readonly heading?: ReactNode;
   readonly row: ReactNode;
   readonly choose: () => void;
 }
@@ -31,6 +34,8 @@ export interface CompletionListProps {
   readonly completions: readonly Completion[];
   /** Marks the rows, as in `data-emoji-item`. */
   readonly marker: `data-${string}-item`;
+  /** Below the rows, also when there are none: that more are on their way. */
+  readonly note?: ReactNode;
   readonly className?: string;
 }
 
@@ -38,7 +43,15 @@ export interface CompletionListProps {
  * Suggestions above a text area, which keeps the focus. While there are some, the keys that move and choose belong to the
  * list; a screen reader follows it through the text area.
  */
-export function CompletionList({ textareaRef, state, label, completions, marker, className }: CompletionListProps) {
+export function CompletionList({
+  textareaRef,
+  state,
+  label,
+  completions,
+  marker,
+  note,
+  className,
+}: CompletionListProps) {
   const { formatMessage } = useAppIntl();
   const { open, close, renderPortal } = state;
   const id = useId();
@@ -70,7 +83,7 @@ export function CompletionList({ textareaRef, state, label, completions, marker,
   }, [textareaRef, isShown]);
 
   useLayoutEffect(() => {
-    if (isShown) listRef.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' });
+    if (isShown) listRef.current?.querySelectorAll('[role=option]')[highlighted]?.scrollIntoView({ block: 'nearest' });
   }, [isShown, highlighted]);
   useEffect(() => {
     const field = textareaRef.current;
@@ -91,7 +104,8 @@ export function CompletionList({ textareaRef, state, label, completions, marker,
       <span role="status" className="sr-only">
         {isShown && formatMessage(COUNT, { count: completions.length })}
       </span>
-      {isShown &&
+      {open &&
+        (isShown || note) &&
         renderPortal(
           <div data-autocomplete-dropdown="" className="lift pointer-events-auto fixed z-300" style={open.place}>
             <div
@@ -101,20 +115,30 @@ export function CompletionList({ textareaRef, state, label, completions, marker,
               aria-label={label}
               className={cn('menu cut frame w-70 overscroll-contain', className)}
             >
-              {completions.map(({ key, row, choose }, index) => (
-                <div
-                  key={key}
-                  id={`${id}-${index}`}
-                  role="option"
-                  aria-selected={index === highlighted}
-                  {...{ [marker]: '' }}
-                  data-highlighted={index === highlighted ? '' : undefined}
-                  className="menu-row cut"
-                  {...pressHandlers(choose)}
-                >
-                  {row}
-                </div>
+              {completions.map(({ key, heading, row, choose }, index) => (
+                <Fragment key={key}>
+                  {heading && (
+                    <div
+                      role="presentation"
+                      className="flex items-center gap-1.5 px-2 pt-2 pb-1 text-xs text-muted-foreground"
+                    >
+                      {heading}
+                    </div>
+                  )}
+                  <div
+                    id={`${id}-${index}`}
+                    role="option"
+                    aria-selected={index === highlighted}
+                    {...{ [marker]: '' }}
+                    data-highlighted={index === highlighted ? '' : undefined}
+                    className="menu-row cut"
+                    {...pressHandlers(choose)}
+                  >
+                    {row}
+                  </div>
+                </Fragment>
               ))}
+              {note}
             </div>
           </div>,
         )}

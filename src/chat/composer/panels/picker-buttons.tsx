@@ -13,10 +13,11 @@ import { GifPicker } from './lazy-gif-picker.ts';
 
 const MESSAGES = messageDescriptorMap({
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
+  emojiStickers: { id: 'chatComposer.emojiStickers', defaultMessage: 'Emoji / Stickers' },
   gifs: { id: 'chatComposer.gifs', defaultMessage: 'GIFs' },
 });
 
-export type PickerTab = 'emoji' | 'gif';
+export type PickerTab = 'emoji' | 'stickers' | 'gif';
 
 export interface PickerButtonsProps {
   /** The open one, if any. */
@@ -34,11 +35,12 @@ const LOOK = 'size-9 rounded-md touch:size-11';
 /** The ways to the panel below the text box, which they close as well. */
 export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
   const { formatMessage } = useAppIntl();
-  const isEmoji = isCollapsed ? tab !== false : tab === 'emoji';
+  const isEmoji = isCollapsed ? tab !== false : tab !== false && tab !== 'gif';
   return (
     <div ref={buttonsRef} className="flex flex-none">
       <IconButton
-        label={formatMessage(MESSAGES.emoji)}
+        label={formatMessage(MESSAGES.emojiStickers)}
+        data-tip={formatMessage(MESSAGES.emoji)}
         {...wayTo(EmojiPicker)}
         aria-expanded={isEmoji}
         onClick={() => onChange(isEmoji ? false : 'emoji')}

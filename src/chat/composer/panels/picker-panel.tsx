@@ -1,13 +1,15 @@
-import { Smile } from 'lucide-react';
+import { Smile, Sticker } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import { useCustomEmojis, type CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { useMountTransition } from '../use-mount-transition.ts';
@@ -15,8 +17,11 @@ import { GifIcon } from './gif-icon.tsx';
 import { GifPicker } from './lazy-gif-picker.ts';
 import type { PickerTab } from './picker-buttons.tsx';
 
+const StickerPicker = lazyPart('elsewhere', async () => (await import('./sticker-picker.tsx')).StickerPicker);
+
 const MESSAGES = messageDescriptorMap({
   emoji: { id: 'chatComposer.emoji', defaultMessage: 'Emoji' },
+  stickers: { id: 'chatComposer.stickers', defaultMessage: 'Stickers' },
   gif: { id: 'chatComposer.gif', defaultMessage: 'GIF' },
 });
 
@@ -28,13 +33,25 @@ export interface PickerPanelProps {
   /** There is no button for GIFs, so the panel leads to them. */
   readonly hasGifTab: boolean;
   readonly onInsert: (text: string) => void;
+  /** Missing where no pictures are taken. */
+  readonly onPickSticker: ((emoji: CustomEmoji) => void) | undefined;
   readonly onPickGif: (gif: Gif) => void;
 }
 
 /** Emoji and GIFs, below the text box. A press anywhere else closes it. */
-export function PickerPanel({ tab, onChange, openers, hasGifTab, onInsert, onPickGif }: PickerPanelProps) {
+export function PickerPanel({
+  tab,
+  onChange,
+  openers,
+  hasGifTab,
+  onInsert,
+  onPickSticker,
+  onPickGif,
+}: PickerPanelProps) {
   const { formatMessage } = useAppIntl();
   const { emojis } = useCustomEmojis();
+  const isTouch = useIsCoarsePointer();
+  const hasStickers = onPickSticker !== undefined && emojis.length > 0;
   const open = tab !== false;
   // What it shows stays while it closes.
   const [shown, setShown] = useState<PickerTab>('emoji');
@@ -85,20 +102,26 @@ export function PickerPanel({ tab, onChange, openers, hasGifTab, onInsert, onPic
       )}
     >
       <div className="min-h-0 overflow-hidden">
-        {hasGifTab && (
+        {(hasGifTab || (hasStickers && shown !== 'gif')) && (
           <PillTabs
             labels="always"
             value={shown}
             onChange={onChange}
             tabs={[
               { id: 'emoji', icon: <Smile />, label: formatMessage(MESSAGES.emoji) },
-              { id: 'gif', icon: <GifIcon />, label: formatMessage(MESSAGES.gif) },
+              ...(hasStickers
+                ? [{ id: 'stickers' as const, icon: <Sticker />, label: formatMessage(MESSAGES.stickers) }]
+                : []),
+              ...(hasGifTab ? [{ id: 'gif' as const, icon: <GifIcon />, label: formatMessage(MESSAGES.gif) }] : []),
             ]}
           />
         )}
         <AskedPart key={shown} place={<PickerPlace />} onFailure={onClose}>
           {shown === 'gif' ? (
             <GifPicker onSelect={onPickGif} />
+          ) : shown === 'stickers' && onPickSticker ? (
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever opens the panel looks for something in it
+            <StickerPicker customEmojis={emojis} onSelect={onPickSticker} autoFocus={!isTouch} />
           ) : (
             <EmojiPicker
               customEmojis={emojis}

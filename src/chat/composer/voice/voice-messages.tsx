@@ -61,7 +61,7 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
   return (
     <div
       ref={bar}
-      data-recording
+      data-instead-of-text
       role="group"
       tabIndex={-1}
       aria-label={formatMessage(MESSAGES.voiceMessage)}

@@ -16,7 +16,7 @@ interface PreviewCardProps {
 export function PreviewCard({ token, author, media }: PreviewCardProps) {
   if (token.type === 'link-embed') {
     const player = parsePlayerLink(token.url);
-    if (player) return <PlayerEmbed url={token.url} link={player} />;
+    if (player) return <PlayerEmbed url={token.url} link={player} media={media} />;
     return <RichLinkCard url={token.url} media={media} />;
   }
   if (token.type === 'naddr-embed') return <NaddrEmbedCard {...token} />;

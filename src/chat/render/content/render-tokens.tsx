@@ -5,6 +5,7 @@ import { Fragment, type ReactNode } from 'react';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { isPngSource } from '#src/media/cards/is-png-source.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -36,6 +37,8 @@ import { MathRender } from './math/math-render.tsx';
 import { MediaPlace } from './media/media-place.tsx';
 import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
+import { PngImage } from './pictures/png-image.tsx';
+import { PlaceCard } from './links/place-card.tsx';
 import type { TokenView } from './token-view.ts';
 
 const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
@@ -70,7 +73,9 @@ export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView,
 /** Emphasis reaches across links, mentions and code. */
 function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNode {
   const renderText = (text: string) =>
-    highlightText(text, view.highlight, (piece) => renderCustomEmojis(piece, view.emojis, view.emojiClass));
+    highlightText(text, view.highlight, (piece) =>
+      renderCustomEmojis(piece, view.emojis, view.emojiClass, view.author),
+    );
   const [first] = run;
   if (run.length === 1 && first?.type === 'text' && !first.isPlain)
     return renderInlineMarkdown(first.value, renderText);
@@ -154,8 +159,12 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       return isNested ? <PlainLink url={token.url} /> : renderImages([token], view);
     case 'image-gallery':
       return renderImages(token.urls, view);
-    case 'self-chat-embed':
-      return <SelfLinkChip url={token.url} path={token.path} />;
+    case 'self-chat-embed': {
+      const isDialog = token.route.kind === 'tavrine' && token.route.dialogId !== undefined;
+      const link = <SelfLinkChip url={token.url} path={token.path} />;
+      if (isNested || !view.hasQuotes || isDialog) return link;
+      return <PlaceCard token={token} link={link} />;
+    }
     case 'group-invite-embed':
       return <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
     case 'nevent-embed':
@@ -171,7 +180,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'cashu-token':
       return (
         <SeldomPart place={<MoneyPlace text={token.raw} className="my-1 h-14" />}>
-          <CashuToken raw={token.raw} />
+          <CashuToken raw={token.raw} holdReason={view.media.holdReason} />
         </SeldomPart>
       );
     case 'media-embed':
@@ -182,7 +191,10 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
           <MediaEmbed token={token} media={view.media} />
         </SeldomPart>
       );
-    case 'invite-embed':
+    case 'invite-embed': {
+      const link = <PlainLink url={token.url} />;
+      return isNested || view.media.isHeld ? link : <PlaceCard token={token} link={link} />;
+    }
     case 'velk-invite-embed':
     case 'gift-embed':
       return <PlainLink url={token.url} />;
@@ -250,7 +262,8 @@ function renderImages(images: readonly ContentImageRef[], { media }: TokenView):
   const [first] = allowed;
   if (!first) return null;
   if (allowed.length > 1) return <ImageGallery images={allowed} onOpen={open} />;
-  return <ContentImage image={first} onOpen={() => open(0)} />;
+  const Image = isPngSource(first.url, first.mime) && !first.spoiler ? PngImage : ContentImage;
+  return <Image image={first} onOpen={() => open(0)} />;
 }
 
 function renderListToken(list: ListToken, view: TokenView, depth = 0): ReactNode {

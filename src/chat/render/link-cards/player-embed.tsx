@@ -1,17 +1,26 @@
 import { ExternalLink, Play } from 'lucide-react';
-import { useState, type MouseEvent } from 'react';
+import { useState, type MouseEvent, type ReactNode } from 'react';
+import { isIos } from '#src/core/config/platform.ts';
 import { useMediaPauseCount } from '#src/core/media/media-pause.ts';
+import { isNativeYouTubeAvailable, openYouTubeNative } from '#src/core/native/ios-youtube.ts';
 import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { PlainLink } from '../content/links/plain-link.tsx';
+import type { MediaView } from '../content/token-view.ts';
+import { GifEmbed, GifPageEmbed, VideoApiEmbed } from './film-embeds.tsx';
+import { PostFrame } from './outside-frames.tsx';
 import type { PlayerLink } from './players.ts';
+import { RichLinkCard } from './rich-link-card.tsx';
 import { SERVICES } from './services.ts';
 import { useLinkPreview } from './use-rich-embed.ts';
 
 const MESSAGES = messageDescriptorMap({
   playVideo: { id: 'linkEmbed.playVideo', defaultMessage: 'Play video' },
+  openOnYoutube: { id: 'linkEmbed.openOnYoutube', defaultMessage: 'Open on YouTube' },
+  openOutside: { id: 'linkEmbed.openVideoOnYoutube', defaultMessage: 'Open video on YouTube' },
   youtube: { id: 'linkEmbed.youtubeVideo', defaultMessage: 'YouTube video' },
   odysee: { id: 'linkEmbed.odyseeVideo', defaultMessage: 'Odysee video' },
   streamable: { id: 'linkEmbed.streamableVideo', defaultMessage: 'Streamable video' },
@@ -27,22 +36,46 @@ const SANDBOX = 'allow-scripts allow-same-origin allow-popups';
 interface PlayerEmbedProps {
   readonly url: string;
   readonly link: PlayerLink;
+  readonly media: MediaView;
 }
 
 /** A film or music of another site. Its player runs in a frame of its own, and stops with all others. */
-export function PlayerEmbed({ url, link }: PlayerEmbedProps) {
+export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
     <div {...{ [QUOTE_SKIP]: '' }} className="my-1 w-full max-w-md whitespace-normal" onClick={keepInside}>
-      {link.type === 'youtube' ? <YouTubeEmbed {...link} /> : <PlayerFrame {...link} />}
-      {link.type !== 'spotify' && <LinkProviderBar url={url} />}
+      {drawPlayer(url, link, media)}
+      {HAS_BAR.has(link.type) && <LinkProviderBar url={url} />}
     </div>
   );
 }
 
+/** Those that don't say themselves what they show. */
+const HAS_BAR: ReadonlySet<PlayerLink['type']> = new Set(['youtube', 'video-api', 'streamable', 'odysee']);
+
+function drawPlayer(url: string, link: PlayerLink, media: MediaView): ReactNode {
+  switch (link.type) {
+    case 'youtube':
+      return <YouTubeEmbed {...link} />;
+    case 'tweet':
+    case 'instagram':
+      return <PostFrame {...link} fallback={<PlainLink url={url} />} />;
+    case 'gif':
+      return <GifEmbed src={link.src} media={media} />;
+    case 'gif-page':
+      return <GifPageEmbed url={url} media={media} fallback={<RichLinkCard url={url} media={media} />} />;
+    case 'video-api':
+      return <VideoApiEmbed api={link.api} url={url} media={media} />;
+    case 'spotify':
+    case 'streamable':
+    case 'odysee':
+      return <PlayerFrame {...link} />;
+  }
+}
+
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
 
-function PlayerFrame({ type, frame, isTrack }: Exclude<PlayerLink, { readonly type: 'youtube' }>) {
+function PlayerFrame({ type, frame, isTrack }: Extract<PlayerLink, { readonly frame: string }>) {
   const { formatMessage } = useAppIntl();
   const pauses = useMediaPauseCount();
   const isMusic = type === 'spotify';
@@ -60,16 +93,29 @@ function PlayerFrame({ type, frame, isTrack }: Exclude<PlayerLink, { readonly ty
 }
 
 /** Nothing but a still picture comes from there before somebody presses. */
-function YouTubeEmbed({ videoId, start }: Extract<PlayerLink, { readonly type: 'youtube' }>) {
+function YouTubeEmbed({ videoId, start: from }: Extract<PlayerLink, { readonly type: 'youtube' }>) {
   const { formatMessage } = useAppIntl();
   const pauses = useMediaPauseCount();
   /** The count of pauses when it was started: the next one stops it. */
   const [startedAt, setStartedAt] = useState<number>();
-  const { frame } = SERVICES.youtube;
+  const [isOpenedOutside, setIsOpenedOutside] = useState(false);
+  const { frame, site } = SERVICES.youtube;
+  const start = async () => {
+    if (!isIos()) return setStartedAt(pauses);
+    // The shell's page can't play it: the shell has a player, or else the site is opened.
+    const hasPlayer = !isOpenedOutside && isNativeYouTubeAvailable();
+    if (!hasPlayer)
+      window.open(
+        `https://www.${site}/watch?v=${videoId}${from ? `&t=${from}s` : ''}`,
+        '_blank',
+        'noopener,noreferrer',
+      );
+    else if (!(await openYouTubeNative({ videoId, startSeconds: from }))) setIsOpenedOutside(true);
+  };
   if (startedAt === pauses) {
     return (
       <iframe
-        src={`${frame}/embed/${videoId}?autoplay=1${start ? `&start=${start}` : ''}`}
+        src={`${frame}/embed/${videoId}?autoplay=1${from ? `&start=${from}` : ''}`}
         title={formatMessage(MESSAGES.youtube)}
         referrerPolicy="strict-origin-when-cross-origin"
         allow={YOUTUBE_RIGHTS}
@@ -82,14 +128,20 @@ function YouTubeEmbed({ videoId, start }: Extract<PlayerLink, { readonly type: '
   return (
     <button
       type="button"
-      aria-label={formatMessage(MESSAGES.playVideo)}
+      aria-label={formatMessage(isOpenedOutside ? MESSAGES.openOutside : MESSAGES.playVideo)}
       className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-wash -outline-offset-2"
-      onClick={() => setStartedAt(pauses)}
+      onClick={() => void start()}
     >
       <YouTubePoster key={videoId} videoId={videoId} />
-      <span className="relative grid size-14 place-items-center rounded-full bg-black/70 text-white">
-        <Play aria-hidden className="size-6 fill-current" />
-      </span>
+      {isOpenedOutside ? (
+        <span className="relative rounded-md bg-black/70 px-3 py-2 font-semibold text-white">
+          {formatMessage(MESSAGES.openOnYoutube)}
+        </span>
+      ) : (
+        <span className="relative grid size-14 place-items-center rounded-full bg-black/70 text-white">
+          <Play aria-hidden className="size-6 fill-current" />
+        </span>
+      )}
     </button>
   );
 }

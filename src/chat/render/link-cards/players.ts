@@ -1,9 +1,15 @@
 // Links to films and music that can be played in their place.
 import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { giphyVideoUrl, isTenorViewPage } from './gif-links.ts';
 import { SERVICES } from './services.ts';
+import { videoApiUrlOf } from './video-api.ts';
 
 export type PlayerLink =
   | { readonly type: 'youtube'; readonly videoId: string; readonly start?: number }
+  | { readonly type: 'tweet' | 'instagram'; readonly id: string }
+  | { readonly type: 'gif'; readonly src: string }
+  | { readonly type: 'gif-page' }
+  | { readonly type: 'video-api'; readonly api: string }
   | {
       readonly type: 'spotify' | 'streamable' | 'odysee';
       /** The page that plays it. */
@@ -15,11 +21,16 @@ export type PlayerLink =
 export function parsePlayerLink(address: string): PlayerLink | undefined {
   const url = parseUrl(address);
   if (!url) return undefined;
+  const gif = giphyVideoUrl(url);
+  if (gif) return { type: 'gif', src: gif };
+  if (isTenorViewPage(url)) return { type: 'gif-page' };
   const videoId = youTubeVideoIdOf(url);
   if (videoId) {
     const start = youTubeStartSeconds(url);
     return { type: 'youtube', videoId, ...(start && { start }) };
   }
+  const post = postOf(url);
+  if (post) return post;
   const host = url.hostname.replace(/^www\./, '');
   const { odysee, spotify, streamable } = SERVICES;
   if (host === spotify.player) {
@@ -27,6 +38,8 @@ export function parsePlayerLink(address: string): PlayerLink | undefined {
     if (!id) return undefined;
     return { type: 'spotify', frame: `https://${host}/embed/${kind}/${id}`, isTrack: kind === 'track' };
   }
+  const api = videoApiUrlOf(url);
+  if (api) return { type: 'video-api', api };
   if (host === streamable.site) {
     const [, id] = /^\/(?:e\/)?([A-Za-z\d]+)\/?$/.exec(url.pathname) ?? [];
     return id ? { type: 'streamable', frame: `https://${host}/e/${id}` } : undefined;
@@ -36,6 +49,18 @@ export function parsePlayerLink(address: string): PlayerLink | undefined {
   const time = url.searchParams.get('t') ?? '';
   const query = /^\d+$/.test(time) ? `?t=${time}` : '';
   return claim ? { type: 'odysee', frame: `https://${host}/$/embed/${claim}${query}` } : undefined;
+}
+
+/** Also where other sites show the posts of these two. */
+function postOf({ hostname, pathname }: URL): PlayerLink | undefined {
+  const host = hostname.replace(/^www\./, '').replace(/^(?:m|mobile)\./, '');
+  if (SERVICES.twitter.sites.includes(host)) {
+    const [, id] = /^\/[^/]+\/status\/(\d+)/.exec(pathname) ?? [];
+    return id ? { type: 'tweet', id } : undefined;
+  }
+  if (!SERVICES.instagram.sites.includes(host)) return undefined;
+  const [, id] = /\/(?:p|reels?|tv)\/([\w-]+)/.exec(pathname) ?? [];
+  return id ? { type: 'instagram', id } : undefined;
 }
 
 /** The id goes into addresses, so only the letters of one will do. */

@@ -15,4 +15,29 @@ export const SERVICES = {
   spotify: { player: 'open.spotify.com', oembed: 'https://open.spotify.com/oembed' },
   streamable: { site: 'streamable.com' },
   odysee: { site: 'odysee.com' },
+  twitter: {
+    sites: [
+      'twitter.com',
+      'x.com',
+      'nitter.net',
+      'fxtwitter.com',
+      'vxtwitter.com',
+      'fixupx.com',
+      'fixvx.com',
+    ] as readonly string[],
+    frame: 'https://platform.twitter.com',
+  },
+  instagram: {
+    sites: [
+      'instagram.com',
+      'instagr.am',
+      'ddinstagram.com',
+      'kkinstagram.com',
+      'eeinstagram.com',
+    ] as readonly string[],
+    frame: 'https://www.instagram.com',
+  },
+  giphy: { site: 'giphy.com', media: 'https://media.giphy.com' },
+  tenor: { site: 'tenor.com', media: 'https://media.tenor.com' },
+  scryfall: { api: 'https://api.scryfall.com' },
 } as const;

@@ -15,15 +15,22 @@ import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.ts
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { DeckCard } from '../cards/kinds/deck-card.tsx';
+import { MagazineCover } from '../cards/kinds/magazine-cover.tsx';
+import { MAGAZINE_ISSUE_KIND, MAGAZINE_KIND } from '../cards/kinds/publication.ts';
+import { parseRepositoryAnnouncement, REPOSITORY_KIND, repositoryWebUrl } from '../cards/kinds/repository.ts';
+import { TreasureCard } from '../cards/kinds/treasure-card.tsx';
 import { eventCopyUri } from './event-copy-uri.ts';
 import { eventKindLabel } from './event-kinds.ts';
 import {
+  CalendarPreview,
   HighlightCard,
   KindSummaryCard,
   MediaEventCard,
   NoteBody,
   PollPreview,
   ReactionBody,
+  RepositoryPreview,
   ZapEventCard,
 } from './kind-cards.tsx';
 import { BannedUserTombstone, CopyEventIdButton, QuoteFrame } from './quote-frame.tsx';
@@ -53,8 +60,8 @@ const FilmEventCard = ({ event }: { readonly event: Rumor }) => <MediaEventCard 
 const BODIES: Readonly<Record<number, ComponentType<{ readonly event: Rumor }>>> = {
   [REACTION_KIND]: ReactionBody,
   [POLL_KIND]: PollPreview,
-  [CALENDAR_DATE_KIND]: KindSummaryCard,
-  [CALENDAR_TIME_KIND]: KindSummaryCard,
+  [CALENDAR_DATE_KIND]: CalendarPreview,
+  [CALENDAR_TIME_KIND]: CalendarPreview,
   [ZAP_RECEIPT_KIND]: ZapEventCard,
   [ONCHAIN_ZAP_KIND]: ZapEventCard,
   20: MediaEventCard,
@@ -62,6 +69,11 @@ const BODIES: Readonly<Record<number, ComponentType<{ readonly event: Rumor }>>>
   22: FilmEventCard,
   34236: FilmEventCard,
   9802: HighlightCard,
+  [REPOSITORY_KIND]: RepositoryPreview,
+  [MAGAZINE_KIND]: MagazineCover,
+  [MAGAZINE_ISSUE_KIND]: MagazineCover,
+  37381: DeckCard,
+  37516: TreasureCard,
 };
 
 function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
@@ -70,6 +82,7 @@ function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
   const label = eventKindLabel(kind)?.label;
   const Body = BODIES[kind] ?? (label ? KindSummaryCard : NoteBody);
   const copyUri = eventCopyUri(event);
+  const repository = parseRepositoryAnnouncement(event);
   return (
     <QuoteFrame>
       <div className="mb-1.5 flex items-center gap-1.5 text-sm">
@@ -90,7 +103,7 @@ function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
         )}
       </div>
       <Body event={event} />
-      <ViewOnHostLink url={sourceUrl} />
+      <ViewOnHostLink url={sourceUrl ?? (repository && repositoryWebUrl(repository))} />
     </QuoteFrame>
   );
 }

@@ -4,17 +4,21 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
-import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import type { PollTally } from '#src/chat/timeline/fold/types.ts';
+import { parseCalendarEvent } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import type { PollTally, RsvpTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '#src/chat/timeline/message/reactions/emoji-glyph.tsx';
 import { isShortcode, normalizeReactionContent } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { emojiTagMap } from '#src/personal/emoji/custom-emojis.ts';
+import { CalendarEventCard } from '../cards/calendar/calendar-event-card.tsx';
+import { RepositoryCard } from '../cards/kinds/repository-card.tsx';
+import { parseRepositoryAnnouncement } from '../cards/kinds/repository.ts';
 import { PollView } from '../cards/poll-view.tsx';
 import { ChatContent } from '../content/chat-content.tsx';
+import { AttachedMedia } from './attached-media.tsx';
 import { CollapsibleNoteBody } from './collapsible-note-body.tsx';
 import { eventKindLabel } from './event-kinds.ts';
+import { PicturePlace, useLoadablePicture } from './event-picture.tsx';
 import { ViewOnHostLink } from './view-on-host-link.tsx';
 import { readZap } from './zap-event.ts';
 
@@ -24,8 +28,7 @@ interface EventBodyProps {
 
 const ZAP_SATS = { id: 'embeddedNote.zapSats', defaultMessage: '{amount} sats' };
 const NO_VOTES: PollTally = { counts: new Map(), totalVoters: 0 };
-/** A kind whose attachments the text of a message shows. */
-const NOTE_KIND = 1;
+const NO_ANSWERS: RsvpTally = { accepted: [], declined: [], tentative: [] };
 
 export const EventTitle = ({ text }: { readonly text: string | undefined }) =>
   text ? <div className="mb-1 line-clamp-2 font-semibold wrap-anywhere">{text}</div> : null;
@@ -68,6 +71,18 @@ export function ZapEventCard({ event }: EventBodyProps) {
   );
 }
 
+export function CalendarPreview({ event }: EventBodyProps) {
+  const entry = parseCalendarEvent(event);
+  if (!entry) return <KindSummaryCard event={event} />;
+  const calendar = { event: entry, tally: NO_ANSWERS, canRsvp: false, isSettingRsvp: false, setRsvp: () => {} };
+  return <CalendarEventCard calendar={calendar} isFramed />;
+}
+
+export function RepositoryPreview({ event }: EventBodyProps) {
+  const repository = parseRepositoryAnnouncement(event);
+  return repository ? <RepositoryCard repository={repository} /> : <KindSummaryCard event={event} />;
+}
+
 /** Pictures or a film, which open, wait and fail like those of any message. */
 export function MediaEventCard({ event, only }: EventBodyProps & { readonly only?: 'first' }) {
   const files = [...parseImetaTags(event.tags).values()].filter(({ url }) => sanitizeMediaUrl(url));
@@ -77,7 +92,7 @@ export function MediaEventCard({ event, only }: EventBodyProps & { readonly only
   return (
     <>
       <EventTitle text={tagValue(event.tags, 'title')} />
-      <ChatContent event={{ ...event, kind: NOTE_KIND, content: '', tags }} disableNoteEmbeds />
+      <AttachedMedia event={event} tags={tags} />
     </>
   );
 }
@@ -105,13 +120,14 @@ export function HighlightCard({ event }: EventBodyProps) {
 /** What nearly every kind says of itself in the same tags. */
 export function KindSummaryCard({ event }: EventBodyProps) {
   const { formatMessage } = useAppIntl();
-  const isHeld = useMediaHostHold(event.pubkey, event.id);
   const first = (...names: readonly string[]) =>
     names.map((name) => event.tags.find(([tag, value]) => tag === name && value?.trim())?.[1]).find(Boolean);
   const title = first('title', 'name', 'subject');
   const summary = first('summary', 'description');
-  const image = sanitizeMediaUrl(first('image', 'cover', 'thumb')) ?? thumbnailOf(parseImetaTags(event.tags).values());
-  const picture = image && !isHeld(image) ? image : undefined;
+  const picture = useLoadablePicture(
+    event,
+    sanitizeMediaUrl(first('image', 'cover', 'thumb')) ?? thumbnailOf(parseImetaTags(event.tags).values()),
+  );
   const { label, icon: Icon } = eventKindLabel(event.kind) ?? {};
   if (!title && !summary && !picture && label) {
     return (
@@ -124,12 +140,7 @@ export function KindSummaryCard({ event }: EventBodyProps) {
   return (
     <>
       <EventTitle text={title} />
-      {picture && (
-        // Its place is there before it is.
-        <div className="my-1.5 h-40 overflow-hidden rounded-md bg-wash">
-          <FallbackImage src={picture} loading="lazy" className="size-full object-cover" />
-        </div>
-      )}
+      {picture && <PicturePlace src={picture} className="my-1.5" />}
       {summary && <div className="line-clamp-3 wrap-anywhere text-muted-foreground">{summary}</div>}
     </>
   );

@@ -1,15 +1,14 @@
 // What all cards of quoted events have in common.
 import { Ban, Check, Copy, RotateCw } from 'lucide-react';
-import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react';
-import { copyText } from '#src/core/media/clipboard.ts';
+import type { MouseEvent, ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { useToldCopy } from './use-told-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   copyEventId: { id: 'embeddedNote.copyEventId', defaultMessage: 'Copy event ID' },
@@ -19,7 +18,6 @@ const MESSAGES = messageDescriptorMap({
   tombstone: { id: 'bannedUser.tombstone', defaultMessage: 'Removed: this account is unavailable in OSTREL' },
 });
 
-const COPIED_MS = 1_500;
 const SHOWN_ID_CHARS = 12;
 
 interface QuoteFrameProps {
@@ -82,24 +80,10 @@ export function EventLoadFailedCard({ label, nip19Id, retrying, onRetry }: Event
 
 export function CopyEventIdButton({ uri }: { readonly uri: string }) {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setIsCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const copy = async () => {
-    try {
-      await copyText(uri);
-    } catch {
-      toast({ title: formatMessage(MESSAGES.copyEventIdFailed), variant: 'destructive' });
-      return;
-    }
-    toast({ title: formatMessage(MESSAGES.copiedEventId) });
-    clearTimeout(timer.current);
-    setIsCopied(true);
-    timer.current = setTimeout(() => setIsCopied(false), COPIED_MS);
-  };
+  const { isCopied, copy } = useToldCopy(uri, { copied: MESSAGES.copiedEventId, failed: MESSAGES.copyEventIdFailed });
   const Icon = isCopied ? Check : Copy;
   return (
-    <IconButton label={formatMessage(MESSAGES.copyEventId)} onClick={() => void copy()}>
+    <IconButton label={formatMessage(MESSAGES.copyEventId)} onClick={copy}>
       <Icon className="size-4" />
     </IconButton>
   );

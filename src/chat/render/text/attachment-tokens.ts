@@ -41,6 +41,7 @@ function describedToken(
     ...mediaFields(url, isMiniApp ? WEBXDC_MIME : (type ?? info?.mime), info),
     type: isMedia ? 'media-embed' : 'file-embed',
     name: info?.name && withoutDirectionOverrides(info.name),
+    summary: info?.summary && withoutDirectionOverrides(info.summary),
     size: info?.size ? Number(info.size) : undefined,
     waveform: info?.waveform,
     duration: info?.duration,

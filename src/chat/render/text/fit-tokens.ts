@@ -55,7 +55,7 @@ function fit(token: MessageToken, budget: Budget): MessageToken {
 }
 
 function costOf({ type }: MessageToken): number {
-  if (/^(?:link|nevent|naddr)-embed$/.test(type)) return CARD_COST;
+  if (/^(?:link|nevent|naddr|invite|self-chat)-embed$/.test(type)) return CARD_COST;
   return /^(?:image|media|file)-embed$/.test(type) ? MEDIA_COST : PIECE_COST;
 }
 

@@ -71,7 +71,8 @@ export type BlockToken =
   /** Made of neighbouring images when they are drawn. */
   | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
   | FileToken
-  | { readonly type: 'invite-embed' | 'velk-invite-embed'; readonly url: string }
+  | { readonly type: 'invite-embed'; readonly url: string }
+  | { readonly type: 'velk-invite-embed'; readonly url: string }
   | { readonly type: 'self-chat-embed'; readonly url: string; readonly route: AppRoute; readonly path: string }
   | PreviewToken
   | { readonly type: 'group-invite-embed'; readonly url: string; readonly group: GroupAddress }
@@ -115,6 +116,8 @@ export type ColumnAlign = 'left' | 'center' | 'right' | undefined;
 export interface FileToken extends MediaFields {
   readonly type: 'media-embed' | 'file-embed';
   readonly name?: string;
+  /** What a mini-app is called. */
+  readonly summary?: string;
   /** In bytes. */
   readonly size?: number;
   /** As written: numbers up to 100, and seconds. */

@@ -20,7 +20,7 @@ import { QuoteSelectionArea } from '../list/selection/quote-selection-area.tsx';
 import { useSelectTextMode } from '../list/selection/use-select-text-mode.ts';
 import { BannedUserTombstone } from './banned-user-tombstone.tsx';
 import { bridgedLabelOf } from './bridge-label.ts';
-import type { MessageTools } from './menu/use-message-actions.ts';
+import type { MessageTools } from './menu/use-message-actions.tsx';
 import { useMessageMenus } from './menu/use-message-menus.ts';
 import { MessageBody } from './message-body.tsx';
 import { hasFooter, MessageFooter } from './message-footer.tsx';

@@ -12,15 +12,27 @@ import { isMeAction, meActionText } from './me-action.ts';
 import type { ChatMessageProps } from './types.ts';
 
 const PollView = lazyPart('page', async () => (await import('#src/chat/render/cards/poll-view.tsx')).PollView);
+const CalendarEventCard = lazyPart(
+  'page',
+  async () => (await import('#src/chat/render/cards/calendar/calendar-event-card.tsx')).CalendarEventCard,
+);
 
 /** What a message says, in the form that its kind and its first words ask for. */
 export function MessageBody(props: ChatMessageProps) {
-  const { event: message, identityOverride, everyoneMention = false, highlight, knownCommands } = props;
+  const { calendar, event: message, identityOverride, everyoneMention = false, highlight, knownCommands } = props;
   const { kind, pubkey, content, tags } = message;
   const text = <ChatContent event={message} highlight={highlight} everyoneMention={everyoneMention} />;
   if (kind === POLL_KIND) return <Poll {...props}>{text}</Poll>;
-  // Its content is the long description, which belongs on the event's card.
-  if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) return null;
+  // Its content is the long description, which stands on the event's card.
+  if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) {
+    return (
+      calendar && (
+        <SeldomPart place={<div className="my-1 h-33" />}>
+          <CalendarEventCard calendar={calendar} />
+        </SeldomPart>
+      )
+    );
+  }
 
   const author = <bdi>{identityOverride?.name ?? <UserName pubkey={pubkey} />}</bdi>;
   const run = parseCommandRun(content, tags, knownCommands);

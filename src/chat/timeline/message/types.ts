@@ -1,7 +1,13 @@
 import type { ReactNode } from 'react';
 import type { MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
-import type { MessagePoll, MessageReactions, ReplyTarget, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type {
+  MessageCalendar,
+  MessagePoll,
+  MessageReactions,
+  ReplyTarget,
+  TimelineMessage,
+} from '#src/chat/timeline/fold/types.ts';
 
 /** How somebody without a profile is shown, such as a peer nearby. */
 export interface DisplayIdentity {
@@ -46,6 +52,8 @@ export interface ChatMessageProps {
   readonly reactions?: MessageReactions | undefined;
   /** The votes of a poll, and the way to give one. */
   readonly poll?: MessagePoll | undefined;
+  /** The event that it announces. */
+  readonly calendar?: MessageCalendar | undefined;
   readonly isPinned?: boolean;
   /** Mentions of the reader stand out. */
   readonly mentionHighlight?: boolean;

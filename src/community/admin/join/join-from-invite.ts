@@ -75,9 +75,9 @@ export function requireUsableRelays({ relays }: InviteBundle): void {
 export function entryOfNewcomer(
   { queryClient, user }: JoinAccess,
   bundle: InviteBundle,
-  invite: ParsedInviteLink,
+  invite?: ParsedInviteLink,
 ): CommunityListEntry {
-  const entry = entryFromInviteBundle(bundle, { inviteRef: inviteRefOf(invite) });
+  const entry = entryFromInviteBundle(bundle, { inviteRef: invite && inviteRefOf(invite) });
   const known = user && queryClient.getQueryData<CommunityListQueryData>(communityListKey(user.pubkey));
   const left = known?.list.tombstones.find(({ community_id }) => community_id === entry.community_id);
   return left ? { ...entry, added_at: Math.max(entry.added_at, left.removed_at + 1) } : entry;
@@ -88,13 +88,23 @@ export async function joinFromInvite(
   access: JoinAccess,
   { expectedCommunityId, invite, pendingId }: JoinOptions,
 ): Promise<JoinResult> {
-  const { changeList, fallbackRelays, pool, queryClient } = access;
-  const user = requireUser(access.user);
-  const bundle = await openInvite(pool, invite, fallbackRelays);
-  const communityId = bundle.community_id;
-  if (expectedCommunityId !== undefined && expectedCommunityId !== communityId) {
+  requireUser(access.user);
+  const bundle = await openInvite(access.pool, invite, access.fallbackRelays);
+  if (expectedCommunityId !== undefined && expectedCommunityId !== bundle.community_id) {
     throw new Error(translate(TEXTS.wrongInvite));
   }
+  return joinByBundle(access, bundle, { invite, pendingId });
+}
+
+/** The rest of the way, for who has the bundle of an invite in hand. */
+export async function joinByBundle(
+  access: JoinAccess,
+  bundle: InviteBundle,
+  { invite, pendingId }: { readonly invite?: ParsedInviteLink; readonly pendingId?: string | undefined } = {},
+): Promise<JoinResult> {
+  const { changeList, pool, queryClient } = access;
+  const user = requireUser(access.user);
+  const communityId = bundle.community_id;
   await checkNotBlocked(pool, communityId);
   requireUsableRelays(bundle);
   await checkNotDissolved(pool, bundle);

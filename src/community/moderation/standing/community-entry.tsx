@@ -10,12 +10,14 @@ const FlagshipJoinGate = lazyPart('elsewhere', async () => (await import('./flag
 
 export interface CommunityEntryProps {
   readonly communityId: string;
+  /** Stands before a community that takes people in by application. */
+  readonly applyGate?: ReactNode;
   /** The community. It stands also while nobody knows yet whether the account belongs to it. */
   readonly children: ReactNode;
 }
 
 /** Leads who isn't a member into this deployment's community, instead of showing it. */
-export function CommunityEntry({ children, communityId }: CommunityEntryProps) {
+export function CommunityEntry({ applyGate, children, communityId }: CommunityEntryProps) {
   const community = useCommunity(communityId);
   const { user } = useCurrentUser();
   const { data, isFetching } = useCommunityList();
@@ -29,7 +31,7 @@ export function CommunityEntry({ children, communityId }: CommunityEntryProps) {
   const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === communityId);
   return (
     <Suspense fallback={<BootSplash />}>
-      <FlagshipJoinGate communityId={communityId} automatic={!wasMember} />
+      <FlagshipJoinGate communityId={communityId} automatic={!wasMember} applyGate={applyGate} />
     </Suspense>
   );
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
+import { InvitesLink } from './invites-link.tsx';
 
 interface ThresholdPageProps {
   readonly title: ReactNode;
@@ -15,6 +16,7 @@ export const ThresholdPage = ({ children, title }: ThresholdPageProps) => (
       <SarvikCrest size={88} />
       <h1 className="mt-6 mb-1 text-xl font-semibold">{title}</h1>
       {children}
+      <InvitesLink />
     </div>
   </main>
 );

@@ -16,7 +16,7 @@ import { ComposerPlace } from '#src/chat/conversation/conversation-composer.tsx'
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
-import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/sync-channel-round.ts';
+import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
 import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
@@ -32,6 +32,7 @@ const DisappearingTimerNotice = lazyPart(
   async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice,
 );
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
+const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const MESSAGES = messageDescriptorMap({
@@ -132,9 +133,10 @@ export function ChannelView({ header, route }: ChannelViewProps) {
         }
         aboveComposer={
           !notice &&
-          pendingJoin && (
+          (page.pause || pendingJoin) && (
             <SeldomPart>
-              <PendingJoinNotice />
+              {page.pause && <PauseNotice />}
+              {pendingJoin && <PendingJoinNotice />}
             </SeldomPart>
           )
         }

@@ -44,6 +44,7 @@ export function useChannelWriting(
     groupId: channel.idHex,
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
     mentionPubkeys: page.members,
+    bots: { pubkeys: page.members, relays: page.community?.relays },
     attachments: { isEncrypted: true, lifetimeSecs: messageExpirationSeconds(page.control?.metadata) },
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,

@@ -1,15 +1,20 @@
 'use no memo';
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { ChannelList } from './channel-list.tsx';
 import { ColumnPlaces } from './column-places.tsx';
 import { CommunityTitle } from './community-title.tsx';
 import { SidebarFooter } from './sidebar-footer.tsx';
 
 export const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
+
+const ColumnNotices = lazyPart('page', async () => (await import('./column-notices.tsx')).ColumnNotices);
 
 export interface ChannelColumnProps {
   /** Something was chosen: where the column covers the page, it makes way. */
@@ -18,7 +23,10 @@ export interface ChannelColumnProps {
 
 /** The community with its places and channels, and the account at the foot. */
 export function ChannelColumn({ onSelect }: ChannelColumnProps) {
+  const columnRef = useRef<HTMLDivElement>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
+  const { can, isDissolved } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
   return (
     <ChannelSidebarView
       compactNavigation
@@ -27,15 +35,22 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       titleExpansion={
         isMenuOpen && (
           <AskedPart onFailure={() => setMenuOpen(false)}>
-            <CommunityMenu onClose={() => setMenuOpen(false)} />
+            <CommunityMenu onClose={() => setMenuOpen(false)} onSelect={onSelect} />
           </AskedPart>
         )
       }
+      onAddChannel={can.manageChannels && !isDissolved ? () => openDialog({ kind: 'newChannel' }) : undefined}
       preChannels={<ColumnPlaces onSelect={onSelect} />}
+      channelsHeaderExtra={
+        <LaterPart>
+          <ColumnNotices onSelect={onSelect} />
+        </LaterPart>
+      }
       footer={<SidebarFooter />}
+      scrollRef={columnRef}
       className="max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0"
     >
-      <ChannelList onSelect={onSelect} />
+      <ChannelList columnRef={columnRef} onSelect={onSelect} />
     </ChannelSidebarView>
   );
 }

@@ -1,19 +1,22 @@
-import { ChevronDown } from 'lucide-react';
-import { useState, type MouseEvent } from 'react';
+import { useRef, useState, type MouseEvent, type RefObject } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { cn } from '#src/shell/ui/cn.ts';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
+import type { Arrange } from '../channels/arrange/use-arrange-channels.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { CategoryHeading } from './category-heading.tsx';
 import { ChannelRow } from './channel-row.tsx';
-import { planChannelGroups } from './plan-channel-groups.ts';
+import { type ListedCategory, MUTED_GROUP_KEY, planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
 export const ChannelMenuItems = lazyPart(
@@ -21,18 +24,42 @@ export const ChannelMenuItems = lazyPart(
   async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems,
 );
 
+const CategoryMenuItems = lazyPart('page', async () => (await import('./category-menu-items.tsx')).CategoryMenuItems);
+
+const ChannelArranging = lazyPart(
+  'page',
+  async () => (await import('../channels/arrange/channel-arranging.tsx')).ChannelArranging,
+);
+
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
 
+export interface ChannelListProps {
+  /** What the list scrolls in. */
+  readonly columnRef: RefObject<HTMLElement | null>;
+  readonly onSelect: () => void;
+}
+
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
-export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
+export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   const { formatMessage } = useAppIntl();
-  const { channel: current, channels, communityId, view } = useCommunityPage();
+  const { can, channel: current, channels: stored, communityId, control, isDissolved, view } = useCommunityPage();
+  const canManage = can.manageChannels && !isDissolved;
+  const [arrange, setArrange] = useState<Arrange>();
+  const channels = arrange ? arrange(stored) : stored;
+  const arranging = useRef<ArrangingControls>(null);
   const { byChannel } = useCommunityUnread();
   const { folded, toggle } = useFoldedCategories(communityId);
   const { isTavrineChannelMuted } = useMutes();
   const menu = useContextMenuState();
   const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
+  const hasCategoryMenu = !isDissolved && (can.manageChannels || (can.manageRoles && control?.rankedRoster));
   const isWaiting = useDelayedFlag(channels.length === 0);
+  const categoryMenu = useContextMenuState();
+  const [menuCategory, setMenuCategory] = useState<ListedCategory>();
+  const openCategoryMenu = (event: MouseEvent, category: ListedCategory) => {
+    setMenuCategory(category);
+    categoryMenu.onContextMenu(event);
+  };
   const openMenu = (event: MouseEvent, channel: CommunityChannel) => {
     setMenuChannel(channel);
     menu.onContextMenu(event);
@@ -42,6 +69,11 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
   const groups = planChannelGroups(
     channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
     {
+      categories: control?.rankedRoster ? sortedCategories(control) : [],
+      // Others would wonder about a category of channels that they may not see.
+      showsEmpty: (id) =>
+        canManage ||
+        ![...control!.channels.values()].some(({ deleted, metadata }) => !deleted && metadata.category === id),
       folded,
       isCurrent,
       isUnread: ({ idHex }) => byChannel.has(idHex),
@@ -53,10 +85,25 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
   return (
     <>
       {groups.map(({ category, channels: shown }) => (
-        <div key={category?.key ?? ''} role="group" aria-label={category?.name}>
+        <div
+          key={category?.key ?? ''}
+          role="group"
+          aria-label={category?.name}
+          data-category={category?.key === MUTED_GROUP_KEY ? undefined : (category?.key ?? '')}
+        >
           {category && (
-            <CategoryHeading name={category.name} isFolded={category.isFolded} onToggle={() => toggle(category.key)} />
+            <CategoryHeading
+              name={category.name}
+              isFolded={category.isFolded}
+              onToggle={() => toggle(category.key)}
+              onContextMenu={
+                hasCategoryMenu && category.key !== MUTED_GROUP_KEY
+                  ? (event) => openCategoryMenu(event, category)
+                  : undefined
+              }
+            />
           )}
+          {canManage && category && !category.isFolded && shown.length === 0 && <div data-empty-category="" />}
           {shown.map((channel) => (
             <ChannelRow
               key={channel.idHex}
@@ -71,35 +118,24 @@ export function ChannelList({ onSelect }: { readonly onSelect: () => void }) {
           ))}
         </div>
       ))}
+      {canManage && (
+        <LaterPart>
+          <ChannelArranging
+            controls={arranging}
+            setArrange={(next) => setArrange(() => next)}
+            {...{ channels, columnRef }}
+          />
+        </LaterPart>
+      )}
       <PointMenu menu={menu} className="w-56">
-        {menuChannel && <ChannelMenuItems channel={menuChannel} />}
+        {menuChannel && <ChannelMenuItems channel={menuChannel} arranging={arranging} />}
+      </PointMenu>
+      <PointMenu menu={categoryMenu} className="w-52">
+        {menuCategory && <CategoryMenuItems category={menuCategory} />}
       </PointMenu>
     </>
   );
 }
-
-interface CategoryHeadingProps {
-  readonly name: string;
-  readonly isFolded: boolean;
-  readonly onToggle: () => void;
-}
-
-const CategoryHeading = ({ isFolded, name, onToggle }: CategoryHeadingProps) => (
-  <div className="column-wide pt-2">
-    <button
-      type="button"
-      aria-expanded={!isFolded}
-      onClick={onToggle}
-      className="caps flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-9"
-    >
-      <ChevronDown
-        aria-hidden
-        className={cn('size-3.5 stroke-2 transition-transform duration-200', isFolded && '-rotate-90')}
-      />
-      <span className="truncate">{name}</span>
-    </button>
-  </div>
-);
 
 const ChannelListSkeleton = () =>
   [60, 45, 70].map((width) => (

@@ -1,4 +1,5 @@
 import { Bell, BellOff, CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
+import type { RefObject } from 'react';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelLevelKey, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -12,7 +13,9 @@ import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { ChannelStaffItems } from './channel-staff-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   markAsRead: { id: 'channelSidebar.markAsRead', defaultMessage: 'Mark as read' },
@@ -23,10 +26,17 @@ const MESSAGES = messageDescriptorMap({
   copyFailed: { id: 'ostrel.copyFailed', defaultMessage: "Couldn't copy to clipboard" },
 });
 
+export interface ChannelMenuItemsProps {
+  readonly channel: CommunityChannel;
+  /** Empty where the channel's place can't be changed. */
+  readonly arranging: RefObject<ArrangingControls | null>;
+}
+
 /** What a right click on a channel offers. */
-export function ChannelMenuItems({ channel: { idHex } }: { readonly channel: CommunityChannel }) {
+export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) {
+  const { idHex } = channel;
   const { formatMessage } = useAppIntl();
-  const { communityId } = useCommunityPage();
+  const { communityId, isDissolved } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
   const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const { setLevel, tavrineChannelLevel } = useNotificationLevels();
@@ -62,6 +72,7 @@ export function ChannelMenuItems({ channel: { idHex } }: { readonly channel: Com
         level={tavrineChannelLevel(...place)}
         onChange={(level) => setLevel(tavrineChannelLevelKey(communityId, idHex), level)}
       />
+      {!isDissolved && <ChannelStaffItems {...{ arranging, channel }} />}
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => void copy(idHex)}>
         <Hash />

@@ -29,6 +29,7 @@ export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
   return (
     <ColumnRow
       to={buildRoutePath({ kind: 'tavrine', communityId, channelId: idHex })}
+      data-channel={idHex}
       icon={<ChannelGlyph isPrivate={isPrivate} view={view} />}
       name={name}
       isCurrent={active}

@@ -10,6 +10,8 @@ const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messag
 
 export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu' | 'onFocus' | 'onPointerEnter'> {
   readonly to: string;
+  /** Its id, where the row is a channel that can be moved. */
+  readonly 'data-channel'?: string;
   readonly icon: ReactNode;
   readonly name: string;
   readonly isCurrent: boolean;

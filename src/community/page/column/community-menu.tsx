@@ -1,4 +1,16 @@
-import { Bell, BellOff, CheckCheck, LogOut, SlidersVertical, type LucideIcon } from 'lucide-react';
+import {
+  Bell,
+  BellOff,
+  Bomb,
+  CheckCheck,
+  KeyRound,
+  LogOut,
+  Plus,
+  Shield,
+  SlidersVertical,
+  UserRoundPlus,
+  type LucideIcon,
+} from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
@@ -7,28 +19,47 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { firstModerationPane } from '../moderation/moderation-pane.tsx';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '../panes/page-parts.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
+import { DissolveCommunityDialog } from './dissolve-community-dialog.tsx';
 import { LeaveCommunityDialog } from './leave-community-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   markAllRead: { id: 'tavrinePage.communityMenu.markAllRead', defaultMessage: 'Mark all as read' },
   mute: { id: 'tavrinePage.communityMenu.mute', defaultMessage: 'Mute community' },
   unmute: { id: 'tavrinePage.communityMenu.unmute', defaultMessage: 'Unmute community' },
+  invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
+  createChannel: { id: 'tavrinePage.communityMenu.createChannel', defaultMessage: 'Create channel' },
+  moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
+  rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
+  upgradeSecurity: { id: 'tavrinePage.communityMenu.upgradeSecurity', defaultMessage: 'Upgrade security' },
+  dissolve: { id: 'tavrinePage.communityMenu.dissolve', defaultMessage: 'Dissolve community' },
   leave: { id: 'tavrinePage.communityMenu.leave', defaultMessage: 'Leave community' },
   remove: { id: 'tavrinePage.communityMenu.remove', defaultMessage: 'Remove community' },
 });
 
+export interface CommunityMenuProps {
+  readonly onClose: () => void;
+  /** A place was chosen, as in the list below. */
+  readonly onSelect: () => void;
+}
+
 /** What the member can do with the community as a whole, now. It unfolds below the name. */
-export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
+export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   const { formatMessage } = useAppIntl();
-  const { communityId, isDissolved, openPane } = useCommunityPage();
+  const page = useCommunityPage();
+  const { communityId, isDissolved, openPane } = page;
+  const openDialog = useOpenPageDialog();
+  const firstPane = firstModerationPane(page);
   const { panes } = usePageParts();
   const { byChannel, markAllRead } = useCommunityUnread();
   const { isCommunityMuted, toggleCommunityMute } = useMutes();
-  const [isLeaving, setLeaving] = useState(false);
+  const [leaving, setLeaving] = useState<'leave' | 'dissolve'>();
   const { pathname } = useLocation();
   const menu = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
@@ -36,8 +67,9 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
   useEffect(() => {
     if (pathname !== openedAt) close();
   }, [pathname, openedAt]);
-  useEffect(() => (isLeaving ? undefined : watchDismissal(menu, () => close())), [isLeaving]);
-  if (isLeaving) return <LeaveCommunityDialog onClose={onClose} />;
+  useEffect(() => (leaving ? undefined : watchDismissal(menu, () => close())), [leaving]);
+  if (leaving === 'leave') return <LeaveCommunityDialog onClose={onClose} />;
+  if (leaving === 'dissolve') return <DissolveCommunityDialog onClose={onClose} />;
 
   const room = tavrineChannelReadKey(communityId);
   const isMuted = isCommunityMuted(room);
@@ -45,32 +77,66 @@ export function CommunityMenu({ onClose }: { readonly onClose: () => void }) {
     run();
     onClose();
   };
+  const goTo = (pane: Parameters<typeof openPane>[0]) =>
+    closeAfter(() => {
+      openPane(pane);
+      onSelect();
+    });
   return (
     <div ref={menu} className="column-wide mb-2 border-b border-line px-2 pb-2">
       {byChannel.size > 0 && (
         <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
       )}
       {panes.settings && (
+        <MenuRow icon={SlidersVertical} text={formatMessage(PANE_HEADINGS.settings)} onClick={goTo('settings')} />
+      )}
+      {page.me && !isDissolved && (
         <MenuRow
-          icon={SlidersVertical}
-          text={formatMessage(PANE_HEADINGS.settings)}
-          onClick={closeAfter(() => openPane('settings'))}
+          icon={UserRoundPlus}
+          text={formatMessage(MESSAGES.invitePeople)}
+          onClick={closeAfter(() => openDialog({ kind: 'invite' }))}
         />
       )}
+      {page.can.manageChannels && !isDissolved && (
+        <MenuRow
+          icon={Plus}
+          text={formatMessage(MESSAGES.createChannel)}
+          onClick={closeAfter(() => openDialog({ kind: 'newChannel' }))}
+        />
+      )}
+      {firstPane && <MenuRow icon={Shield} text={formatMessage(MESSAGES.moderation)} onClick={goTo(firstPane)} />}
       <MenuRow
         icon={isMuted ? Bell : BellOff}
         text={formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
         onClick={closeAfter(() => toggleCommunityMute(room))}
       />
       <hr className="menu-line border-0" />
+      {page.can.ban && !isDissolved && <RotateKeysRow onOpen={closeAfter(() => openDialog({ kind: 'rotateKeys' }))} />}
       <MenuRow
         destructive
         icon={LogOut}
         text={formatMessage(isDissolved ? MESSAGES.remove : MESSAGES.leave)}
-        onClick={() => setLeaving(true)}
+        onClick={() => setLeaving('leave')}
       />
+      {page.me !== undefined && page.me === page.owner && !isDissolved && (
+        <MenuRow
+          destructive
+          icon={Bomb}
+          text={formatMessage(MESSAGES.dissolve)}
+          onClick={() => setLeaving('dissolve')}
+        />
+      )}
     </div>
   );
+}
+
+function RotateKeysRow({ onOpen }: { readonly onOpen: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community, members } = useCommunityPage();
+  const { canRotateKeys } = useModeration(community, members);
+  if (!canRotateKeys) return null;
+  const text = formatMessage(community?.controlPk ? MESSAGES.rotateKeys : MESSAGES.upgradeSecurity);
+  return <MenuRow destructive icon={KeyRound} text={text} onClick={onOpen} />;
 }
 
 /** A press elsewhere, or Escape while nothing above the menu wants it. */

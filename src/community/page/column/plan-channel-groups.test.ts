@@ -14,11 +14,18 @@ const CHANNELS = [
 interface Reader {
   readonly muted?: string;
   readonly folded?: readonly string[];
+  /** Shown although the reader sees no channel in them. */
+  readonly empty?: string;
 }
 
 /** The reader has "logs" open, and "passes" is unread. */
-const listOf = ({ folded = [], muted = '' }: Reader) =>
+const listOf = ({ empty = '', folded = [], muted = '' }: Reader) =>
   planChannelGroups(CHANNELS, {
+    categories: [
+      { idHex: 'attic', name: 'Attic' },
+      { idHex: 'vault', name: 'Vault' },
+    ],
+    showsEmpty: (id) => id === empty,
     folded,
     isCurrent: ({ idHex }) => idHex === 'logs',
     isUnread: ({ idHex }) => idHex === 'passes',
@@ -51,6 +58,11 @@ test.each<[string, Reader, readonly string[]]>([
     'they unfold',
     { muted: 'news passes logs', folded: [MUTED_GROUP_KEY] },
     ['Rooftop antennas', 'Workshop parts', '3 muted news passes logs'],
+  ],
+  [
+    'a category can be there without channels',
+    { empty: 'vault' },
+    [' news', 'Vault', 'Rooftop antennas passes', 'Workshop logs parts'],
   ],
   [
     'nothing moves when all are muted',

@@ -1,16 +1,30 @@
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { foldableChannelIds, groupChannelsByCategory } from '#src/community/sync/channels/channel-categories.ts';
+import type { ChannelCategory, CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
+import {
+  foldableChannelIds,
+  groupChannelsByCategory,
+  orderChannelCategories,
+} from '#src/community/sync/channels/channel-categories.ts';
 
 /** Among the keys of folded groups it means the opposite: that the muted channels are unfolded. */
 export const MUTED_GROUP_KEY = '\0muted-open';
 
+export interface ListedCategory {
+  readonly key: string;
+  readonly name: string;
+  readonly isFolded: boolean;
+}
+
 export interface ChannelListGroup {
   /** Nothing for the channels without a category. */
-  readonly category?: { readonly key: string; readonly name: string; readonly isFolded: boolean };
+  readonly category?: ListedCategory;
   readonly channels: readonly CommunityChannel[];
 }
 
 export interface ChannelListView {
+  /** Those that exist without channels as well, in their order. */
+  readonly categories?: readonly Pick<ChannelCategory, 'idHex' | 'name'>[];
+  /** Whether the reader is shown that one while they see no channel in it. */
+  readonly showsEmpty?: (categoryId: Hex64) => boolean;
   /** The keys of the groups that the reader has folded. */
   readonly folded: readonly string[];
   readonly isCurrent: (channel: CommunityChannel) => boolean;
@@ -25,14 +39,17 @@ export interface ChannelListView {
  */
 export function planChannelGroups(
   channels: readonly CommunityChannel[],
-  { folded, isCurrent, isMuted, isUnread, mutedTitle }: ChannelListView,
+  { categories: known = [], folded, isCurrent, isMuted, isUnread, mutedTitle, showsEmpty }: ChannelListView,
 ): ChannelListGroup[] {
   const apart = foldableChannelIds(channels, isMuted);
   const { categories, uncategorized } = groupChannelsByCategory(
     channels.filter(({ idHex }) => !apart.has(idHex)),
     ({ category }) => category,
   );
-  const groups = categories.map(({ channels: own, key, name }): ChannelListGroup => {
+  // Where only muted channels stand, the category has gone with them.
+  const isEmpty = (id: Hex64) => !channels.some(({ categoryId }) => categoryId === id) && showsEmpty?.(id) === true;
+  const ordered = orderChannelCategories(categories, known, isEmpty);
+  const groups = ordered.map(({ channels: own, key, name }): ChannelListGroup => {
     const isFolded = folded.includes(key);
     return {
       category: { key, name, isFolded },

@@ -1,8 +1,10 @@
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-staff-key-adoption.ts';
 import { useInviteUpkeep } from '#src/community/admin/invites/use-invite-upkeep.ts';
 import { useWriterAccessSync } from '#src/community/admin/presence/use-writer-access-sync.ts';
 import { useResumeBanRotation } from '#src/community/moderation/actions/use-resume-ban-rotation.ts';
+import { useSelfRemove } from '#src/community/moderation/standing/use-self-remove.ts';
 import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
@@ -18,7 +20,8 @@ export interface CommunityUpkeepProps {
 
 /**
  * Follows the community to new keys. Writes what the account still owes the guestbook: after a new root its own entries, and
- * as the owner some of others. Also finds out whether there is still a community to write in.
+ * as the owner some of others. Also finds out whether there is still a community to write in, and whether the
+ * account still belongs to it.
  */
 export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): null {
   useAskDissolved(community);
@@ -32,5 +35,7 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useOwnerBanKickSweep(community, useLatestActivity(community, channels));
   useStaffKeyAdoption(community);
   useResumeBanRotation(community);
+  const navigate = useNavigate();
+  useSelfRemove(community, () => void navigate('/'));
   return null;
 }

@@ -12,6 +12,7 @@ import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+import { PageActions } from '../dialogs/page-actions.tsx';
 import { CommunityUnreadContext } from './unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
@@ -46,7 +47,9 @@ export function PageContexts({ children, page }: PageContextsProps) {
           <ChannelNameContext value={{ resolveChannelByName }}>
             <RouteLabelContext value={routeLabels}>
               <UnreadProvider page={page}>
-                <ProfileCardProvider>{children}</ProfileCardProvider>
+                <PageActions>
+                  <ProfileCardProvider>{children}</ProfileCardProvider>
+                </PageActions>
               </UnreadProvider>
             </RouteLabelContext>
           </ChannelNameContext>

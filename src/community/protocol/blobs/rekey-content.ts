@@ -15,9 +15,18 @@ const inOrder = ({ locator, wrapped }: RekeyBlob): RekeyBlob => ({ locator, wrap
 
 export const rekeyContent = (blobs: readonly RekeyBlob[]): string => JSON.stringify(blobs.map(inOrder));
 
-/** Bytes that a blob adds to the rumor's JSON, where the list stands as a string inside a string. */
-export const rekeyBlobJsonSize = (blob: RekeyBlob): number =>
+const escapedSize = (blob: RekeyBlob): number =>
   new TextEncoder().encode(JSON.stringify(JSON.stringify(inOrder(blob)))).length - 2;
+
+const FRAME_SIZE = escapedSize({ locator: '', wrapped: '' });
+const NEEDS_NO_ESCAPE = /^[\w+/=]*$/;
+
+/** Bytes that a blob adds to the rumor's JSON, where the list stands as a string inside a string. */
+export function rekeyBlobJsonSize(blob: RekeyBlob): number {
+  const text = blob.locator + blob.wrapped;
+  // Nearly always; a large community has a thousand of them, which the page would notice.
+  return NEEDS_NO_ESCAPE.test(text) ? FRAME_SIZE + text.length : escapedSize(blob);
+}
 
 export function parseRekeyContent(text: string): RekeyBlob[] | undefined {
   const list = parseLenientJson(text);

@@ -43,14 +43,19 @@ export interface RekeyRumorOptions {
   readonly severed?: boolean;
 }
 
-export function buildRekeyRumors(
+export const buildRekeyRumors = (...rotation: Parameters<typeof rekeyRumors>): StreamRumor[] => [
+  ...rekeyRumors(...rotation),
+];
+
+/** One after another: each is long, and has to be hashed. */
+export function* rekeyRumors(
   rotator: Pubkey,
   step: RekeyStep,
   blobs: readonly RekeyBlob[],
   ms: number,
   authority?: EditionAuthority,
   { startAfter = 0, severed = false }: RekeyRumorOptions = {},
-): StreamRumor[] {
+): Generator<StreamRumor, void> {
   const rumorOf = (chunk: readonly RekeyBlob[] | undefined, index: number, count: number) =>
     buildStreamRumor({
       kind: REKEY_KIND,
@@ -72,11 +77,11 @@ export function buildRekeyRumors(
   const empty = new TextEncoder().encode(JSON.stringify(rumorOf(undefined, highest, highest))).length;
   const maxBlobs = step.scopeHex === ROOT_SCOPE_HEX ? ROOT_CHUNK_BLOBS : CHANNEL_CHUNK_BLOBS;
   const chunks = packBlobs(blobs, maxBlobs, REKEY_RUMOR_BUDGET - empty);
-  return chunks.map((chunk, position) => {
+  for (const [position, chunk] of chunks.entries()) {
     const index = startAfter + position + 1;
     // Whoever adds chunks later can't change the count of those before; readers take the largest.
-    return rumorOf(chunk, index, startAfter === 0 ? chunks.length : index);
-  });
+    yield rumorOf(chunk, index, startAfter === 0 ? chunks.length : index);
+  }
 }
 
 /** At least one list, if only an empty one. A blob above the budget gets a list of its own. */

@@ -8,6 +8,10 @@ export const currentControlStreamKey = (community: Community): StreamKey =>
 export const heldControlStreamKeys = (community: Community): StreamKey[] =>
   community.heldRoots.map((root) => controlKeyOf(community, root));
 
+/** Opens what members report to the moderators. Only who holds the control root has it. */
+export const controlKeyForCommunity = (community: Community): Uint8Array | undefined =>
+  community.controlPk && currentControlStreamKey(community).sk;
+
 function controlKeyOf(community: Community, { controlPk, epoch, key }: HeldRoot): StreamKey {
   const { controlRoot, id, rootEpoch } = community;
   const derived = deriveControlStreamKey(key, id, epoch);

@@ -7,7 +7,7 @@ import { admittedRumors, isNewer, targetOf } from './admitted-rumors.ts';
 import { isTimeoutActive } from './fold-timeouts.ts';
 import type { AdmissionContext, MemberNickname, MemberTimeout } from './types.ts';
 
-const MAX_CHARACTERS = 32;
+export const MAX_NICKNAME_LENGTH = 32;
 const CONTROL_CHARACTER = /\p{Cc}/u;
 
 export interface NicknameContext extends AdmissionContext {
@@ -44,13 +44,13 @@ export function foldNicknames(rumors: readonly PlainRumor[], context: NicknameCo
 }
 
 function clampNickname(content: string): string | undefined {
-  return CONTROL_CHARACTER.test(content) ? undefined : Array.from(content).slice(0, MAX_CHARACTERS).join('');
+  return CONTROL_CHARACTER.test(content) ? undefined : Array.from(content).slice(0, MAX_NICKNAME_LENGTH).join('');
 }
 
 /** What someone typed as a nickname; nothing when it can't be one. Empty clears the nickname. */
 export function normalizeNicknameInput(text: string): string | undefined {
   const nick = text.trim();
-  return CONTROL_CHARACTER.test(nick) || Array.from(nick).length > MAX_CHARACTERS ? undefined : nick;
+  return CONTROL_CHARACTER.test(nick) || Array.from(nick).length > MAX_NICKNAME_LENGTH ? undefined : nick;
 }
 
 /** The nickname that the user has to write again into the guestbook of a new root; nothing when it stands there. */

@@ -60,19 +60,23 @@ export function parseSnapTag(
 const snapshots = new BoundedMap<string, readonly Pubkey[]>(256);
 
 /** The members that a part lists; what is no public key is left out. */
-export function parseSnapshotMembers(content: string): readonly Pubkey[] {
-  return snapshots.recall(content, () => {
-    try {
-      const members: unknown = JSON.parse(content);
-      if (!Array.isArray(members)) return [];
-      return members
-        .filter((member) => typeof member === 'string')
-        .map((member) => member.toLowerCase())
-        .filter(isValidXOnlyKey);
-    } catch {
-      return []; // a foreign text that is no JSON lists nobody
-    }
-  });
+export const parseSnapshotMembers = (content: string): readonly Pubkey[] =>
+  snapshots.recall(content, () => listedTexts(content).filter(isValidXOnlyKey));
+
+/** What stands in parts that nobody has parsed yet. Each text is still to be checked, and `isValidXOnlyKey` remembers. */
+export const unparsedSnapshotTexts = (rumors: readonly PlainRumor[]): string[] =>
+  rumors.flatMap(({ content, kind }) =>
+    kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
+  );
+
+function listedTexts(content: string): string[] {
+  try {
+    const members: unknown = JSON.parse(content);
+    if (!Array.isArray(members)) return [];
+    return members.filter((member) => typeof member === 'string').map((member) => member.toLowerCase());
+  } catch {
+    return []; // a foreign text that is no JSON lists nobody
+  }
 }
 
 export function clearGuestbookCaches(): void {

@@ -47,20 +47,34 @@ export async function sealDirectInvite(
   return seal;
 }
 
-/** Signed with a key that nobody has afterwards. */
-export async function wrapDirectInvite(
+export const wrapDirectInvite = (
   seal: NostrEvent,
   recipientPubkey: Pubkey,
   { expiresAtMs }: { readonly expiresAtMs?: number | undefined } = {},
+): Promise<NostrEvent> =>
+  wrapSealFor(seal, recipientPubkey, {
+    kind: DIRECT_INVITE_KIND,
+    tags: expiresAtMs ? [['expiration', String(Math.floor(expiresAtMs / 1000))]] : [],
+  });
+
+export interface SealWrapOptions {
+  /** Of the message inside. */
+  readonly kind: number;
+  readonly tags?: readonly string[][];
+  /** How much proof of work the recipient asks for. */
+  readonly powBits?: number;
+}
+
+/** Signed with a key that nobody has afterwards. */
+export async function wrapSealFor(
+  seal: NostrEvent,
+  recipientPubkey: Pubkey,
+  { kind, powBits, tags = [] }: SealWrapOptions,
 ): Promise<NostrEvent> {
   const secretKey = generateSecretKey();
   const content = encryptForStream(getConversationKey(secretKey, recipientPubkey), JSON.stringify(seal));
-  const tags = [
-    ['p', recipientPubkey],
-    ['k', String(DIRECT_INVITE_KIND)],
-    ...(expiresAtMs ? [['expiration', String(Math.floor(expiresAtMs / 1000))]] : []),
-  ];
-  return finalizeWithPow({ kind: WRAP_KIND, content, tags, created_at: someTimeAgo() }, secretKey);
+  const allTags = [['p', recipientPubkey], ['k', String(kind)], ...tags];
+  return finalizeWithPow({ kind: WRAP_KIND, content, tags: allTags, created_at: someTimeAgo() }, secretKey, powBits);
 }
 
 /** Nothing when the wrap holds no message that its sender has signed. The message can be of any kind. */

@@ -34,6 +34,12 @@ export function groupChannelsByCategory<Channel extends Pick<CommunityChannel, '
   return { uncategorized, categories: [...categories.values()] };
 }
 
+/** As lists show them: those above all categories, then category by category. */
+export function inListOrder(channels: readonly CommunityChannel[]): CommunityChannel[] {
+  const { categories, uncategorized } = groupChannelsByCategory(channels, ({ category }) => category);
+  return [...uncategorized, ...categories.flatMap((group) => group.channels)];
+}
+
 export function distinctCategoryNames<Item>(
   items: readonly Item[],
   nameOf: (item: Item) => string | undefined,

@@ -20,7 +20,11 @@ export const compareChannelsByPosition = (a: PositionedChannel, b: PositionedCha
 const compareUncategorized = (a: ChannelCategory | undefined, b: ChannelCategory | undefined): number =>
   a && b ? compareCategories(a, b) : Number(a !== undefined) - Number(b !== undefined);
 
-export const compareCategories = (a: ChannelCategory, b: ChannelCategory): number =>
+/** From the top down. */
+export const sortedCategories = ({ categories }: Pick<ControlState, 'categories'>): readonly ChannelCategory[] =>
+  [...(categories?.values() ?? [])].filter(({ deleted }) => !deleted).sort(compareCategories);
+
+const compareCategories = (a: ChannelCategory, b: ChannelCategory): number =>
   compareKeys(a.position, b.position) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex);
 
 /** What has no key comes last. */

@@ -17,6 +17,8 @@ export function areDutiesOwed(
     [...channels.values()].some(({ deleted, isPrivate }) => isPrivate && !deleted) ||
     (writers?.size ?? 0) > 0 ||
     me === ownerHex ||
-    (!banned.has(me) && memberHasPermission(roster, me, PERMISSIONS.MANAGE_CHANNELS))
+    // Whoever bans writes a ban again that lost against another one.
+    (!banned.has(me) &&
+      [PERMISSIONS.MANAGE_CHANNELS, PERMISSIONS.BAN].some((bits) => memberHasPermission(roster, me, bits)))
   );
 }

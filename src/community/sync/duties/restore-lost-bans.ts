@@ -1,12 +1,11 @@
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
+import { loadControlEditions } from '../control/load-control-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { runSerialByKey } from '../control/run-serial-by-key.ts';
-import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import type { DutyContext } from './types.ts';
 
 /** Bans of this account that lost against another list of the same version are written once more. */
@@ -17,7 +16,7 @@ export async function restoreLostBans({ access: { pool, user }, now }: DutyConte
   await runSerialByKey(idHex, async () => {
     const state = await foldKnownControl(community);
     if (!state || state.incomplete.size > 0) return;
-    const editions = decodeControlEditions(await loadPlaneRumors(idHex, 'control'));
+    const editions = await loadControlEditions(idHex);
     const lost = lostBans(editions, state, id, user.pubkey);
     if (lost.length === 0) return;
     const fields = nextEditionFields(state, id, user.pubkey, banListEntityId(id));

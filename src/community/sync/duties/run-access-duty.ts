@@ -96,7 +96,7 @@ async function carryOut(
     epoch;
   const rotate = async (removedTargets: readonly Pubkey[]) => {
     const keepRecipients = keepList(control, channelIdHex, access.user.pubkey, candidates, removedTargets);
-    await rekeyChannel?.({ channelIdHex, keepRecipients, removedTargets });
+    await rekeyChannel?.({ channelIdHex, epoch, keepRecipients, removedTargets });
   };
   if (cut.length > 0) {
     if (!rekeyChannel || !isCurrent()) return;

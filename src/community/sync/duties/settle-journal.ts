@@ -47,8 +47,9 @@ export class SettleJournal {
 
   /** True when something was owed meanwhile: there has to be another run. */
   async end(isComplete: boolean): Promise<boolean> {
-    this.#isRunning = false;
     if (isComplete && this.#isStored) await deleteFolded(this.#name);
+    // Not before: a change in that moment would go with what is deleted.
+    this.#isRunning = false;
     const [owed, owesEverything] = [this.#owed, this.#owesEverything];
     this.#owed = undefined;
     this.#owesEverything = false;

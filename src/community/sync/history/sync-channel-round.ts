@@ -1,18 +1,15 @@
 // Channels are brought up to date in rounds. Each relay is read by itself, with a cursor of its own, so that one that is
 // slow, down or incomplete stands in for no other, and is read from where it was left once it answers again.
-import { sha256 } from '@noble/hashes/sha2.js';
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
-import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
+import { channelQueryRelays, channelStreamsSignature, unopenedChannels } from './channel-sources.ts';
 import { RelayWalk } from './relay-walk.ts';
 import { isAhead, joinScopeCursors } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
@@ -35,13 +32,10 @@ export interface ChannelRound {
 }
 
 const INTERRUPTED: ChannelRound = { more: true, progressed: false, failed: false, mostlyUnopened: false };
-const MAX_QUERY_RELAYS = 2;
 const VISIBLE_RING_MS = 1_500;
 const BACKGROUND_RING_MS = 5_000;
 const ALL_CHANNELS_RING_MS = 60_000;
 
-/** Channels whose last round found wraps and could open none. */
-const unopenedChannels = new Set<ChannelId>();
 /** Channels of which this page knows whether the device has something. */
 const checkedChannels = new Set<ChannelId>();
 const changedChannels = new Set<ChannelId>();
@@ -50,16 +44,8 @@ const allChannels = throttled(ALL_CHANNELS_RING_MS, () => {
   changedChannels.clear();
 });
 
-export const channelHasOnlyUnopenedWraps = (channelIdHex: ChannelId): boolean => unopenedChannels.has(channelIdHex);
-
 export function resetChannelRounds(): void {
   for (const memory of [unopenedChannels, checkedChannels, changedChannels]) memory.clear();
-}
-
-/** The relays that are asked for older history: two that can be reached are enough. */
-export function channelQueryRelays({ relays }: Pick<Community, 'relays'>): RelayUrl[] {
-  const reachable = relays.filter((relay) => !isRelayCoolingDown(relay));
-  return (reachable.length > 0 ? reachable : [...relays]).slice(0, MAX_QUERY_RELAYS);
 }
 
 /** Fails when no relay answered. */
@@ -132,12 +118,6 @@ function backgroundThrottle(channelIdHex: ChannelId): Throttle {
     changedChannels.add(channelIdHex);
     allChannels.ring();
   });
-}
-
-/** Names what a history is read from. With a new key, or the end of an old one, it is another history. */
-export function channelStreamsSignature({ streams }: Pick<CommunityChannel, 'streams'>): string {
-  const entries = new Set(streams.map(({ group, retiredAt }) => `${group.pk}@${retiredAt ?? ''}`));
-  return bytesToHex(sha256(utf8ToBytes(`v2|${[...entries].toSorted().join(',')}`)));
 }
 
 /** Gives the channel a cursor for these streams. `reopen` when the device has nothing of the channel, or has lost it. */

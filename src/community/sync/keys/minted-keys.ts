@@ -13,6 +13,8 @@ import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 
 type SecretStore = Pick<KvStore, 'get' | 'set'>;
 
+const ZERO_BYTES = 8;
+
 /** What this page has minted, for tries that follow one whose key could not be stored. */
 const minted = new Map<string, Uint8Array>();
 
@@ -26,7 +28,11 @@ export const mintRekeyKey = (
   scopeHex: Hex64,
   newEpoch: Epoch,
   prevCommit: Hex64,
-): Promise<Uint8Array> => mintOnce(store, mintedKey(communityIdHex, scopeHex, newEpoch, prevCommit));
+  newKey = randomKey32,
+): Promise<Uint8Array> => mintOnce(store, mintedKey(communityIdHex, scopeHex, newEpoch, prevCommit), newKey);
+
+/** Of rival keys members keep the one that sorts first. This is it, and still as good as random. */
+export const firstSortingKey = (): Uint8Array => randomKey32().fill(0, 0, ZERO_BYTES);
 
 /** The control root that comes with a new root. */
 export const mintControlRoot = (
@@ -37,12 +43,12 @@ export const mintControlRoot = (
 ): Promise<Uint8Array> => mintOnce(store, `${mintedKey(communityIdHex, ROOT_SCOPE_HEX, newEpoch, prevCommit)}:control`);
 
 /** Two tabs may be after the same key. */
-const mintOnce = (store: SecretStore, name: string): Promise<Uint8Array> =>
+const mintOnce = (store: SecretStore, name: string, newKey = randomKey32): Promise<Uint8Array> =>
   withTabLock(mintedKeyLock(name), async () => {
     const kept = await readKey(store, name);
     if (kept) return kept;
     registerExitReset('minted keys', () => minted.clear());
-    const key = minted.get(name) ?? randomKey32();
+    const key = minted.get(name) ?? newKey();
     minted.set(name, key);
     await store.set(name, encodeFolded(key));
     const stored = await readKey(store, name);

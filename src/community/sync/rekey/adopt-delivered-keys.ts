@@ -2,9 +2,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '#src/core/base64.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { recipientLocator, unwrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { hasChannelPermission } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -12,8 +16,11 @@ import type { AccessDelivery, ChannelKey, Community, ControlState } from '#src/c
 import { ingestHistoryDeliveries, parseHistoryDelivery } from '../keys/history-delivery.ts';
 import { isSuppressed, suppressRetry } from '../keys/retry-suppression.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
+import { openChannelKey } from './adopt-channel-keys.ts';
 import { type KeyReader, keyReaderOf } from './key-reader.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from './read-access-deliveries.ts';
+import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
 /** The private channels that the member may see but can't open. */
@@ -73,13 +80,60 @@ async function openDeliveredKey(
   try {
     const key = unwrapEpochKey(base64ToBytes(await decrypt(deliverer, wrapped)), id, newEpoch);
     const channel = { id, key, epoch: newEpoch, name: '', priors: [] };
-    const sealed = state.channels.get(channelId)?.sealed;
-    if (sealed?.epoch !== newEpoch || openPrivateChannelSeal(sealed, channel)) return channel;
+    if (fitsSeal(state, channelId, channel)) return channel;
   } catch {
     // Broken, or the signer refused; others may deliver the same key.
   }
   suppressRetry(label, deliverer, wrapped);
   return undefined;
+}
+
+/** Of a key whose epoch the seal doesn't have, nobody can tell. */
+function fitsSeal({ channels }: ControlState, channelId: ChannelId, channel: ChannelKey): boolean {
+  const sealed = channels.get(channelId)?.sealed;
+  return sealed?.epoch !== channel.epoch || openPrivateChannelSeal(sealed, channel) !== undefined;
+}
+
+/**
+ * Whoever makes a channel private announces its first key like all later ones, and nobody delivers it again to those who
+ * have a copy there. Reads the announcements of the key with which the channel is sealed, and of the next.
+ */
+async function readAnnouncements(
+  pool: KeyAccess['pool'],
+  community: Community,
+  { channels }: ControlState,
+  wanted: readonly ChannelId[],
+  signal?: AbortSignal,
+): Promise<RekeyChunk[]> {
+  const rotations = wanted.flatMap((scopeIdHex) => {
+    const sealedEpoch = channels.get(scopeIdHex)?.sealed?.epoch ?? 0n;
+    return [sealedEpoch, sealedEpoch + 1n].map((newEpoch) => ({ scopeIdHex, newEpoch }));
+  });
+  const keys = community.heldRoots.flatMap((root) =>
+    rotations.map(({ newEpoch, scopeIdHex }) => deriveRekeyPseudonymKey(root.key, parseHex32(scopeIdHex), newEpoch)),
+  );
+  const names = rotations.map(({ newEpoch, scopeIdHex }) => `${scopeIdHex}:${newEpoch}`);
+  const signature = `first ${names.join()}@${community.rootEpoch}`;
+  const cursorAt = (relay: string) => channelRekeyScope(community.idHex, signature, relay);
+  const { rows } = await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal);
+  return storedRekeyChunks(community, rotations, rows);
+}
+
+async function findAnnouncedKeys(
+  chunks: readonly RekeyChunk[],
+  community: Community,
+  state: ControlState,
+  reader: KeyReader,
+): Promise<ChannelKey[]> {
+  const keys: ChannelKey[] = [];
+  for (const rotation of trustedChannelRotations(chunks, state, community.id)) {
+    const key = rotation.complete && (await openChannelKey(rotation, reader));
+    if (!key) continue;
+    const channelId = rotation.scopeHex as ChannelId;
+    const channel = { id: parseHex32(channelId), key, epoch: rotation.newEpoch, name: '', priors: [] };
+    if (fitsSeal(state, channelId, channel)) keys.push(channel);
+  }
+  return keys;
 }
 
 /** Puts the keys of these channels that others have handed over on all of the account's devices. Says how many. */
@@ -93,7 +147,13 @@ export async function adoptDeliveredKeys(
   const reader = keyReaderOf(user);
   if (!reader) return 0;
   const deliveries = accessDeliveriesOf(await readChannelAccessDeliveries(pool, community, wanted, signal));
-  const keys = await findDeliveredKeys(deliveries, state, wanted, reader);
+  const announcements = await readAnnouncements(pool, community, state, wanted, signal);
+  const findKeys = async (rights: ControlState) => [
+    ...(await findDeliveredKeys(deliveries, rights, wanted, reader)),
+    ...(await findAnnouncedKeys(announcements, community, rights, reader)),
+  ];
+  if ((await findKeys(state)).length === 0) return 0;
+  const keys = await findKeys(await refreshState(pool, community, state));
   signal?.throwIfAborted();
   if (keys.length === 0) return 0;
   const channels = encodePrivateChannelEntries(keys);

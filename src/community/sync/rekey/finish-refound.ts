@@ -7,11 +7,12 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import { runSerialByKey } from '../control/run-serial-by-key.ts';
 import { clearReadCutPending, getReadCutPending, readCutPendingReady } from '../wire/read-cut-records.ts';
 import { carryGuestbook } from './carry-guestbook.ts';
 import { communityNow } from './community-now.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
-import { adoptOwnKeys } from './rekey-channel.ts';
+import { adoptOwnKeys, channelKeysLock } from './rekey-channel.ts';
 import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
 import type { KeyAccess, RefoundRequest } from './types.ts';
 
@@ -61,7 +62,9 @@ export async function finishRefound(
     if (isWritten) note({ guestbook: true });
   }
 
-  await rotateChannels(access, prior, state, journal, (done, total) => onProgress({ step: 'channels', done, total }));
+  await runSerialByKey(channelKeysLock(prior), () =>
+    rotateChannels(access, prior, state, journal, (done, total) => onProgress({ step: 'channels', done, total })),
+  );
 
   if (!journal.links) {
     if (journal.exclude.length > 0) await tellDeadLinks(access, next);
@@ -99,7 +102,7 @@ async function rotateChannels(
   let done = 0;
   const renewed = await mapAbreast(held, CHANNELS_ABREAST, async (channel) => {
     const channelId = idOf(channel);
-    const readers = recipients.filter((member) => mayView(member, channelId));
+    const readers = recipients.filter((member) => !removed.includes(member) && mayView(member, channelId));
     const rotation = {
       community: prior,
       state,

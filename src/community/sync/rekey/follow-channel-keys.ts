@@ -9,6 +9,7 @@ import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
 import { findChannelKeys } from './adopt-channel-keys.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
 /** A member who was away may have missed some. */
@@ -48,17 +49,23 @@ export async function followChannelKeys(
   const wanted = privateChannels.flatMap((channel) =>
     epochs(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
   );
-  const rotations = trustedChannelRotations(await storedRekeyChunks(community, wanted, rows), state, communityId);
-
-  const renewed: ChannelKey[] = [];
-  const cuts: ChannelCut[] = [];
-  for (const channel of privateChannels) {
-    const finding = await findChannelKeys(rotations, channel, state, reader, entry.added_at);
-    if (finding.kind === 'found') renewed.push(finding.channel);
-    if (finding.kind === 'cut') cuts.push({ id: bytesToHex(channel.id), epoch: Number(finding.epoch) });
-  }
+  const chunks = await storedRekeyChunks(community, wanted, rows);
+  const findChanges = async (rights: ControlState) => {
+    const rotations = trustedChannelRotations(chunks, rights, communityId);
+    const renewed: ChannelKey[] = [];
+    const cuts: ChannelCut[] = [];
+    for (const channel of privateChannels) {
+      const finding = await findChannelKeys(rotations, channel, rights, reader, entry.added_at);
+      if (finding.kind === 'found') renewed.push(finding.channel);
+      if (finding.kind === 'cut') cuts.push({ id: bytesToHex(channel.id), epoch: Number(finding.epoch) });
+    }
+    return renewed.length + cuts.length > 0 ? { renewed, cuts } : undefined;
+  };
+  const isChanged = (await findChanges(state)) !== undefined;
+  const changes = isChanged ? await findChanges(await refreshState(pool, community, state)) : undefined;
   signal?.throwIfAborted();
-  if (renewed.length === 0 && cuts.length === 0) return false;
+  if (!changes) return false;
+  const { cuts, renewed } = changes;
   const channels = encodePrivateChannelEntries(renewed);
   await changeList({
     type: 'refresh-channels',

@@ -12,6 +12,7 @@ import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
 /** For so long after a change of the root a rival of the new one may still turn up. */
@@ -60,13 +61,21 @@ async function look(
   signal?.throwIfAborted();
 
   const chunksOf = (newEpoch: Epoch) => storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
-  const preferred = prior && (await adoptSameEpochRoot(await chunksOf(rootEpoch), community, prior, state, reader));
+  const rivals = prior ? await chunksOf(rootEpoch) : [];
+  const findPreferred = async (rights: ControlState) =>
+    prior && adoptSameEpochRoot(rivals, community, prior, rights, reader);
+  const announced = await chunksOf(rootEpoch + 1n);
+  if (announced.length === 0 && !(await findPreferred(state))) return 'current';
+
+  const newest = await refreshState(pool, community, state);
+  signal?.throwIfAborted();
+  const preferred = await findPreferred(newest);
   if (preferred) {
     await replaceLostRoot(access, community, preferred, entry);
     return 'moved';
   }
 
-  const next = await findNextRoot(await chunksOf(rootEpoch + 1n), community, state, reader, entry.added_at);
+  const next = await findNextRoot(announced, community, newest, reader, entry.added_at);
   signal?.throwIfAborted();
   if (next.kind === 'found') {
     await saveNewRoot(access, next.community);

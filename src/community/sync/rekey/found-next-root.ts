@@ -2,12 +2,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { type BaseKey, ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
-import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { rekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
@@ -16,9 +17,9 @@ import { deriveBaseRekeyPseudonymKey, deriveControlSignerKey } from '#src/commun
 import { hasCommunityPermission, isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { Community, ControlState, Epoch, Hex64 } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, Epoch, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
-import { mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
+import { firstSortingKey, mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
 import { isServed, openRootKey } from './adopt-root.ts';
 import { carryEditions, editionsToCarry } from './carry-editions.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
@@ -45,13 +46,16 @@ const TEXTS = messageDescriptorMap({
 });
 const SENT_ABREAST = 8;
 
-/** `earlier` is what this device has announced before, from the same root: its keys may be with members already. */
+/**
+ * `earlier` is what this device has announced before, from the same root: its keys may be with members already. False when
+ * another device of the account has handed the root to somebody who has to go. It is in force then, and has to be replaced.
+ */
 export async function foundNextRoot(
   access: RefoundAccess,
   community: Community,
   { exclude, keep, onProgress = () => {} }: RefoundRequest,
   earlier?: RefoundJournal,
-): Promise<void> {
+): Promise<boolean> {
   const { pool, user } = access;
   onProgress({ step: 'reading' });
   const { editions, state } = await readWholeState(pool, community);
@@ -63,8 +67,11 @@ export async function foundNextRoot(
   // Somebody else may have banned a member in the same moment, with a list that lost.
   const removed = new Set([...exclude, ...state.banned, ...lostBans(editions, state, community.id)]);
   const invited = [...keep, ...members].filter((member) => !removed.has(member));
-  const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited])];
-  const keys = await newRootKeys(access, community, state, [...removed], earlier !== undefined);
+  const { begun, keys } = await newRootKeys(access, community, state, earlier !== undefined);
+  const holds = (member: Pubkey) => begun !== undefined && isServed(begun, member);
+  const leaked = earlier ? [] : [...removed].filter(holds);
+  const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited, ...leaked])];
+  const waiting = recipients.filter((member) => !holds(member));
 
   const epoch = community.rootEpoch + 1n;
   const plain = wrapBaseKey(epoch, keys.newRoot, keys.controlPk);
@@ -73,11 +80,11 @@ export async function foundNextRoot(
     member === user.pubkey || isCommunityManager(state.roster, member, state.ownerHex);
   const blobs = await encryptForMembers(
     user,
-    recipients,
+    waiting,
     ROOT_SCOPE_HEX,
     epoch,
     (member) => (isStaff(member) ? plainForStaff : plain),
-    (done) => onProgress({ step: 'encrypting', done, total: recipients.length }),
+    (done) => onProgress({ step: 'encrypting', done, total: waiting.length }),
   );
 
   const root = { epoch, key: keys.newRoot, controlPk: keys.controlPk, controlRoot: keys.controlRoot };
@@ -113,20 +120,33 @@ export async function foundNextRoot(
   };
   const authority = authorityCitationFor(community, state, user.pubkey);
   const severed = journal.exclude.length > 0;
-  const rumors = buildRekeyRumors(user.pubkey, step, blobs, rotatedAtMs, authority, { severed });
+  const rumorsAfter = (startAfter: number, copies: readonly RekeyBlob[]) =>
+    rekeyRumors(user.pubkey, step, copies, rotatedAtMs, authority, { severed, startAfter });
+  // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
+  const gaps = begun ? missingParts(begun).flatMap((part) => [...rumorsAfter(part - 1, [])]) : [];
+  const rumors = [...(await collectInSlices(rumorsAfter(begun?.chunkCount ?? 0, blobs))), ...gaps];
   const streamKey = deriveBaseRekeyPseudonymKey(community.root, community.id, epoch);
   let done = 0;
-  await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
+  const send = async (rumor: StreamRumor) => {
     if (!(await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey))) {
       throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
     }
     onProgress({ step: 'rolling', done: ++done, total: rumors.length });
-  });
+  };
+  // The first part has the account's own copy. With it any of its devices can finish what this one has begun.
+  const [first, ...others] = rumors;
+  if (first) await send(first);
+  await mapAbreast(others.slice(0, others.length - gaps.length), SENT_ABREAST, send);
+  await mapAbreast(gaps, SENT_ABREAST, send);
 
   const next = withNewRoot(community, { ...root, refounder }, Math.floor(rotatedAtMs / 1000));
   await saveNewRoot(access, next);
   await finishRefound(access, { prior: community, next, state, journal }, onProgress);
+  return leaked.length === 0;
 }
+
+const missingParts = ({ chunkCount, chunks }: RekeyRotation): number[] =>
+  Array.from({ length: chunkCount }, (_, index) => index + 1).filter((part) => !chunks.has(part));
 
 /** Who was banned under the present root still has it, and may have invite links to it. */
 function holdersAmong(
@@ -150,44 +170,53 @@ function requireRight({ ownerHex, roster }: ControlState, self: Pubkey, exclude:
 }
 
 /**
- * The same keys for every try. Where the account has begun on another device, they are those; where somebody has founded
- * the epoch already, this device has to follow first.
+ * The same keys for every try, with what is out of them. Where the account has begun on another device, they are those; where
+ * somebody has founded the epoch already, this device has to follow first.
  */
 async function newRootKeys(
   { pool, secrets, user }: RefoundAccess,
   community: Community,
   state: ControlState,
-  removed: readonly Pubkey[],
   isOwnRetry: boolean,
-): Promise<Required<BaseKey>> {
+): Promise<{ readonly keys: Required<BaseKey>; readonly begun: RekeyRotation | undefined }> {
   const { id, idHex, root, rootEpoch } = community;
   const epoch = rootEpoch + 1n;
-  const begun = isOwnRetry ? [] : await readNextRotations(pool, community, state);
-  const own = begun.find(({ rotator }) => rotator === user.pubkey);
+  const { isContested, rotations } = await readNextRotations(pool, community, state);
+  const begun = rotations.find(({ rotator }) => rotator === user.pubkey);
   const reader = keyReaderOf(user);
-  const known = own && reader && (await openRootKey(own, id, reader));
-  const isTaken =
-    begun.some(({ complete }) => complete) || (own && (!known || removed.some((member) => isServed(own, member))));
+  const known = begun && reader && (await openRootKey(begun, id, reader));
+  const isUnknown = begun !== undefined && !known?.controlRoot;
+  const isTaken = isOwnRetry
+    ? isUnknown && isServed(begun, user.pubkey)
+    : isUnknown || rotations.some(({ complete }) => complete);
   if (isTaken) throw new Error(translate(TEXTS.rotatedMeanwhile));
   if (known?.controlPk && known.controlRoot) {
-    return { newRoot: known.newRoot, controlPk: known.controlPk, controlRoot: known.controlRoot };
+    const { controlPk, controlRoot, newRoot } = known;
+    return { keys: { newRoot, controlPk, controlRoot }, begun };
   }
   const prevCommit = commitmentOf(rootEpoch, root);
-  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit);
+  // Some may have followed a moderator who was banned only afterwards. They come back to the key that sorts first.
+  const newKey = isContested ? firstSortingKey : undefined;
+  const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit, newKey);
   const controlRoot = await mintControlRoot(secrets, idHex, epoch, prevCommit);
-  return { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk };
+  return { keys: { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk }, begun };
 }
 
+/** `isContested`: somebody has announced a root who may not, or may no more. */
 async function readNextRotations(
   pool: RefoundAccess['pool'],
   community: Community,
   state: ControlState,
-): Promise<RekeyRotation[]> {
+): Promise<{ readonly rotations: readonly RekeyRotation[]; readonly isContested: boolean }> {
   const { id, root, rootEpoch } = community;
   const newEpoch = rootEpoch + 1n;
   const { rows } = await readRekeyScopes(pool, community, [
     { keys: [deriveBaseRekeyPseudonymKey(root, id, newEpoch)] },
   ]);
   const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
-  return trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
+  const rotations = trustedRootRotations(chunks, state, id, { epoch: rootEpoch, key: root });
+  return {
+    rotations,
+    isContested: chunks.some(({ rotator }) => !rotations.some((trusted) => trusted.rotator === rotator)),
+  };
 }

@@ -6,9 +6,10 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { clearFoldCache } from '#src/core/store/fold-cache.ts';
+import { clearFoldCache, writeFolded } from '#src/core/store/fold-cache.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -125,14 +126,19 @@ export class KeyDevice {
     return foldControlFromStore(this.community);
   }
 
-  /** Takes up whatever keys there are for this member. */
-  async follow(): Promise<RootStanding> {
+  /** Takes up whatever keys there are for this member. `known`: the community as the device has last seen it. */
+  async follow(known?: ControlState): Promise<RootStanding> {
     const look = async () =>
-      followRoot(this.access, this.community, await this.state(), this.access.entryNow(this.#idHex)!);
+      followRoot(this.access, this.community, known ?? (await this.state()), this.access.entryNow(this.#idHex)!);
     let standing = await look();
     while (standing === 'moved') standing = await look();
     while (
-      await followChannelKeys(this.access, this.community, await this.state(), this.access.entryNow(this.#idHex)!)
+      await followChannelKeys(
+        this.access,
+        this.community,
+        known ?? (await this.state()),
+        this.access.entryNow(this.#idHex)!,
+      )
     );
     return standing;
   }
@@ -196,6 +202,8 @@ export class KeyDevice {
   async ban(...targets: readonly Pubkey[]): Promise<void> {
     const state = await this.state();
     const { id } = this.community;
+    // As the screen has it on which somebody is banned.
+    await writeFolded(foldStateKey(this.#idHex), state);
     const fields = nextEditionFields(state, id, this.member.pubkey, banListEntityId(id));
     await this.#publish(buildBanListEdition(id, [...state.banned, ...targets], fields));
   }

@@ -3,12 +3,11 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
+import { loadControlEditions } from '../control/load-control-editions.ts';
 import { guestbookPlaneStatus, quorumOf } from '../control/planes/plane-status.ts';
 import { readGuestbookPlane, readWholeControlPlane } from '../control/planes/read-planes.ts';
-import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
 import type { RefoundAccess } from './types.ts';
 
@@ -55,7 +54,7 @@ export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: 
 export async function foldStoredState(community: Community): Promise<WholeState> {
   const state = await foldKnownControl(community);
   if (!state || state.incomplete.size > 0) throw new Error(translate(REKEY_TEXTS.stateUnreachable));
-  return { state, editions: decodeControlEditions(await loadPlaneRumors(community.idHex, 'control')) };
+  return { state, editions: await loadControlEditions(community.idHex) };
 }
 
 /** Who belongs to the community, after asking its relays until none has more to say. */

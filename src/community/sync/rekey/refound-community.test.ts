@@ -1,7 +1,10 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
+import { newMember } from '../channel.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 import type { RefoundProgress } from './types.ts';
 
@@ -140,6 +143,36 @@ test('who got the root of an unfinished founding does not keep it when it is the
   expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], []]);
 });
 
+test.each([
+  ['also when somebody who got that root has to go by now', ['eve'], 2n, []],
+  ['with fewer members than there were', [], 1n, ['after']],
+] as const)('another device finishes what the first never will, %s', async (_, gone, epoch, eveReads) => {
+  const { deviceOf, general, members } = harbour;
+  const [phone, laptop, alice, eve] = [
+    await deviceOf('mod'),
+    await deviceOf('mod'),
+    await deviceOf('alice'),
+    await deviceOf('eve'),
+  ];
+  for (const device of [phone, alice, eve]) await device.join();
+  const crowd = Array.from({ length: 130 }, () => newMember().pubkey);
+  const stopped = phone.refound({
+    keep: [members.eve.pubkey, ...crowd],
+    onProgress: (progress) => {
+      if (progress.step === 'rolling') phone.actLimit = phone.actCount;
+    },
+  });
+  await expect(stopped).rejects.toThrow('No relay accepted');
+
+  const exclude = gone.map((name) => members[name].pubkey);
+  if (exclude.length > 0) await laptop.ban(...exclude);
+  await laptop.refound({ exclude });
+  await laptop.say(general, 'after');
+  for (const device of [alice, eve]) await device.follow();
+  expect(laptop.community.rootEpoch).toBe(epoch);
+  expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], eveReads]);
+});
+
 test('neither a relay that is gone nor a signer that refuses once stops it', async () => {
   const { deviceOf, general, members, relays } = harbour;
   const [mod, alice] = [await deviceOf('mod'), await deviceOf('alice')];
@@ -171,4 +204,59 @@ test('what somebody changes who has not heard of the new root yet counts there a
   for (const device of [mod, alice]) {
     expect((await device.state()).channels.get(general)?.metadata.name).toBe('quay');
   }
+});
+
+test('nobody takes keys from a moderator who was banned, also who was away since before the ban', async () => {
+  const { backRoom, deviceOf, general, members } = harbour;
+  const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
+  for (const device of [owner, mod, alice]) await device.join();
+  const known = await alice.state();
+  // The dates of both are the moderator's own word, so they say nothing about what came first.
+  await mod.rekeyChannel({ channelIdHex: backRoom, keepRecipients: [members.alice.pubkey], removedTargets: [] });
+  await mod.refound({});
+  await owner.ban(members.mod.pubkey);
+
+  expect(await alice.follow(known)).toBe('current');
+  await alice.say(general, 'among us');
+  await alice.say(backRoom, 'among few');
+  expect([await owner.read(general), await owner.read(backRoom)]).toEqual([['among us'], ['among few']]);
+});
+
+test('who has followed a moderator to a new root comes back when the owner bans that moderator', async () => {
+  const { deviceOf, general, members } = harbour;
+  const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
+  for (const device of [owner, mod, alice]) await device.join();
+  await mod.refound({});
+  await alice.follow();
+  // The owner has not heard of that root yet.
+  await owner.ban(members.mod.pubkey);
+  await owner.refound({ exclude: [members.mod.pubkey] });
+  await alice.follow();
+  await alice.say(general, 'among us');
+  expect([await owner.read(general), await mod.read(general)]).toEqual([['among us'], []]);
+});
+
+test('a private channel gets one new key by a ban, although two parts of the device look after it', async () => {
+  const { backRoom, community, deviceOf, members, relays } = harbour;
+  const [owner, eve] = [await deviceOf('owner'), await deviceOf('eve')];
+  for (const device of [owner, eve]) await device.join();
+  await owner.ban(members.eve.pubkey);
+  const { changeList } = owner.access;
+  let duties: Promise<void> | undefined;
+  const changeSlowly: typeof changeList = async (action) => {
+    if (action.type === 'refresh-channels' && !duties) {
+      duties = owner.runDuties();
+      await Promise.race([duties, sleep(3_000)]);
+    }
+    return changeList(action);
+  };
+  Object.assign(owner.access, { changeList: changeSlowly });
+  await owner.refound({ exclude: [members.eve.pubkey] });
+  await duties;
+
+  const authors = [community.root, owner.community.root].flatMap((root) =>
+    [1, 2].map((epoch) => deriveRekeyPseudonymKey(root, parseHex32(backRoom), epoch).pk),
+  );
+  const signal = AbortSignal.timeout(5_000);
+  expect(await owner.access.pool.relay(relays[1]!.url).query([{ authors }], { signal })).toHaveLength(1);
 });

@@ -81,7 +81,7 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
       if (isCovered) return true;
       const moved = communityNow(access, idHex);
       if (!moved || moved.rootEpoch <= community.rootEpoch) throw new Error(translate(TEXTS.finishedEarlier));
-      await foundNextRoot(access, moved, request);
+      await foundWithout(access, moved, request);
       return true;
     }
 
@@ -95,17 +95,25 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
       if (!isHeld && resumeOnly) return false;
       const keep = isHeld ? [...new Set([...recipients.filter(holdsRoot), ...request.keep])] : request.keep;
       const all = isHeld ? [...new Set([...excluded, ...exclude])] : exclude;
-      await foundNextRoot(access, community, { keep, exclude: all, onProgress });
+      await foundWithout(access, community, { keep, exclude: all, onProgress });
       return true;
     }
 
     case 'finished':
     case undefined: {
       if (resumeOnly) return false;
-      await foundNextRoot(access, community, request);
+      await foundWithout(access, community, request);
       return true;
     }
   }
+}
+
+/** Whoever has to go may have got the next root from another device of the account. Then it takes two. */
+async function foundWithout(access: RefoundAccess, community: Community, request: RefoundRequest): Promise<void> {
+  if (await foundNextRoot(access, community, request)) return;
+  const moved = communityNow(access, community.idHex);
+  if (!moved || moved.rootEpoch <= community.rootEpoch) throw new Error(translate(TEXTS.finishedEarlier));
+  await foundNextRoot(access, moved, request);
 }
 
 /** Whether this account has begun something here that it should finish by itself. */

@@ -35,10 +35,13 @@ export const rekeyChannel = (
   state: ControlState | undefined,
   request: ChannelRekeyRequest,
 ): Promise<void> =>
-  runSerialByKey(`channel keys of ${community.idHex}`, () =>
+  runSerialByKey(channelKeysLock(community), () =>
     // The one before may have brought other keys.
     replaceKey(access, communityNow(access, community.idHex) ?? community, state, request),
   );
+
+/** One change at a time: of two announcements of one key, each member would find a copy in only one or the other part. */
+export const channelKeysLock = ({ idHex }: Pick<Community, 'idHex'>): string => `channel keys of ${idHex}`;
 
 async function replaceKey(
   access: KeyAccess,
@@ -46,13 +49,14 @@ async function replaceKey(
   state: ControlState | undefined,
   request: ChannelRekeyRequest,
 ): Promise<void> {
-  const { channelIdHex, keepRecipients, removedTargets } = request;
+  const { channelIdHex, epoch, keepRecipients, removedTargets } = request;
   const { changeList, pool, user } = access;
   if ((await readDissolvedAt(community.idHex)) !== undefined) throw new Error(translate(REKEY_TEXTS.dissolved));
   requireCipher(user);
   const channel = community.privateChannels.find(({ id }) => bytesToHex(id) === channelIdHex);
   if (!channel) throw new Error(translate(TEXTS.noChannelKey));
   requireRight(community, state, user.pubkey, request);
+  if (epoch !== undefined && channel.epoch !== epoch) return;
 
   const recipients = [...new Set([user.pubkey, ...keepRecipients])];
   const earlier = (await findOwnChannelRotations(pool, community, [channel], user.pubkey)).get(channelIdHex);

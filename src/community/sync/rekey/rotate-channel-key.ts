@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { mintedKeyReadersName } from '#src/core/names/kv-prefixes.ts';
-import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -12,7 +12,7 @@ import {
   type RekeyRotation,
   rotationPublishedMs,
 } from '#src/community/protocol/blobs/rekey-rotation.ts';
-import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { rekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
@@ -99,7 +99,8 @@ async function announceKey(
   await writeFolded(readersNameOf(rotation), [...recipients]);
 
   const ms = nowMs();
-  const rumors = buildRekeyRumors(user.pubkey, step, blobs, ms, authorityCitationFor(community, state, user.pubkey));
+  const authority = authorityCitationFor(community, state, user.pubkey);
+  const rumors = await collectInSlices(rekeyRumors(user.pubkey, step, blobs, ms, authority));
   const streamKey = deriveRekeyPseudonymKey(community.root, channel.id, epoch);
   await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
     if (await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey)) return;

@@ -28,6 +28,8 @@ export interface KeyAccess {
 /** A new key for one private channel. */
 export interface ChannelRekeyRequest {
   readonly channelIdHex: ChannelId;
+  /** The key that is to be replaced. When the channel has another one by then, nothing is done. */
+  readonly epoch?: Epoch;
   /** Who gets the new key, beside the one who makes it. */
   readonly keepRecipients: readonly Pubkey[];
   /** Who is cut off by it. */

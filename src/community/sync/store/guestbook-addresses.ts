@@ -2,8 +2,12 @@
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookMarksPrefix } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { isValidXOnlyKey } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { unparsedSnapshotTexts } from '#src/community/protocol/guestbook/guestbook-entries.ts';
 import {
   currentGuestbookStreamKey,
+  guestbookAuthorities,
   heldGuestbookStreamKeys,
 } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
@@ -34,6 +38,10 @@ export async function fillGuestbookAddresses<Row extends PlainRumor>(
   rows: readonly Row[],
 ): Promise<Row[]> {
   const addresses = await loadAddresses(community.idHex);
+  const authorities = guestbookAuthorities(community);
+  // Long lists of members would hold up the page where they are folded, which asks for all keys at once.
+  const listed = unparsedSnapshotTexts(rows.filter(({ author }) => authorities.has(author)));
+  await mapInSlices(listed, isValidXOnlyKey);
   const preferred = [currentGuestbookStreamKey(community), ...heldGuestbookStreamKeys(community)].map(({ pk }) => pk);
   return rows.map((row) => {
     const recorded = row.streamPk ? undefined : addresses.get(row.rumorId);

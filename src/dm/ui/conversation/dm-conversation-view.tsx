@@ -5,15 +5,19 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
+import { useBotFlags } from '#src/chat/composer/bots/use-bot-flags.ts';
 import type { ConversationWriting, MessageLook } from '#src/chat/conversation/types.ts';
 import { dmTimerNoticeText } from '#src/chat/timeline/fold/disappearing/timer-notices.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { PUBLIC_REPORT } from '#src/chat/timeline/panels/report/report.ts';
 import { DisappearingTimerNotice } from '#src/community/page/channel/timer-notice.tsx';
 import { useWhenSeen } from '#src/community/page/state/use-when-seen.ts';
 import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
@@ -61,6 +65,8 @@ export interface DmConversationViewProps {
   readonly focusMessageId: string | undefined;
   /** From a stranger, whom the account has not answered. */
   readonly isRequest: boolean;
+  /** Nothing of it loads by itself, and nobody in it hears that the account is here. */
+  readonly isStranger: boolean;
   /** The first answer accepts a request. */
   readonly onAccept: () => void;
   readonly onBack: () => void;
@@ -70,22 +76,25 @@ export interface DmConversationViewProps {
 
 /** An open private conversation. Each has an instance of its own. */
 export function DmConversationView(props: DmConversationViewProps) {
-  const { conversation, focusMessageId, isRequest, onAccept, onBack } = props;
+  const { conversation, focusMessageId, isRequest, isStranger, onAccept, onBack } = props;
   const { formatMessage } = useAppIntl();
   const self = useCurrentUser().user?.pubkey;
   const peers = splitPeerKey(conversation);
   const isNotes = isNoteToSelf(conversation, self);
   const peer = peers.length === 1 && !isNotes ? peers[0] : undefined;
-  const { name } = useDmConversationName(peers);
+  const { metadata, name } = useDmConversationName(peers);
+  const { entries: commands } = useBotFlags(metadata?.bot ? peers : undefined);
+  const knownCommands = new Set(commands.map(({ command }) => command.name));
   const controls = useDmTransport(conversation, focusMessageId);
   const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
   const { messages } = transport;
-  const { typers, publishTyping } = useDmTyping(conversation, canDm17 && !isRequest, messages);
+  const { typers, publishTyping } = useDmTyping(conversation, canDm17 && !isStranger, messages);
   const parents = useDm17ReplyParents(conversation, messages, replyParentIdOf);
   const { pref } = useDmProtocolPref(peer);
   const [allowsLegacy, setAllowsLegacy] = useState(false);
   const [query, setQuery] = useState<string>();
   const [isBlocking, setBlocking] = useState(false);
+  const [isReporting, setReporting] = useState(false);
   const isSearching = query !== undefined && query.trim() !== '';
   const watchSight = useInSight(controls.decryptVisible);
   useReadMark(conversation, latestAt);
@@ -103,7 +112,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   // Whoever wants nothing but private messages is not asked for others.
   const asksForLegacy = peer && pref === 'auto' && !canDm17 && !transport.isLoading && !allowsLegacy;
   const title = <ConversationTitle peers={peers} name={name} />;
-  const lookOf = ({ id }: TimelineMessage) => (dm17Ids.has(id) ? LOOK : OLD_LOOK);
+  const lookOf = ({ id }: TimelineMessage) => ({ ...(dm17Ids.has(id) ? LOOK : OLD_LOOK), knownCommands });
   const drawEncrypted = ({ created_at: createdAt, id, pubkey }: TimelineMessage, continuation: boolean) =>
     encryptedIds.has(id) && (
       <EncryptedMessagePlaceholder
@@ -113,7 +122,7 @@ export function DmConversationView(props: DmConversationViewProps) {
       />
     );
   return (
-    <StrangersMedia isStranger={isRequest}>
+    <StrangersMedia isStranger={isStranger}>
       <ProfileCardProvider>
         <ConversationColumn
           id={conversation}
@@ -145,6 +154,7 @@ export function DmConversationView(props: DmConversationViewProps) {
                 onSearch={setQuery}
                 onBack={onBack}
                 onBlock={() => setBlocking(true)}
+                onReport={() => setReporting(true)}
               />
               {controls.decryptDeclined && controls.hasEncrypted && <LockedBanner onDecrypt={controls.decryptAll} />}
             </>
@@ -168,13 +178,20 @@ export function DmConversationView(props: DmConversationViewProps) {
             groupId: conversation,
             placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),
             mentionPubkeys: peers,
+            bots: peer ? { pubkeys: peers, isDirect: true } : undefined,
             attachments: { isEncrypted: canDm17, lifetimeSecs: controls.disappearingTimer },
             onTyping: publishTyping,
+            canAnswer: canDm17,
             send,
           }}
         />
         {isBlocking && peer && (
           <BlockDialog pubkey={peer} name={name} onClose={() => setBlocking(false)} onBlocked={props.onBlocked} />
+        )}
+        {isReporting && peer && (
+          <AskedPart onFailure={() => setReporting(false)}>
+            <ReportDialog target={{ pubkey: peer }} destination={PUBLIC_REPORT} onClose={() => setReporting(false)} />
+          </AskedPart>
         )}
       </ProfileCardProvider>
     </StrangersMedia>

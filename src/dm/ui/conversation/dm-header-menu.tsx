@@ -1,8 +1,9 @@
-import { Ban, LockKeyhole, Search, Timer } from 'lucide-react';
+import { Ban, Flag, LockKeyhole, Search, Timer, UserRound } from 'lucide-react';
 import { useRef } from 'react';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -36,6 +37,8 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'New messages in this chat disappear for everyone in it after the time you pick. Anyone here can change it.',
   },
+  viewProfile: { id: 'dmsPage.viewProfile', defaultMessage: 'View profile' },
+  report: { id: 'dmsPage.reportPerson', defaultMessage: 'Report person' },
   block: { id: 'dmsPage.blockPerson', defaultMessage: 'Block person' },
   unblock: { id: 'dmsPage.unblockPerson', defaultMessage: 'Unblock person' },
 });
@@ -65,14 +68,16 @@ export interface DmHeaderMenuProps {
   readonly controls: DmTransportControls;
   readonly onSearch: () => void;
   readonly onBlock: () => void;
+  readonly onReport: () => void;
 }
 
-export function DmHeaderMenu({ controls, conversation, onBlock, onSearch }: DmHeaderMenuProps) {
+export function DmHeaderMenu({ controls, conversation, onBlock, onReport, onSearch }: DmHeaderMenuProps) {
   const { formatMessage } = useAppIntl();
   const { dmLevel, setLevel } = useNotificationLevels();
   const self = useCurrentUser().user?.pubkey;
   const peers = splitPeerKey(conversation);
   const peer = peers.length === 1 ? peers[0] : undefined;
+  const openProfile = useOpenProfile();
   const wantsSearch = useRef(false);
   const onCloseAutoFocus = (event: Event) => {
     keepFocusOnMenuClose(event);
@@ -97,11 +102,21 @@ export function DmHeaderMenu({ controls, conversation, onBlock, onSearch }: DmHe
         <NotifLevelMenu level={dmLevel(conversation)} onChange={(level) => setLevel(dmReadKey(conversation), level)} />
         {peer && <EncryptionMenu peer={peer} />}
         {controls.canDm17 && <DisappearingMenu controls={controls} />}
+        {peer && (
+          <DropdownMenuItem onSelect={() => openProfile(peer)}>
+            <UserRound aria-hidden />
+            {formatMessage(MESSAGES.viewProfile)}
+          </DropdownMenuItem>
+        )}
         {peer && peer !== self && (
           <>
             <DropdownMenuSeparator />
             <ModerationMenuSection parts={DROPDOWN_PARTS}>
               <BlockItem pubkey={peer} onBlock={onBlock} />
+              <DropdownMenuItem destructive onSelect={onReport}>
+                <Flag aria-hidden />
+                {formatMessage(MESSAGES.report)}
+              </DropdownMenuItem>
             </ModerationMenuSection>
           </>
         )}

@@ -32,10 +32,11 @@ export interface DmHeaderProps {
   readonly onSearch: (query: string | undefined) => void;
   readonly onBack: () => void;
   readonly onBlock: () => void;
+  readonly onReport: () => void;
 }
 
 /** Who the conversation is with, and what can be done with it. */
-export function DmHeader({ conversation, controls, onBack, onBlock, onSearch, query }: DmHeaderProps) {
+export function DmHeader({ conversation, controls, onBack, onBlock, onReport, onSearch, query }: DmHeaderProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
   const peers = splitPeerKey(conversation);
@@ -50,7 +51,7 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onSearch, qu
       <BotPill metadata={metadata} />
       <ChatHeaderActions>
         <SyncStatusIndicator activities={useSyncActivities()} className="touch:size-11" />
-        <DmHeaderMenu conversation={conversation} controls={controls} onSearch={() => onSearch('')} onBlock={onBlock} />
+        <DmHeaderMenu {...{ conversation, controls, onBlock, onReport }} onSearch={() => onSearch('')} />
       </ChatHeaderActions>
       {query !== undefined && (
         <SearchBar

@@ -18,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
 export interface FoundMessagesProps {
   readonly transport: TimelineTransport;
   readonly encryptedIds: ReadonlySet<string>;
-  readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'mentionHighlight' | 'nameBadge'>;
+  readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'knownCommands' | 'mentionHighlight' | 'nameBadge'>;
   /** As it was typed. */
   readonly query: string;
 }

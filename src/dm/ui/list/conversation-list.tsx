@@ -6,10 +6,12 @@ import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
+import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { useDmAccount, useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
 import { useHasUnreadDms } from '../../side/use-has-unread-dms.ts';
 import type { DmConversationKey } from '../../types.ts';
+import { LockedBanner } from '../conversation/old-messages.tsx';
 import { SearchBar } from '../search-bar.tsx';
 import { DmInboxNotice } from '../starting/dm-inbox-notice.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
@@ -58,9 +60,11 @@ export function ConversationList(props: ConversationListProps) {
   const menu = useContextMenuState();
   const scroller = useRef<HTMLDivElement>(null);
   const hasNip04 = useNip04Supported();
+  const decrypting = useDeclinedDecrypting();
   const isAble = useHasNip44Signer() || hasNip04;
   const rowProps = {
     active,
+    isStranger: lists.isStranger,
     scroller,
     onSelect,
     onContextMenu: (event: Parameters<typeof menu.onContextMenu>[0], key: DmConversationKey) => {
@@ -129,6 +133,7 @@ export function ConversationList(props: ConversationListProps) {
         ) : (
           <>
             <DmInboxNotice isDismissible className="mb-2 flex-none" />
+            {decrypting.isDeclined && <LockedBanner onDecrypt={decrypting.allow} />}
             <InboxRows
               lists={lists}
               query={query}
@@ -150,6 +155,13 @@ export function ConversationList(props: ConversationListProps) {
       </PointMenu>
     </aside>
   );
+}
+
+/** Whoever did not want their signer asked sees no new messages at all, and may think again. */
+function useDeclinedDecrypting() {
+  const account = useDmAccount();
+  const { allow, declined } = useDecryptConsent();
+  return { isDeclined: declined && account !== undefined && needsDecryptConsent(account.method), allow };
 }
 
 function MarkAllRead({ onClick }: { readonly onClick: () => void }): ReactNode {

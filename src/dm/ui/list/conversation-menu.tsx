@@ -1,8 +1,9 @@
-import { Ban, Copy, Pin, PinOff, X } from 'lucide-react';
+import { Ban, Copy, Pin, PinOff, UserRound, X } from 'lucide-react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
@@ -18,6 +19,7 @@ const MESSAGES = messageDescriptorMap({
   tryAgain: { id: 'dmsPage.blockFailedRetry', defaultMessage: 'Please try again.' },
   pin: { id: 'dmsPage.row.pin', defaultMessage: 'Pin' },
   unpin: { id: 'dmsPage.row.unpin', defaultMessage: 'Unpin' },
+  viewProfile: { id: 'dmsPage.viewProfile', defaultMessage: 'View profile' },
   copyNpub: { id: 'dmsPage.row.copyNpub', defaultMessage: 'Copy npub' },
   copied: { id: 'dmsPage.row.copiedNpub', defaultMessage: 'Copied npub' },
   copyFailed: { id: 'dmsPage.row.copyFailed', defaultMessage: 'Copy failed' },
@@ -35,6 +37,7 @@ export function ConversationMenu({ isRequest, onClose, row }: ConversationMenuPr
   const { formatMessage } = useAppIntl();
   const self = useCurrentUser().user?.pubkey;
   const { isPinned, togglePin } = usePinnedDms();
+  const openProfile = useOpenProfile();
   const { key, peers } = row;
   const peer = peers.length === 1 ? peers[0] : undefined;
   if (isRequest) {
@@ -54,6 +57,12 @@ export function ConversationMenu({ isRequest, onClose, row }: ConversationMenuPr
         {isPinned(key) ? <PinOff /> : <Pin />}
         {formatMessage(isPinned(key) ? MESSAGES.unpin : MESSAGES.pin)}
       </DropdownMenuItem>
+      {peer && (
+        <DropdownMenuItem onSelect={() => openProfile(peer)}>
+          <UserRound />
+          {formatMessage(MESSAGES.viewProfile)}
+        </DropdownMenuItem>
+      )}
       {peer && <CopyNpubItem pubkey={peer} />}
       {!isNoteToSelf(key, self) && (
         <DropdownMenuItem onSelect={() => onClose(row)}>

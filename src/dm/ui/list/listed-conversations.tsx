@@ -5,6 +5,7 @@ import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import type { DmConversationKey } from '../../types.ts';
+import { StrangersMedia } from '../people/strangers-media.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ConversationRow, ROW_PX } from './conversation-row.tsx';
 
@@ -15,6 +16,8 @@ const NOTHING: ReadonlyMap<string, string> = new Map();
 /** What all rows of the list have in common. */
 export interface SharedRowProps {
   readonly active: DmConversationKey | undefined;
+  /** Nothing of theirs loads by itself. */
+  readonly isStranger: (key: DmConversationKey) => boolean;
   readonly scroller: RefObject<HTMLDivElement | null>;
   readonly onSelect: (key: DmConversationKey) => void;
   readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
@@ -41,26 +44,23 @@ export function ListedConversations(props: ListedConversationsProps) {
   const isUnread = ({ key, latest }: ConversationListRow) =>
     key !== active && latest !== undefined && latest.pubkey !== self && latest.created_at > getLastRead(dmReadKey(key));
   return rows.map((row, at) => (
-    <DeferredRow
-      key={row.key}
-      active={offset + at >= FIRST_ROWS && !query.trim()}
-      minHeight={ROW_PX}
-      rootRef={scroller}
-    >
-      <ConversationRow
-        conversation={row.key}
-        hasPreview={showsPreviews && row.latest !== undefined}
-        text={row.plaintext ?? previews.get(row.key)}
-        // The emoji of strangers are pictures too.
-        tags={props.sharedCommunities ? undefined : row.latest?.tags}
-        query={query}
-        messageMatch={matches.get(row.key)}
-        isUnread={isUnread(row)}
-        isActive={row.key === active}
-        sharedCommunity={row.peers.length === 1 ? props.sharedCommunities?.get(row.peers[0]!) : undefined}
-        onSelect={props.onSelect}
-        onContextMenu={props.onContextMenu}
-      />
-    </DeferredRow>
+    <StrangersMedia key={row.key} isStranger={props.isStranger(row.key)}>
+      <DeferredRow active={offset + at >= FIRST_ROWS && !query.trim()} minHeight={ROW_PX} rootRef={scroller}>
+        <ConversationRow
+          conversation={row.key}
+          hasPreview={showsPreviews && row.latest !== undefined}
+          text={row.plaintext ?? previews.get(row.key)}
+          // The emoji of strangers are pictures too.
+          tags={props.isStranger(row.key) ? undefined : row.latest?.tags}
+          query={query}
+          messageMatch={matches.get(row.key)}
+          isUnread={isUnread(row)}
+          isActive={row.key === active}
+          sharedCommunity={row.peers.length === 1 ? props.sharedCommunities?.get(row.peers[0]!) : undefined}
+          onSelect={props.onSelect}
+          onContextMenu={props.onContextMenu}
+        />
+      </DeferredRow>
+    </StrangersMedia>
   ));
 }

@@ -5,7 +5,6 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { useDm17ListHistory } from '../../conversation/use-dm17-list-history.ts';
 import { useDmSharedCommunities } from '../../side/use-shared-communities.ts';
 import type { DmConversationKey } from '../../types.ts';
-import { StrangersMedia } from '../people/strangers-media.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ListedConversations, type SharedRowProps } from './listed-conversations.tsx';
 
@@ -32,13 +31,13 @@ export interface RequestRowsProps {
   readonly onDismissAll: () => void;
 }
 
-/** What strangers have written. Their pictures stay where they are. */
+/** What strangers have written. */
 export function RequestRows({ onDismissAll, rowProps, rows }: RequestRowsProps) {
   const { formatMessage } = useAppIntl();
   const people = rows.flatMap(({ peers }) => (peers.length === 1 ? peers : []));
   const sharedCommunities = useDmSharedCommunities(people);
   return (
-    <StrangersMedia isStranger>
+    <>
       <div className="grid justify-items-start gap-3 px-2 pt-1 pb-3">
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
         {rows.length > 1 && (
@@ -49,7 +48,7 @@ export function RequestRows({ onDismissAll, rowProps, rows }: RequestRowsProps) 
       </div>
       <ListedConversations {...rowProps} rows={rows} sharedCommunities={sharedCommunities} />
       <OlderRequests rows={rows} />
-    </StrangersMedia>
+    </>
   );
 }
 

@@ -6,7 +6,7 @@ import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { useDm17Conversations } from '../../conversation/use-dm17-conversations.ts';
-import { isNoteToSelf, joinPeerKey } from '../../conversation-key.ts';
+import { isNoteToSelf, joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
 import { useDmIndexEntries, useDmIndexWarmed } from '../../index/merged-index.ts';
 import type { Nip04Conversations } from '../../legacy/types.ts';
 import { useNip04Conversations } from '../../legacy/use-nip04-conversations.ts';
@@ -25,6 +25,8 @@ export interface ConversationLists {
   readonly requests: readonly ConversationListRow[];
   /** Also one that is closed. */
   readonly isRequest: (key: DmConversationKey) => boolean;
+  /** Somebody in it is not known, or it has not been read yet whether they are. */
+  readonly isStranger: (key: DmConversationKey) => boolean;
   /** There is nothing to show yet. */
   readonly isLoading: boolean;
   readonly old: Nip04Conversations;
@@ -66,6 +68,13 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const lastSeen = cached.filter(isOpen);
   useListSnapshot(self, isLoading ? undefined : inbox, old.previews);
 
+  const written = new Set([...rows.inbox, ...rows.requests].flatMap(({ key, mine }) => (mine ? [key] : [])));
+  const lastKnown = new Set(isLoading ? cached.map(({ key }) => key) : []);
+  const isStranger = (key: DmConversationKey) =>
+    !isNoteToSelf(key, self) &&
+    !lastKnown.has(key) &&
+    !splitPeerKey(key).every((peer) => isKnown(peer, written.has(key)));
+
   const showsCached = isLoading && lastSeen.length > 0;
   const markAllRead = () => {
     const latest = [
@@ -86,6 +95,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
     inbox: withNotes(showsCached ? withActive(lastSeen, active, self) : inbox, self),
     requests: rows.requests.filter(isOpen),
     isRequest: (key) => rows.requests.some((row) => row.key === key),
+    isStranger,
     isLoading: isLoading && !showsCached,
     old,
     markAllRead,

@@ -1,7 +1,8 @@
 import { X } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useContext, useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
@@ -16,6 +17,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'dmInboxNotice.failed', defaultMessage: "Couldn't set up your inbox" },
   tryAgain: { id: 'dmInboxNotice.tryAgain', defaultMessage: 'Please try again.' },
   published: { id: 'dmInboxNotice.published', defaultMessage: 'Other apps can message you now' },
+  manage: { id: 'dmInboxNotice.manage', defaultMessage: 'Change in Settings' },
   publishedDetail: {
     id: 'dmInboxNotice.publishedDetail',
     defaultMessage: 'Your messaging inbox is published, so they deliver to {hosts}.',
@@ -32,6 +34,7 @@ export interface DmInboxNoticeProps {
 export function DmInboxNotice({ className, isDismissible = false }: DmInboxNoticeProps): ReactNode {
   const { formatMessage } = useAppIntl();
   const setup = useDmInboxSetup();
+  const settings = useContext(SettingsOverlayContext);
   const [published, setPublished] = useState<readonly string[]>([]);
   const isHidden = !setup.isMissing || (isDismissible && setup.isDismissed);
   if (published.length === 0 && isHidden) return null;
@@ -54,6 +57,11 @@ export function DmInboxNotice({ className, isDismissible = false }: DmInboxNotic
               hosts: <span className="font-mono text-xs">{published.map(withoutScheme).join(', ')}</span>,
             })}
           </p>
+          {isDismissible && (
+            <Button size="small" className="mt-2" onClick={() => settings.show('app-relays')}>
+              {formatMessage(MESSAGES.manage)}
+            </Button>
+          )}
         </div>
       ) : (
         <>

@@ -77,6 +77,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
     document.getElementById(FIELD_ID)?.focus();
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return; // Enter ends a word then.
     const act = keyAction(event.key);
     if (!act) return;
     event.preventDefault();

@@ -14,6 +14,7 @@ import {
   videoEntry,
   zeros,
 } from '../media-files.fixture.ts';
+import { sniffVideoMime } from './sniff-video.ts';
 import { stripVideoMetadata } from './strip-video-metadata.ts';
 
 const text = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes);
@@ -92,6 +93,19 @@ test('a clean film goes out as it is, without what lies behind it', async () => 
   expect(await stripVideoMetadata(file)).toBe(file);
   expect(await strip(film, [0xff, 0xff, 0xff, 0xff], secret('tail'))).toEqual(film);
 });
+
+test('a film that begins with a box of some program is cleaned too', async () => {
+  const film = [box('SONY', secret('camera')), ftyp, moov([emptyTrack('vide')], box('udta', secret('place')))];
+  expect(secretsIn((await strip(...film))!)).toEqual([]);
+});
+
+test.each([
+  ['mp42', 'video/mp4'],
+  ['qt  ', 'video/quicktime'],
+  ['M4A ', undefined],
+])('a file of the brand "%s" without a name is %s', (brand, mime) =>
+  expect(sniffVideoMime(box('ftyp', brand, zeros(4)))).toBe(mime),
+);
 
 test('plain sound of QuickTime is longer than its index says', async () => {
   const samples = '1122334455';

@@ -1,3 +1,4 @@
+import { readIsoBox } from '../boxes/iso-boxes.ts';
 import { isIsoVideo, stripIsoVideo } from './strip-iso-video.ts';
 import { isMatroska, stripMatroska } from './strip-matroska.ts';
 import { readRange } from './patch-file.ts';
@@ -9,7 +10,8 @@ import { readRange } from './patch-file.ts';
  */
 export async function stripVideoMetadata(file: File): Promise<File | undefined> {
   const head = await readRange(file, 0, 16);
-  const strip = isMatroska(head) ? stripMatroska : isIsoVideo(head) ? stripIsoVideo : undefined;
+  const isIso = isIsoVideo(head) || (ISO_TYPES.test(file.type) && beginsWithBox(head, file.size));
+  const strip = isMatroska(head) ? stripMatroska : isIso ? stripIsoVideo : undefined;
   if (!strip) return file;
   try {
     return await strip(file);
@@ -18,3 +20,9 @@ export async function stripVideoMetadata(file: File): Promise<File | undefined> 
     throw error;
   }
 }
+
+const ISO_TYPES = /^video\/(?:mp4|quicktime|x-m4v|3gpp2?)$/i;
+
+/** Some programs put a box of their own before those that every film has. */
+const beginsWithBox = (head: Uint8Array, fileSize: number): boolean =>
+  /^[ -~]{4}$/.test(readIsoBox(head, 0, fileSize)?.type ?? '');

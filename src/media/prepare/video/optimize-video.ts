@@ -62,7 +62,9 @@ export async function optimizeVideo(
       ...(await drawPoster(track, duration, file.name)),
     };
     onSeen(facts);
-    const smaller = plan.action === 'passthrough' ? undefined : await convert(file, input, plan, onProgress);
+    // Some encoders begin and then give up. The film goes as it is then, and is still cleaned here, beside the page.
+    const smaller =
+      plan.action === 'passthrough' ? undefined : await convert(file, input, plan, onProgress).catch(() => undefined);
     const dim = smaller && plan.action === 'transcode' ? `${plan.width}x${plan.height}` : facts.dim;
     return { ...facts, dim, file: await stripVideoMetadata(smaller ?? file) };
   } finally {

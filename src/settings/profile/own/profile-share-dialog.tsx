@@ -6,6 +6,7 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { qrColorsFromTheme } from '#src/shell/theme/qr-colors.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/dialog.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
@@ -57,7 +58,7 @@ export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
             />
           </p>
         </div>
-        <QRCode value={link} className="mx-auto size-64 rounded-lg" />
+        <QRCode value={link} size={400} colors={qrColorsFromTheme()} className="mx-auto size-64 rounded-lg" />
         <button type="button" className="field min-w-0 gap-2 px-3 font-mono text-sm" onClick={copy}>
           <span className="truncate">{link}</span>
           <CopyIcon aria-hidden className="ms-auto size-4 shrink-0" />

@@ -1,16 +1,31 @@
-import { BadgeCheck, Ellipsis, Globe, MessageCircle, Pencil, UserRoundCheck, UserRoundPlus } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import {
+  BadgeCheck,
+  Ellipsis,
+  Globe,
+  MessageCircle,
+  Palette,
+  Pencil,
+  UserRoundCheck,
+  UserRoundPlus,
+} from 'lucide-react';
+import { Suspense, useState, type CSSProperties } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { ThemeDefinition } from '#src/personal/themes/theme-event.ts';
+import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
+import { cssUrlValue } from '#src/shell/theme/theme-appliers.tsx';
+import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { Button, buttonClass } from '#src/shell/ui/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/dialog.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
@@ -25,11 +40,12 @@ import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/mode
 import { useUserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
+import { useProfileTheme } from '../data/profile-theme.ts';
 import { useMessageWay } from '../data/use-message-way.ts';
 import { useNsiteLink } from '../data/use-site-link.ts';
 import { NpubButton } from '../npub-button.tsx';
 import { ProfileBanner } from '../profile-banner.tsx';
-import { PersonStatus } from '../person-status.tsx';
+import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { FollowNumbers } from './follow-numbers.tsx';
 import { ProfileDetails } from './profile-details.tsx';
 
@@ -39,8 +55,14 @@ const ProfileSettings = lazyPart(
   async () => (await import('../edit/profile-settings.tsx')).ProfileSettings,
 );
 
+const ProfileThemeEditor = lazyPart(
+  'elsewhere',
+  async () => (await import('../own/profile-theme-editor.tsx')).ProfileThemeEditor,
+);
+
 const MESSAGES = messageDescriptorMap({
   editProfile: { id: 'profileDialog.editProfile', defaultMessage: 'Edit profile' },
+  editTheme: { id: 'profileDialog.editTheme', defaultMessage: 'Edit theme' },
   message: { id: 'profileDialog.message', defaultMessage: 'Message' },
   follow: { id: 'profileDialog.follow', defaultMessage: 'Follow' },
   following: { id: 'profileDialog.followingButton', defaultMessage: 'Following' },
@@ -66,8 +88,16 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
   const banner = sanitizeMediaUrl(metadata?.banner);
   const picture = sanitizeMediaUrl(metadata?.picture);
+  const { data: { theme } = {} } = useProfileTheme(pubkey);
+  const look = useThemeLook(theme);
   return (
-    <div className="h-full overflow-y-auto pb-[calc(1.5rem+env(safe-area-inset-bottom))]">
+    <div
+      className={cn(
+        'h-full overflow-y-auto pb-[calc(1.5rem+env(safe-area-inset-bottom))]',
+        theme && 'in-theme bg-background text-foreground',
+      )}
+      style={look}
+    >
       {banner ? (
         <button
           type="button"
@@ -98,6 +128,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
           </button>
           <div className="flex flex-wrap items-center gap-2">
             <SiteLink {...{ pubkey, name }} />
+            {isMe && <EditThemeButton theme={theme} />}
             {isMe ? <EditButton /> : <PersonActions pubkey={pubkey} />}
           </div>
         </div>
@@ -133,6 +164,47 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
             onNext={() => {}}
             onPrev={() => {}}
           />
+        </AskedPart>
+      )}
+    </div>
+  );
+}
+
+const VEIL = 'hsl(var(--background) / 0.8)';
+
+/** Everything in the profile is drawn in the colours, the fonts and before the picture that its owner has chosen. */
+function useThemeLook(theme: ThemeDefinition | undefined): CSSProperties | undefined {
+  const policy = useMediaPolicy();
+  const picture = useProxiedMediaUrl(theme?.background?.url);
+  if (!theme) return undefined;
+  const { colors, font, titleFont = font, background } = theme;
+  const isTile = background?.mode === 'tile';
+  return {
+    ...themePaletteCssVars(colors),
+    '--theme-name-font': themeFontFamilyCss(titleFont, policy),
+    fontFamily: themeFontFamilyCss(font, policy),
+    ...(picture && {
+      // Text has to stay readable before any picture.
+      backgroundImage: `linear-gradient(${VEIL}, ${VEIL}), ${cssUrlValue(picture)}`,
+      backgroundPosition: 'center',
+      backgroundSize: isTile ? 'auto' : 'cover',
+      backgroundRepeat: isTile ? 'repeat' : 'no-repeat',
+    }),
+  } as CSSProperties;
+}
+
+function EditThemeButton({ theme }: { readonly theme: ThemeDefinition | undefined }) {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setIsOpen] = useState(false);
+  const close = () => setIsOpen(false);
+  return (
+    <div {...wayTo(ProfileThemeEditor)}>
+      <Button icon={<Palette aria-hidden className="size-4" />} onClick={() => setIsOpen(true)}>
+        {formatMessage(MESSAGES.editTheme)}
+      </Button>
+      {isOpen && (
+        <AskedPart onFailure={close}>
+          <ProfileThemeEditor current={theme} onClose={close} />
         </AskedPart>
       )}
     </div>

@@ -3,10 +3,10 @@ import { FileAttachmentCard } from '#src/media/files/file-attachment-card.tsx';
 import { VideoPlayer } from '#src/media/video/video-player.tsx';
 import type { FileToken } from '#src/chat/render/text/types.ts';
 import { AudioMessagePlayer } from '../audio/audio-message-player.tsx';
-import { PlainLink } from '../links/plain-link.tsx';
 import { HeldMediaPlaceholder } from '../pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../token-view.ts';
 import { fileKindOf } from './file-kind.ts';
+import { WebxdcAttachmentCard } from './webxdc-attachment-card.tsx';
 
 export interface MediaEmbedProps {
   readonly token: FileToken;
@@ -21,7 +21,8 @@ export function MediaEmbed({ token, media }: MediaEmbedProps) {
   const mayLoad = (address: string) => media.holdReason(address) === undefined;
   const file = { mime, encryption, fallbacks: token.fallbacks?.filter(mayLoad) };
   const picture = token.thumb && mayLoad(token.thumb) ? token.thumb : undefined;
-  if (kind === 'app') return <PlainLink url={url} />;
+  if (kind === 'app')
+    return <WebxdcAttachmentCard {...file} {...{ url, name, size }} summary={token.summary} icon={picture} />;
   if (kind === 'file') return <FileAttachmentCard {...file} {...{ url, name, size }} thumbnail={picture} />;
   if (kind === 'old film') {
     return <FileAttachmentCard {...file} {...{ url, size }} name={name ?? downloadFileName(url, mime ?? '')} />;

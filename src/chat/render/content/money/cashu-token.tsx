@@ -1,26 +1,62 @@
 'use no memo';
 
+import { useQuery } from '@tanstack/react-query';
 import { Check, Copy } from 'lucide-react';
 import { formatCashuAmount, mintHostLabel } from '#src/chat/render/text/cashu/cashu-labels.ts';
-import { parseCashuToken, stripCashuScheme } from '#src/chat/render/text/cashu/cashu-token.ts';
+import { parseCashuToken, stripCashuScheme, type CashuTokenInfo } from '#src/chat/render/text/cashu/cashu-token.ts';
+import { checkCashuTokenState } from '#src/chat/render/text/cashu/check-token-state.ts';
+import { cashuStateKey } from '#src/core/names/query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import type { MediaView } from '../token-view.ts';
 import { useCopied } from '../use-copied.ts';
 
 const MESSAGES = messageDescriptorMap({
+  title: { id: 'cashuToken.title', defaultMessage: 'Cashu ecash' },
+  about: { id: 'cashuToken.about', defaultMessage: 'About this token' },
+  mint: { id: 'cashuToken.mint', defaultMessage: 'Mint' },
+  token: { id: 'cashuToken.token', defaultMessage: 'Token' },
+  redeemed: { id: 'cashuToken.redeemed', defaultMessage: 'Already redeemed' },
   copyToken: { id: 'cashuToken.copyToken', defaultMessage: 'Copy token' },
   copyHint: { id: 'cashuToken.copyHint', defaultMessage: 'Copy the token to redeem it in an ecash wallet' },
   proofs: { id: 'cashuToken.proofs', defaultMessage: '{count} proofs' },
 });
 
+export interface CashuTokenProps {
+  readonly raw: string;
+  /** Why an address that the sender chose is not called yet. */
+  readonly holdReason: MediaView['holdReason'];
+}
+
 /** Ecash in a message: whoever copies it first can redeem it. */
-export function CashuToken({ raw }: { readonly raw: string }) {
-  const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useCopied(stripCashuScheme(raw));
+export function CashuToken({ raw, holdReason }: CashuTokenProps) {
   const info = parseCashuToken(raw);
   if (!info) return <span className="break-all">{raw}</span>;
+  return <CashuTokenCard info={info} token={stripCashuScheme(raw)} isHeld={holdReason(info.mint) !== undefined} />;
+}
+
+interface CashuTokenCardProps {
+  readonly info: CashuTokenInfo;
+  readonly token: string;
+  readonly isHeld: boolean;
+}
+
+function CashuTokenCard({ info, token, isHeld }: CashuTokenCardProps) {
+  const { formatMessage } = useAppIntl();
+  const { isCopied, copy } = useCopied(token);
+  const { data: state } = useQuery({
+    queryKey: cashuStateKey(token),
+    queryFn: async () => (await checkCashuTokenState(info)) ?? null,
+    enabled: !isHeld,
+    staleTime: 0,
+    gcTime: 0,
+    retry: false,
+    refetchOnWindowFocus: false,
+  });
+  const isSpent = state === 'spent';
   const { amount, unit, proofs, mint, memo } = info;
   return (
     <span className="my-1 flex w-fit max-w-full items-center gap-4 rounded-lg border border-line bg-wash py-2 ps-3 pe-2">
@@ -32,14 +68,51 @@ export function CashuToken({ raw }: { readonly raw: string }) {
         </span>
         {memo && <bdi className="text-sm text-foreground">{memo}</bdi>}
       </span>
-      <Button
-        size="small"
-        data-tip={formatMessage(MESSAGES.copyHint)}
-        icon={isCopied ? <Check className="size-4" /> : <Copy className="size-4" />}
-        onClick={copy}
-      >
-        {formatMessage(isCopied ? COMMON_MESSAGES.copied : MESSAGES.copyToken)}
-      </Button>
+      <span className="flex flex-none items-center gap-1">
+        <Button
+          size="small"
+          data-tip={isSpent ? undefined : formatMessage(MESSAGES.copyHint)}
+          icon={!isSpent && (isCopied ? <Check className="size-4" /> : <Copy className="size-4" />)}
+          disabled={isSpent}
+          onClick={copy}
+        >
+          {formatMessage(isSpent ? MESSAGES.redeemed : isCopied ? COMMON_MESSAGES.copied : MESSAGES.copyToken)}
+        </Button>
+        <PopoverButton
+          aria-label={formatMessage(MESSAGES.about)}
+          data-tip={formatMessage(MESSAGES.about)}
+          className="icon-btn size-8 touch:size-11"
+          card={{
+            align: 'end',
+            'aria-label': formatMessage(MESSAGES.title),
+            className: 'w-72 p-3 text-sm',
+            children: (
+              <>
+                <p className="mb-2 font-semibold">{formatMessage(MESSAGES.title)}</p>
+                <dl className="grid grid-cols-[auto_minmax(0,1fr)] items-center gap-x-3 gap-y-1">
+                  <dt className="text-muted-foreground">{formatMessage(MESSAGES.mint)}</dt>
+                  <dd className="truncate" title={mint || undefined}>
+                    {mintHostLabel(mint)}
+                  </dd>
+                  <dt className="text-muted-foreground">{formatMessage(MESSAGES.token)}</dt>
+                  <dd className="min-w-0">
+                    <button
+                      type="button"
+                      data-tip={formatMessage(MESSAGES.copyToken)}
+                      className="block w-full truncate rounded-sm text-start font-mono text-xs hover:bg-wash-2"
+                      onClick={copy}
+                    >
+                      {isCopied ? formatMessage(COMMON_MESSAGES.copied) : token}
+                    </button>
+                  </dd>
+                </dl>
+              </>
+            ),
+          }}
+        >
+          <span aria-hidden>🥜</span>
+        </PopoverButton>
+      </span>
     </span>
   );
 }

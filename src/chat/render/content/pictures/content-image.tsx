@@ -26,6 +26,8 @@ const MediaFallback = lazyPart(
 export interface ContentImageProps {
   readonly image: ContentImageRef;
   readonly onOpen: () => void;
+  /** What a press does, unless it opens the picture. */
+  readonly onActivate?: (() => void) | undefined;
   /** One of several: a square that the picture fills. */
   readonly isTile?: boolean;
   /** How many further pictures the tile stands for. */
@@ -33,11 +35,11 @@ export interface ContentImageProps {
 }
 
 /** A picture of a message. Its place is there before it is. */
-export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: ContentImageProps) {
+export function ContentImage({ image, onOpen, onActivate, isTile = false, overflow = 0 }: ContentImageProps) {
   const { formatMessage } = useAppIntl();
   const { url, alt, spoiler, dim, blurhash } = image;
   const { resolved, failed, onError, fallbackProps, original } = useContentImageSource(image);
-  const press = useImageActions(original, onOpen);
+  const press = useImageActions(original, onOpen, onActivate);
   const [isLoaded, setIsLoaded] = useState(false);
   const [isRevealed, setIsRevealed] = useState(false);
   const [knownSize, setKnownSize] = useState(() => getEmbedSize(url));
@@ -55,6 +57,7 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
   }
 
   const isHidden = !!spoiler && !isRevealed;
+  const name = (!isHidden && alt) || formatMessage(OPEN_IMAGE);
   const src = resolved.status === 'ready' ? resolved.src : undefined;
   const onLoad = ({ currentTarget: { naturalWidth, naturalHeight } }: SyntheticEvent<HTMLImageElement>) => {
     setIsLoaded(true);
@@ -67,7 +70,7 @@ export function ContentImage({ image, onOpen, isTile = false, overflow = 0 }: Co
     <span {...box}>
       <button
         type="button"
-        aria-label={(!isHidden && alt) || formatMessage(OPEN_IMAGE)}
+        aria-label={overflow > 0 ? `${name} +${overflow}` : name}
         tabIndex={isHidden ? -1 : undefined}
         className="absolute inset-0 -outline-offset-2"
         {...(!isHidden && press)}

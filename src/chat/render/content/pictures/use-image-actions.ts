@@ -12,7 +12,7 @@ const loadMenu = lazyModule('page', () => import('./image-menu.ts'));
 export const OPEN_IMAGE = messageDescriptor({ id: 'chatContent.openImage', defaultMessage: 'Open image' });
 
 /** For the element of a picture: a press opens it, and the message's menus get the picture's own entries. */
-export function useImageActions(original: ImageOriginal, onOpen: () => void) {
+export function useImageActions(original: ImageOriginal, onOpen: () => void, onActivate = onOpen) {
   const menu = useChatImageMenu();
   const addTo = (show: (actions: readonly MenuAction[]) => void) =>
     void loadMenu().then(({ imageMenu }) => show(imageMenu(original, onOpen)));
@@ -24,7 +24,7 @@ export function useImageActions(original: ImageOriginal, onOpen: () => void) {
     onDragStart: (event: DragEvent) => event.preventDefault(),
     onClick(event: MouseEvent) {
       event.stopPropagation();
-      onOpen();
+      onActivate();
     },
     onContextMenu(event: MouseEvent) {
       press.onContextMenu(event);

@@ -2,7 +2,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
-import { tagValue } from '../tags.ts';
+import { tagValue, tagValues } from '../tags.ts';
 import type {
   CalendarEntry,
   CalendarParticipant,
@@ -25,7 +25,6 @@ export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | unde
   const read = (name: string) => tagValue(tags, name) || undefined;
   const [identifier, title, start] = [read('d'), read('title'), read('start')];
   if (!identifier || !title || !start || !START_FORMS[kind].test(start)) return undefined;
-  const valuesOf = (name: string) => tags.flatMap(([tag, value]) => (tag === name && value ? [value] : []));
   return {
     identifier,
     kind,
@@ -36,8 +35,8 @@ export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | unde
     summary: read('summary'),
     image: read('image'),
     location: read('location'),
-    hashtags: valuesOf('t'),
-    references: valuesOf('r'),
+    hashtags: tagValues(tags, 't'),
+    references: tagValues(tags, 'r'),
     participants: tags.flatMap(participantOf),
     description: content,
     groupId: read('h'),

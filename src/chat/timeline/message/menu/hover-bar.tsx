@@ -8,7 +8,7 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
 import type { ChatMessageProps } from '../types.ts';
 import { MessageHoverActions } from './message-hover-actions.tsx';
-import { useMessageActions, type MessageTools } from './use-message-actions.ts';
+import { useMessageActions, type MessageTools } from './use-message-actions.tsx';
 
 const THREAD = messageDescriptor({ id: 'chatMessage.thread', defaultMessage: 'Thread' });
 

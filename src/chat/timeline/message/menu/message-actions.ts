@@ -1,8 +1,10 @@
 // Everything that can be done with a message. The hover bar, the context menu and the touch sheet show this one list.
 import {
+  Braces,
   Copy,
   EyeOff,
   Fingerprint,
+  Flag,
   Forward,
   KeyRound,
   Link,
@@ -37,9 +39,11 @@ const LABELS = messageDescriptorMap({
   selectText: { id: 'chatMessage.selectText', defaultMessage: 'Select text' },
   copyId: { id: 'chatMessage.copyId', defaultMessage: 'Copy message ID' },
   copyLink: { id: 'chatMessage.copyLink', defaultMessage: 'Copy message link' },
+  viewJson: { id: 'chatMessage.viewJson', defaultMessage: 'View event JSON' },
   viewProfile: { id: 'chatMessage.viewProfile', defaultMessage: 'View profile' },
   copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
   hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
+  report: { id: 'chatMessage.report', defaultMessage: 'Report message' },
   delete: { id: 'chatMessage.delete', defaultMessage: 'Delete message' },
 });
 const RESULTS = messageDescriptorMap({
@@ -60,7 +64,10 @@ export interface ActionSurroundings {
   readonly authorActions: readonly MessageAction[];
   /** Missing when nobody is signed in. */
   readonly hide: ((id: string) => void) | undefined;
+  /** Missing where nobody would read it. */
+  readonly askToReport?: (() => void) | undefined;
   readonly openProfile: (pubkey: string) => void;
+  readonly showJson: () => void;
   readonly startSelectText: () => void;
   readonly askToDelete: () => void;
 }
@@ -107,6 +114,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     const link = buildShareUrl({ ...permalink, messageId: event.id });
     offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
   }
+  offer('json', translate(LABELS.viewJson), Braces, around.showJson);
   if (!identityOverride) {
     const openProfile = () => around.openProfile(event.pubkey);
     offer('view-profile', translate(LABELS.viewProfile), UserRound, openProfile, { groupStart: true });
@@ -115,6 +123,9 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
 
   if (hide && !isEditing && !isOwn) {
     offer('hide', translate(LABELS.hide), EyeOff, () => hide(event.id), { moderation: true });
+  }
+  if (around.askToReport && !isEditing && !isOwn && !identityOverride) {
+    offer('report', translate(LABELS.report), Flag, around.askToReport, { destructive: true, moderation: true });
   }
   if (mayDelete) {
     const place = isOwn ? { groupStart: true } : { moderation: true };

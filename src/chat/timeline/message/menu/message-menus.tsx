@@ -5,7 +5,7 @@ import type { MessageMenuProps } from './hover-bar.tsx';
 import { MessageActionSheet } from './message-action-sheet.tsx';
 import { MessageContextMenu } from './message-context-menu.tsx';
 import { ReactionPickerAtPoint } from './reaction-picker-at-point.tsx';
-import { useMessageActions } from './use-message-actions.ts';
+import { useMessageActions } from './use-message-actions.tsx';
 import type { MenuSurface, OpenedMenus } from './use-message-menus.ts';
 
 export interface MessageMenusProps extends MessageMenuProps {

@@ -3,14 +3,21 @@
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { PersonFace } from '../person-face.tsx';
 import { tintOf } from '../row/name-look.ts';
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import type { ReactionImage } from './reaction-image.ts';
+
+const EmojiSourceFooter = lazyPart(
+  'page',
+  async () => (await import('#src/personal/emoji/source/emoji-source-card.tsx')).EmojiSourceFooter,
+);
 
 const COUNT = { id: 'reactionBar.count', defaultMessage: '{count, plural, one {# reaction} other {# reactions}}' };
 /** More of them have to be scrolled. */
@@ -36,6 +43,11 @@ export function ReactionCard({ tally: { key, count, pubkeys }, image }: Reaction
         />
         <span className="text-sm text-muted-foreground">{title}</span>
       </div>
+      {image.url && (
+        <SeldomPart>
+          <EmojiSourceFooter url={image.url} author={pubkeys[0]} />
+        </SeldomPart>
+      )}
       {pubkeys.length > VISIBLE_ROWS ? (
         <ScrollArea aria-label={title} className="max-h-48 p-1">
           {reactors}

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from 'react';
 import { useIsMobile } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import {
+  DropdownMenuCheckboxItem,
   DropdownMenuItem,
   DropdownMenuSub,
   DropdownMenuSubContent,
@@ -11,6 +12,7 @@ import {
 import type { MenuParts } from './types.ts';
 
 export const DROPDOWN_PARTS: MenuParts = {
+  CheckboxItem: DropdownMenuCheckboxItem,
   Item: DropdownMenuItem,
   Sub: DropdownMenuSub,
   SubTrigger: DropdownMenuSubTrigger,

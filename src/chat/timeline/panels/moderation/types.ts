@@ -26,9 +26,15 @@ interface MenuItemProps extends MenuPartProps {
   readonly onSelect?: (event: Event) => void;
 }
 
+interface MenuCheckboxItemProps extends Omit<MenuItemProps, 'destructive'> {
+  readonly checked: boolean;
+  readonly onCheckedChange: (isOn: boolean) => void;
+}
+
 /** The pieces of a menu, so that the same entries can stand in a dropdown and in a context menu. */
 export interface MenuParts {
   readonly Item: ComponentType<MenuItemProps & { readonly 'aria-expanded'?: boolean }>;
+  readonly CheckboxItem: ComponentType<MenuCheckboxItemProps>;
   readonly Sub: ComponentType<MenuPartProps>;
   readonly SubTrigger: ComponentType<MenuPartProps>;
   readonly SubContent: ComponentType<MenuPartProps>;

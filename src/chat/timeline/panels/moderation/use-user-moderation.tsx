@@ -1,35 +1,50 @@
-import { UserRoundCheck, UserRoundX } from 'lucide-react';
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { Flag, UserRoundCheck, UserRoundX } from 'lucide-react';
+import { useContext, useState, type ReactNode } from 'react';
 import { useBlockToggle } from '#src/accounts/lists/mutes/use-block-toggle.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useChatScope } from '../../room/chat-scope.ts';
+import { reportDestinationFor } from '../report/report.ts';
+import type { RolePicker } from './role-picker.ts';
 import type { ModerationAction } from './types.ts';
+import { UserModerationContext } from './user-moderation-context.ts';
 
 const MESSAGES = messageDescriptorMap({
   block: { id: 'useUserModeration.block', defaultMessage: 'Block person' },
   unblock: { id: 'useUserModeration.unblock', defaultMessage: 'Unblock person' },
+  report: { id: 'useUserModeration.report', defaultMessage: 'Report person' },
 });
 
-/** What the page around lets its reader do to a person; it knows the rules of the place. */
-export interface UserModerationRules {
-  readonly actionsFor: (pubkey: string) => readonly ModerationAction[];
-}
-
-export const UserModerationContext = createContext<UserModerationRules | undefined>(undefined);
+export const ReportDialog = lazyPart(
+  'elsewhere',
+  async () => (await import('../report/report-dialog.tsx')).ReportDialog,
+);
 
 export interface UserModeration {
   readonly actions: readonly ModerationAction[];
+  readonly rolePicker: RolePicker | undefined;
   /** To be drawn outside the menu, which is gone when they open. */
   readonly dialogs: ReactNode;
 }
 
 /** Everything that the person who reads can do to another one, wherever that one shows. */
-export function useUserModeration(pubkey: string | undefined): UserModeration {
+export function useUserModeration(
+  pubkey: string | undefined,
+  /** The menu of a message reports the message instead. */
+  { report = true }: { readonly report?: boolean } = {},
+): UserModeration {
   const { formatMessage } = useAppIntl();
   const rules = useContext(UserModerationContext);
   const { muted, canMute, pending, toggle } = useBlockToggle(pubkey);
   const [asked, setAsked] = useState<ModerationAction>();
+  const [isReporting, setReporting] = useState(false);
+  const self = useContext(CurrentUserContext).user?.pubkey;
+  const destination = reportDestinationFor(useChatScope());
+  const canReport = report && pubkey && self && pubkey !== self && destination;
 
   const ofPage = (pubkey && rules?.actionsFor(pubkey)) || [];
   const block: ModerationAction = {
@@ -40,12 +55,31 @@ export function useUserModeration(pubkey: string | undefined): UserModeration {
     disabled: pending,
     onSelect: () => void toggle(),
   };
+  const reportPerson: ModerationAction = {
+    id: 'report',
+    label: formatMessage(MESSAGES.report),
+    icon: Flag,
+    destructive: true,
+    onSelect: () => setReporting(true),
+  };
   return {
     actions: [
       ...ofPage.map((action) => (action.confirm ? { ...action, onSelect: () => setAsked(action) } : action)),
       ...(canMute ? [block] : []),
+      ...(canReport ? [reportPerson] : []),
     ],
-    dialogs: asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />,
+    rolePicker: pubkey === undefined ? undefined : rules?.rolePickerFor?.(pubkey),
+    // Nothing while nothing is asked: whoever shows the actions can tell by it that one is over.
+    dialogs: (asked?.confirm || (isReporting && canReport)) && (
+      <>
+        {asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />}
+        {isReporting && canReport && (
+          <AskedPart onFailure={() => setReporting(false)}>
+            <ReportDialog target={{ pubkey }} destination={destination} onClose={() => setReporting(false)} />
+          </AskedPart>
+        )}
+      </>
+    ),
   };
 }
 

@@ -7,22 +7,14 @@ import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
 import { ADA, MIRA, renderMessages } from '../../message/message.fixture.tsx';
+import { DROPDOWN_PARTS } from './menu-section.tsx';
 import { ModerationActionsMenu } from './moderation-menu-section.tsx';
-import type { MenuParts, ModerationAction } from './types.ts';
-import { UserModerationContext, useUserModeration } from './use-user-moderation.tsx';
-
-const parts: MenuParts = {
-  Item: DropdownMenuItem,
-  Sub: DropdownMenuSub,
-  SubTrigger: DropdownMenuSubTrigger,
-  SubContent: DropdownMenuSubContent,
-};
+import type { ModerationAction } from './types.ts';
+import { UserModerationContext } from './user-moderation-context.ts';
+import { useUserModeration } from './use-user-moderation.tsx';
 
 function PersonMenu({ pubkey }: { readonly pubkey: string }) {
   const { actions, dialogs } = useUserModeration(pubkey);
@@ -32,7 +24,7 @@ function PersonMenu({ pubkey }: { readonly pubkey: string }) {
         <DropdownMenuTrigger>Menu</DropdownMenuTrigger>
         <DropdownMenuContent>
           <DropdownMenuItem>Mention</DropdownMenuItem>
-          <ModerationActionsMenu parts={parts} actions={actions} />
+          <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
         </DropdownMenuContent>
       </DropdownMenu>
       {dialogs}
@@ -99,7 +91,7 @@ test('a phone unfolds the section inside the menu, with what everybody can do la
       .getByRole('menuitem')
       .elements()
       .map((item) => item.textContent);
-  expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person']);
+  expect(names()).toEqual(['Mention', 'Moderation', 'Make admin', 'Unblock person', 'Report person']);
   await section.click();
   expect(names()).toEqual(['Mention', 'Moderation']);
 });

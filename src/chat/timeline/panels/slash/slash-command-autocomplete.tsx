@@ -1,14 +1,39 @@
-import type { RefObject } from 'react';
+import type { ReactNode, RefObject } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { CompletionList } from '#src/chat/composer/complete/completion-list.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { botRecentOf } from '#src/chat/composer/bots/bot-recents.ts';
+import type { BotCommandEntry } from '#src/chat/composer/bots/command-list.ts';
+import type { RoomBots } from '#src/chat/composer/bots/use-bot-flags.ts';
+import { CompletionList, type Completion } from '#src/chat/composer/complete/completion-list.tsx';
 import { useTypedQuery, type TypedQuery } from '#src/chat/composer/complete/use-typed-query.ts';
 import type { Edit } from '#src/chat/composer/text/model/types.ts';
+import { PersonFace } from '../../message/person-face.tsx';
 import { filterSlashCommands, type SlashCapability, type SlashCommand } from './slash-commands.ts';
 
-const LABEL = { id: 'slashCommandAutocomplete.label', defaultMessage: 'Commands' };
+const MESSAGES = messageDescriptorMap({
+  label: { id: 'slashCommandAutocomplete.label', defaultMessage: 'Commands' },
+  recent: { id: 'slashCommandAutocomplete.recentlyUsed', defaultMessage: 'Recently used' },
+  builtIn: { id: 'slashCommandAutocomplete.builtIn', defaultMessage: 'Built-in' },
+  loading: {
+    id: 'slashCommandAutocomplete.loadingBots',
+    defaultMessage: 'Loading {count, plural, one {# bot} other {# bots}}…',
+  },
+});
+const SHOWN_ARGS = 2;
 const WIDTH_PX = 320;
 
+/** What the bots of the chat add. */
+export interface OfferedBots extends Pick<RoomBots, 'bots' | 'entries' | 'isLoading'> {
+  /** Bot and command, the newest first. */
+  readonly recents: readonly string[];
+  readonly onChoose: (entry: BotCommandEntry) => void;
+}
+
 export interface SlashCommandAutocompleteProps {
+  readonly bots?: OfferedBots;
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
   /** What the text area shows. */
   readonly content: string;
@@ -22,6 +47,7 @@ export interface SlashCommandAutocompleteProps {
 
 /** Offers commands while a text is nothing but a slash and a part of a name. */
 export function SlashCommandAutocomplete({
+  bots,
   textareaRef,
   content,
   canModerate,
@@ -40,29 +66,107 @@ export function SlashCommandAutocomplete({
     if (command.runsOnSelect) onRunCommand(command);
     else onInsertCommand({ start: 0, end: content.length, replacement: `/${command.name} ` });
   };
+  const offered = open && bots ? matchingEntries(bots.entries, open.query) : [];
+  const entryRow = (entry: BotCommandEntry, section: string, heading: ReactNode, face?: ReactNode): Completion => ({
+    key: `${section} ${botRecentOf(entry)}`,
+    heading,
+    row: (
+      <>
+        {face}
+        <BotCommandRow {...entry} />
+      </>
+    ),
+    choose: () => {
+      close();
+      bots?.onChoose(entry);
+    },
+  });
+  const recents = (bots?.recents ?? [])
+    .flatMap((recent) => offered.find((entry) => botRecentOf(entry) === recent) ?? [])
+    .map((entry, index) =>
+      entryRow(
+        entry,
+        'recent',
+        index === 0 && formatMessage(MESSAGES.recent),
+        <PersonFace pubkey={entry.bot} className="size-4 flex-none" withName />,
+      ),
+    );
+  const byBot = [...new Set(offered.map(({ bot }) => bot))].flatMap((bot) =>
+    offered
+      .filter((entry) => entry.bot === bot)
+      .map((entry, index) => entryRow(entry, 'bot', index === 0 && <BotIdentityChip pubkey={bot} />)),
+  );
+  const isWaiting = bots?.isLoading && bots.bots.length > 0 && bots.entries.length === 0;
+  const builtIn = commands.map((command, index): Completion => {
+    const { name, usage, description } = command;
+    return {
+      key: name,
+      heading: index === 0 && offered.length > 0 && formatMessage(MESSAGES.builtIn),
+      row: (
+        <>
+          <span className="flex-none font-semibold">{usage ?? `/${name}`}</span>
+          <span className="truncate text-sm text-muted-foreground">
+            {typeof description === 'string' ? description : formatMessage(description)}
+          </span>
+        </>
+      ),
+      choose: () => choose(command),
+    };
+  });
   return (
     <CompletionList
       textareaRef={textareaRef}
       state={state}
-      label={formatMessage(LABEL)}
+      label={formatMessage(MESSAGES.label)}
       marker="data-command-item"
       className="max-h-65 w-80!"
-      completions={commands.map((command) => {
-        const { name, usage, description } = command;
-        return {
-          key: name,
-          row: (
-            <>
-              <span className="flex-none font-semibold">{usage ?? `/${name}`}</span>
-              <span className="truncate text-sm text-muted-foreground">
-                {typeof description === 'string' ? description : formatMessage(description)}
-              </span>
-            </>
-          ),
-          choose: () => choose(command),
-        };
-      })}
+      completions={[...recents, ...builtIn, ...byBot]}
+      note={
+        isWaiting && (
+          <div className="flex items-center gap-2 px-2 py-1.5 text-sm text-muted-foreground">
+            <Spinner className="size-4" />
+            {formatMessage(MESSAGES.loading, { count: bots.bots.length })}
+          </div>
+        )
+      }
     />
+  );
+}
+
+/** Those that begin with what was typed come first. */
+function matchingEntries(entries: readonly BotCommandEntry[], typed: string): readonly BotCommandEntry[] {
+  const query = typed.toLowerCase();
+  const begins = ({ command }: BotCommandEntry) => command.name.startsWith(query);
+  const others = entries.filter((entry) => !begins(entry) && entry.command.name.includes(query));
+  return [...entries.filter(begins), ...others];
+}
+
+const BotIdentityChip = ({ pubkey }: { readonly pubkey: string }) => (
+  <>
+    <PersonFace pubkey={pubkey} className="size-4 flex-none" />
+    <span className="truncate">
+      <UserName pubkey={pubkey} />
+    </span>
+  </>
+);
+
+function BotCommandRow({ command: { args, description, name } }: BotCommandEntry) {
+  const others = args.slice(SHOWN_ARGS);
+  return (
+    <>
+      <span className="flex-none font-semibold">/{name}</span>
+      {args.slice(0, SHOWN_ARGS).map((arg) => (
+        <span key={arg.name} className={cn('flex-none font-mono text-xs', !arg.required && 'text-muted-foreground')}>
+          {arg.name}
+        </span>
+      ))}
+      {others.length > 0 && (
+        <span title={others.map((arg) => arg.name).join(', ')} className="flex-none text-xs text-muted-foreground">
+          +{others.length}
+        </span>
+      )}
+      <span className="truncate text-sm text-muted-foreground">{description}</span>
+    </>
   );
 }
 

@@ -127,9 +127,10 @@ const threadTransport = (
   messages: [root, ...replies],
   isLoading: transport.threadLoading?.(root.id) ?? false,
   canWrite,
-  // It is there as a whole, its messages begin no threads, and what is pinned is so in the conversation.
+  // It is there as a whole, its messages begin no threads, and what is pinned or put to the vote is so in the conversation.
   hasMore: false,
   threadRepliesFor: undefined,
   isPinned: undefined,
   togglePin: undefined,
+  sendPoll: undefined,
 });

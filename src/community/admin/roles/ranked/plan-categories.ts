@@ -3,15 +3,13 @@ import { EDITION } from '#src/community/protocol/kinds.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
-import type { ChannelCategory, ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
-import { compareCategories } from '#src/community/sync/channels/channel-order.ts';
+import type { ChannelCategory, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { clampIndex } from './plan-roles.ts';
 import { newEntityId, type RankedEdit, rankedEdition, requireRankedRoster } from './ranked-edit.ts';
 import { refusal } from './refusals.ts';
 
-/** From the top down. */
-export const sortedCategories = ({ categories }: Pick<ControlState, 'categories'>): readonly ChannelCategory[] =>
-  [...(categories?.values() ?? [])].filter(({ deleted }) => !deleted).sort(compareCategories);
+export { sortedCategories };
 
 export function planCreateCategory(
   edit: RankedEdit,

@@ -8,7 +8,7 @@ import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { forgetUnmatchedChatWraps } from '../../opening/opened-wraps.ts';
 import { secretStreamKeys } from '../../channels/build-channel-list.ts';
 import { clearScopeExhausted } from '../../history/scope-cursor-store.ts';
-import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
+import { channelStreamsSignature } from '../../history/channel-sources.ts';
 import { type Throttle, throttled } from '../../history/throttle.ts';
 import { persistTimelineSnapshot } from '../../store/local/timeline-snapshots.ts';
 import { ChannelPager } from './channel-pager.ts';

@@ -2,7 +2,7 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { type HistoryPages, pageChannelHistory } from '../../history/page-channel-history.ts';
-import { channelQueryRelays } from '../../history/sync-channel-round.ts';
+import { channelQueryRelays } from '../../history/channel-sources.ts';
 import type { HistoryPool } from '../../history/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
 import { WrapIntake } from '../../history/wrap-intake.ts';

@@ -2,7 +2,7 @@
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { FUTURE_SKEW_MS, isHeldUntilDue } from '../../rows/scheduled-ahead.ts';
 import { loadScopeCursor, updateScopeCursor } from '../../history/scope-cursor-store.ts';
-import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
+import { channelStreamsSignature } from '../../history/channel-sources.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
 import { queryChannelBefore, queryChannelRange } from '../../store/channel-queries.ts';
 import { adaptiveRangeRead, type RangeRead } from './adaptive-range-read.ts';

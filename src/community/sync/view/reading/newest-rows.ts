@@ -6,7 +6,7 @@ import { channelCursorScope, channelHistoryScope, channelScope, parkedScope } fr
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { openChatBatch } from '../../opening/open-chat-batch.ts';
 import { loadScopeCursor } from '../../history/scope-cursor-store.ts';
-import { channelStreamsSignature } from '../../history/sync-channel-round.ts';
+import { channelStreamsSignature } from '../../history/channel-sources.ts';
 import { throttled } from '../../history/throttle.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
 import { queryChannelBefore, queryChannelPage } from '../../store/channel-queries.ts';

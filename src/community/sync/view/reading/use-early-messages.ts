@@ -2,10 +2,12 @@ import { useEffect, useEffectEvent } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { channelFromKeys, secretStreamKeys } from '../../channels/build-channel-list.ts';
 import { loadFoldedControlState } from '../../control/fold-control.ts';
-import { syncChannelRound } from '../../history/sync-channel-round.ts';
+
+const loadRounds = lazyModule('following', () => import('../../history/sync-channel-round.ts'));
 
 const NEWEST_PAGE = { bridgePages: 1, olderPages: 0, inBackground: false };
 
@@ -19,6 +21,7 @@ export function useEarlyMessages(community: Community | undefined, channelIdHex:
     if (!community || (await loadFoldedControlState(community.idHex)) || signal.aborted) return;
     const channel = channelFromKeys(community, idHex);
     registerStreamAuthKeys(secretStreamKeys(channel), community.relays);
+    const { syncChannelRound } = await loadRounds();
     await syncChannelRound({ nostr, community, channel }, signal, NEWEST_PAGE);
   });
   // The list of communities is read several times, and gives another record each time.

@@ -22,6 +22,7 @@ import { messagesWithin, rotationDividers, splitThreads, withCalendarEvents } fr
 import { DisplayEvents } from './display-events.ts';
 import { StableResults } from '../stable-results.ts';
 import type { ChannelCalendarSource } from './use-channel-calendar.ts';
+import { useMessageCalendar } from './use-message-calendar.ts';
 import { type SendInChannel, useMessageDetails } from './use-message-details.ts';
 
 export interface ChannelTransport {
@@ -78,6 +79,8 @@ export function useTavrineTransport(
   const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
   const calendarMessages = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
 
+  const calendarFor = useMessageCalendar({ rsvps: folded.rsvps, viewer, canWrite, send }, byId);
+
   const transport: TimelineTransport = {
     messages,
     isLoading: view.isLoading,
@@ -104,6 +107,7 @@ export function useTavrineTransport(
     editMessage: async (message, text) => send(editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
+    calendarFor,
     sendZap: async (message, payment) => send(zapOf(message, payment)),
     sendOnchainZap: async (message, payment) => send(onchainZapOf(message, payment)),
     sendPoll: async (poll) => send(pollOf(poll)),

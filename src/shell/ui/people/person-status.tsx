@@ -3,7 +3,7 @@ import { useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isStatusExpired, type UserStatus } from '#src/core/profiles/user-status.ts';
 import { useUserStatus } from '#src/core/profiles/use-user-status.ts';
-import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
+import { EmojiTextContext } from './people-context.ts';
 
 /** What somebody is doing and hearing. */
 export function PersonStatus({ pubkey }: { readonly pubkey: Pubkey }) {

@@ -1,0 +1,46 @@
+import type { BotCommandArg, BotArgType } from './command-list.ts';
+
+/** What can stand in a field that is chosen and not typed. */
+export interface Suggestion {
+  readonly value: string;
+  readonly label: string;
+  readonly isPerson?: boolean;
+  /** The argument is left out. */
+  readonly isSkip?: boolean;
+}
+
+export interface RoomPeople {
+  readonly members: readonly string[];
+  readonly names: ReadonlyMap<string, string>;
+  /** Whoever wrote last comes first. */
+  readonly recentAuthors: readonly string[];
+}
+
+const MAX_MEMBER_SUGGESTIONS = 6;
+
+export const hasSuggestions = (type: BotArgType): boolean => type === 'choice' || type === 'bool' || type === 'user';
+
+export const botDisplayLabel = (pubkey: string, names: ReadonlyMap<string, string>): string =>
+  names.get(pubkey) || `${pubkey.slice(0, 8)}…`;
+
+export function suggestValues(
+  { choices, required, type }: BotCommandArg,
+  typed: string,
+  people: RoomPeople,
+  skipLabel: string,
+): readonly Suggestion[] {
+  if (type === 'user') return suggestMembers(typed.toLowerCase(), people);
+  if (!hasSuggestions(type)) return [];
+  const values = (type === 'bool' ? ['true', 'false'] : choices).map((value) => ({ value, label: value }));
+  return required ? values : [{ value: '', label: skipLabel, isSkip: true }, ...values];
+}
+
+function suggestMembers(query: string, { members, names, recentAuthors }: RoomPeople): readonly Suggestion[] {
+  const places = new Map(recentAuthors.map((pubkey, index) => [pubkey, index]));
+  const placeOf = (pubkey: string) => places.get(pubkey) ?? places.size;
+  return members
+    .filter((pubkey) => pubkey.includes(query) || botDisplayLabel(pubkey, names).toLowerCase().includes(query))
+    .toSorted((one, other) => placeOf(one) - placeOf(other))
+    .slice(0, MAX_MEMBER_SUGGESTIONS)
+    .map((value) => ({ value, label: botDisplayLabel(value, names), isPerson: true }));
+}

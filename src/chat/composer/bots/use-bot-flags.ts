@@ -1,0 +1,156 @@
+// Which people of a room are programs, and the commands that they offer.
+import { useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { botFlagsKey, botManifestsKey } from '#src/core/names/query-keys.ts';
+import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { BOT_COMMANDS_KIND, parseBotCommandList, type BotCommandEntry } from './command-list.ts';
+
+const BOT_FLAG_TTL_MS = 300_000;
+const FLAGS_GC_MS = 1_800_000;
+const MANIFESTS_GC_MS = 3_600_000;
+const AUTHOR_QUERY_BATCH = 50;
+
+interface BotFlag {
+  readonly checkedMs: number;
+  readonly isBot: boolean;
+  readonly name: string | undefined;
+}
+
+/** What is known of each person, in whichever room they were asked for. */
+const botFlags = new Map<string, BotFlag>();
+/** One check after the other: two composers that ask for the same people cause one request. */
+let lastCheck: Promise<unknown> = Promise.resolve();
+
+export interface RoomBots {
+  readonly entries: readonly BotCommandEntry[];
+  /** Also those without commands. */
+  readonly bots: readonly string[];
+  /** Of everybody who has one. */
+  readonly names: ReadonlyMap<string, string>;
+  readonly isLoading: boolean;
+}
+
+const NOBODY: readonly string[] = [];
+const NO_ENTRIES: readonly BotCommandEntry[] = [];
+const NO_NAMES: ReadonlyMap<string, string> = new Map();
+
+export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const relays = normalizeRelayList([...roomRelays, ...useSetting('appRelays')]).toSorted();
+  const people = [...new Set(pubkeys)].toSorted();
+  const flags = useQuery({
+    queryKey: botFlagsKey(people, relays),
+    queryFn: ({ signal }) => {
+      const check = lastCheck.then(async () =>
+        checkFlags(people, { source: nostr.group(relays), store: await eventStore, signal }),
+      );
+      lastCheck = check.catch(() => {});
+      return check;
+    },
+    enabled: people.length > 0,
+    staleTime: BOT_FLAG_TTL_MS,
+    gcTime: FLAGS_GC_MS,
+    refetchOnWindowFocus: false,
+    retry: 1,
+    networkMode: 'always',
+  });
+  const bots = flags.data?.bots ?? NOBODY;
+  const manifests = useQuery({
+    queryKey: botManifestsKey(bots, relays),
+    queryFn: ({ signal }) => loadManifests(nostr.group(relays), bots, signal),
+    enabled: bots.length > 0,
+    staleTime: BOT_FLAG_TTL_MS,
+    gcTime: MANIFESTS_GC_MS,
+    refetchOnWindowFocus: false,
+    retry: 1,
+    networkMode: 'always',
+  });
+  return {
+    entries: manifests.data?.filter(({ bot }) => !mutedPubkeys.has(bot)) ?? NO_ENTRIES,
+    bots,
+    names: flags.data?.names ?? NO_NAMES,
+    isLoading: flags.isLoading || manifests.isLoading,
+  };
+}
+
+interface FlagSources {
+  readonly source: Pick<RelayClient, 'query'>;
+  readonly store: Pick<EventStore, 'query'>;
+  readonly signal: AbortSignal;
+}
+
+export async function checkFlags(pubkeys: readonly string[], { signal, source, store }: FlagSources) {
+  const checkedMs = deviceMs();
+  const isStale = (pubkey: string) => checkedMs - (botFlags.get(pubkey)?.checkedMs ?? -Infinity) >= BOT_FLAG_TTL_MS;
+  const note = (pubkey: string, event?: Rumor) => {
+    const metadata = event && parseAuthorEvent(event).metadata;
+    const name = metadata?.name || metadata?.display_name;
+    botFlags.set(pubkey, { checkedMs, isBot: metadata?.bot === true, name });
+  };
+  const stale = pubkeys.filter(isStale);
+  if (stale.length > 0) {
+    const stored = newestPerAuthor(await store.query([{ kinds: [0], authors: stale }], { signal }));
+    stored.forEach((event, pubkey) => note(pubkey, event));
+    const missing = stale.filter((pubkey) => !stored.has(pubkey));
+    await queryAuthorsInBatches(source, 0, missing, signal, (authors, events) => {
+      const found = newestPerAuthor(events);
+      for (const pubkey of authors) note(pubkey, found.get(pubkey));
+    });
+  }
+  const known = pubkeys.map((pubkey) => [pubkey, botFlags.get(pubkey)] as const);
+  return {
+    bots: known.flatMap(([pubkey, flag]) => (flag?.isBot ? [pubkey] : [])),
+    names: new Map(known.flatMap(([pubkey, flag]) => (flag?.name ? [[pubkey, flag.name] as const] : []))),
+  };
+}
+
+export async function loadManifests(
+  source: Pick<RelayClient, 'query'>,
+  bots: readonly string[],
+  signal: AbortSignal,
+): Promise<BotCommandEntry[]> {
+  const events: Rumor[] = [];
+  await queryAuthorsInBatches(source, BOT_COMMANDS_KIND, bots, signal, (_, found) => events.push(...found));
+  return [...newestPerAuthor(events)].flatMap(([bot, { content }]) =>
+    (parseBotCommandList(content) ?? []).map((command) => ({ bot, command })),
+  );
+}
+
+async function queryAuthorsInBatches(
+  source: Pick<RelayClient, 'query'>,
+  kind: number,
+  authors: readonly string[],
+  signal: AbortSignal,
+  onBatch: (authors: readonly string[], events: readonly Rumor[]) => void,
+): Promise<void> {
+  for (let start = 0; start < authors.length; start += AUTHOR_QUERY_BATCH) {
+    const batch = authors.slice(start, start + AUTHOR_QUERY_BATCH);
+    const events = await source.query([{ kinds: [kind], authors: batch }], { signal });
+    // A request that was given up says nothing about people.
+    signal.throwIfAborted();
+    onBatch(
+      batch,
+      events.filter((event) => event.kind === kind && batch.includes(event.pubkey)),
+    );
+  }
+}
+
+/** Of two editions from one second the first stays. */
+function newestPerAuthor(events: readonly Rumor[]): Map<string, Rumor> {
+  const newest = new Map<string, Rumor>();
+  for (const event of events) {
+    if (event.created_at > (newest.get(event.pubkey)?.created_at ?? -1)) newest.set(event.pubkey, event);
+  }
+  return newest;
+}

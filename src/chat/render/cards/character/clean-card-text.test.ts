@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { cleanCardText, splitAtPlaceholders, splitCardText } from './clean-card-text.ts';
+
+test.each([
+  ['One <!-- a remark --> two {{Char}}', 'One  two Mi$&ra'],
+  ['One <!-- left open', 'One'],
+])('%s is shown without what is meant for programs', (text, shown) =>
+  expect(cleanCardText(text, 'Mi$&ra')).toBe(shown),
+);
+
+test('examples are told apart by their lines', () => {
+  expect(splitCardText('<START>\nA\n  <start> \n\n<START>\nB <START>')).toEqual(['A', 'B <START>']);
+  expect(splitAtPlaceholders(`{{user}} waves {{${'x'.repeat(41)}}}`)).toEqual([
+    '',
+    'user',
+    ` waves {{${'x'.repeat(41)}}}`,
+  ]);
+});

@@ -1,0 +1,56 @@
+// Git repositories that are announced on relays (NIP-34), and where they can be seen and cloned from.
+import { REPOSITORY_VIEWER } from '#src/core/config/deployment.ts';
+import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
+
+export interface Repository {
+  readonly owner: string;
+  readonly identifier: string;
+  readonly name: string;
+  readonly description: string | undefined;
+  /** The first relay with its activity. */
+  readonly relay: string | undefined;
+  readonly topics: readonly string[];
+}
+
+export const REPOSITORY_KIND = 30_617;
+/** Says whose copy it is, not what it is about. */
+const FORK_TOPIC = 'personal-fork';
+
+/** Nothing for an announcement that names no repository. */
+export function parseRepositoryAnnouncement({ kind, pubkey, tags }: Rumor): Repository | undefined {
+  const identifier = tagValue(tags, 'd');
+  if (kind !== REPOSITORY_KIND || !isHex64(pubkey) || !identifier) return undefined;
+  const relays = tags.flatMap(([name, ...urls]) => (name === 'relays' ? urls : []));
+  const topics = tagValues(tags, 't').map((topic) => topic.trim());
+  return {
+    owner: pubkey,
+    identifier,
+    name: tagValue(tags, 'name') || identifier,
+    description: tagValue(tags, 'description') || undefined,
+    relay: relays.map((url) => normalizeRelayUrl(url)).find(Boolean) ?? undefined,
+    topics: [...new Set(topics)].filter((topic) => topic && topic !== FORK_TOPIC),
+  };
+}
+
+type Place = Pick<Repository, 'owner' | 'identifier' | 'relay'>;
+
+/** For programs that clone from relays. A relay takes part in it only when its host says all. */
+export function repositoryCloneUrl({ owner, identifier, relay = '' }: Place): string | undefined {
+  const npub = safeNpubEncode(owner);
+  const [, host] = /^wss:\/\/([A-Za-z\d.-]+(?::\d+)?)\/?$/.exec(normalizeRelayUrl(relay) ?? '') ?? [];
+  return npub && `nostr://${npub}/${host ? `${host}/` : ''}${encodeURIComponent(identifier)}`;
+}
+
+/** The page where it can be read. */
+export function repositoryWebUrl({ owner, identifier, relay = '' }: Place): string | undefined {
+  const npub = safeNpubEncode(owner);
+  const address = normalizeRelayUrl(relay)
+    ?.replace(/^wss:\/\//, '')
+    .replace(/^ws:\/\//, 'ws:');
+  const segment = address ? `${encodeURIComponent(address)}/` : '';
+  return npub && `${REPOSITORY_VIEWER}/${npub}/${segment}${encodeURIComponent(identifier)}/`;
+}

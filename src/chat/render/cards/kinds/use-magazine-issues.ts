@@ -1,0 +1,29 @@
+import { useQuery } from '@tanstack/react-query';
+import { magazineIssuesKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { compareIssuesNewestFirst, MAGAZINE_ISSUE_KIND, magazineAddress } from './publication.ts';
+
+const TIMEOUT_MS = 5_000;
+
+/** The issues of a magazine by its own author, newest first. */
+export function useMagazineIssues(pubkey: string, identifier: string, enabled = true) {
+  const { nostr } = useNostr();
+  return useQuery({
+    queryKey: magazineIssuesKey(pubkey, identifier),
+    enabled,
+    staleTime: 300_000,
+    retry: false,
+    queryFn: async ({ signal }) => {
+      const filter = {
+        kinds: [MAGAZINE_ISSUE_KIND],
+        authors: [pubkey],
+        '#a': [magazineAddress(pubkey, identifier)],
+        limit: 50,
+      };
+      const issues = await nostr.query([filter], {
+        signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+      });
+      return issues.filter((issue) => issue.pubkey === pubkey).toSorted(compareIssuesNewestFirst);
+    },
+  });
+}

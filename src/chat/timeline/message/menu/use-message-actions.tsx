@@ -1,0 +1,86 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useContext, useState } from 'react';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { useHiddenMessages } from '../../list/hidden/use-hidden-messages.tsx';
+import { ReportDialog, useUserModeration, type UserModeration } from '../../panels/moderation/use-user-moderation.tsx';
+import { messageReportTarget, reportDestinationFor } from '../../panels/report/report.ts';
+import { useChatScope } from '../../room/chat-scope.ts';
+import type { ChatMessageProps, MessageAction } from '../types.ts';
+import { MessageExtraActionsContext } from './extra-actions.ts';
+import { listMessageActions, type ActionSurroundings } from './message-actions.ts';
+import { RemoveFromDeviceContext } from './remove-from-device.ts';
+
+const EventJsonDialog = lazyPart('elsewhere', async () => (await import('./event-json-dialog.tsx')).EventJsonDialog);
+
+const MESSAGES = messageDescriptorMap({
+  rumor: { id: 'chatMessage.rawRumor', defaultMessage: 'The raw, unsigned rumor for this message.' },
+  event: { id: 'chatMessage.rawEvent', defaultMessage: 'The raw signed event for this message.' },
+});
+
+/** What the message itself does for its menus. */
+export type MessageTools = Pick<ActionSurroundings, 'isTouch' | 'isSelecting' | 'startSelectText' | 'askToDelete'>;
+
+export interface MessageMenuContent extends Pick<UserModeration, 'dialogs'> {
+  readonly actions: readonly MessageAction[];
+}
+
+/** Read only where a menu is open or a bar is shown: rows don't pay for it. */
+export function useMessageActions(props: ChatMessageProps, tools: MessageTools): MessageMenuContent {
+  const { event, identityOverride, rumor } = props;
+  const { user } = useContext(CurrentUserContext);
+  const { canHide, hide } = useHiddenMessages();
+  const extraActionsOf = useContext(MessageExtraActionsContext);
+  const author = useUserModeration(identityOverride ? undefined : event.pubkey, { report: false });
+  const openProfile = useOpenProfile();
+  const destination = reportDestinationFor(useChatScope());
+  const [isReporting, setReporting] = useState(false);
+  const removeFromDevice = useContext(RemoveFromDeviceContext);
+  const queryClient = useQueryClient();
+  const [isJsonShown, setJsonShown] = useState(false);
+  const actions = listMessageActions(props, {
+    openProfile,
+    showJson: () => setJsonShown(true),
+    ...tools,
+    isOwn: event.pubkey === user?.pubkey,
+    extraActions: extraActionsOf(event),
+    hide: canHide ? hide : undefined,
+    askToReport: user && destination && (() => setReporting(true)),
+    authorActions: author.actions,
+  });
+  const dialogs = (
+    <>
+      {author.dialogs}
+      {isReporting && user && destination && (
+        <AskedPart onFailure={() => setReporting(false)}>
+          <ReportDialog
+            target={messageReportTarget(event, rumor !== undefined, destination)}
+            destination={destination}
+            onRemoveLocal={removeFromDevice && (() => void removeFromDevice(user.pubkey, event, { queryClient }))}
+            onClose={() => setReporting(false)}
+          />
+        </AskedPart>
+      )}
+      {isJsonShown && <MessageJson {...props} onClose={() => setJsonShown(false)} />}
+    </>
+  );
+  return { actions, dialogs };
+}
+
+function MessageJson({ event, rumor, onClose }: ChatMessageProps & { readonly onClose: () => void }) {
+  // The row's own name for the message is no part of it.
+  const { renderKey: _, ...source } = rumor ?? event;
+  return (
+    <AskedPart onFailure={onClose}>
+      <EventJsonDialog
+        source={source}
+        description={translate(rumor ? MESSAGES.rumor : MESSAGES.event)}
+        onClose={onClose}
+      />
+    </AskedPart>
+  );
+}

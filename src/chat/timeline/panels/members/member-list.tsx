@@ -1,0 +1,220 @@
+import { ChevronDown, UserRoundPlus, X } from 'lucide-react';
+import { useQueryClient } from '@tanstack/react-query';
+import { useContext, useRef, useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { MEMBER_SECTIONS_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useLocalStorage } from '#src/core/use-local-storage.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { SearchField } from '#src/shell/ui/search-field.tsx';
+import { findMembers, sortByName } from './member-names.ts';
+import { MemberMenu } from './member-menu.tsx';
+import { MemberRow, type CustomRoleBadge } from './member-row.tsx';
+import {
+  sectionsByPresence,
+  sectionsByRole,
+  type MemberPresence,
+  type MemberSection,
+  type RoleSection,
+} from './plan-member-sections.ts';
+import { useProfileNews } from './use-profile-news.ts';
+
+const MESSAGES = messageDescriptorMap({
+  members: { id: 'memberList.members', defaultMessage: 'Members' },
+  close: { id: 'memberList.close', defaultMessage: 'Close members' },
+  addMembers: { id: 'memberList.addMembers', defaultMessage: 'Add members' },
+  search: { id: 'memberList.search', defaultMessage: 'Search members' },
+  noMatches: { id: 'memberList.noMatches', defaultMessage: 'No members match “{query}”.' },
+  empty: { id: 'memberList.empty', defaultMessage: 'No members to show.' },
+  noneVisible: {
+    id: 'memberList.noneVisible',
+    defaultMessage: 'No visible members. The relay may hide the member list.',
+  },
+  admins: { id: 'memberList.admins', defaultMessage: 'Admins' },
+  online: { id: 'memberList.online', defaultMessage: 'Online' },
+  offline: { id: 'memberList.offline', defaultMessage: 'Offline' },
+});
+
+const MEMBER_SEARCH_THRESHOLD = 10;
+const MEMBER_ROW_MIN_HEIGHT = 48;
+
+export interface MemberListProps {
+  /** Those who lead, with "owner", "admin" or "moderator". */
+  readonly admins: ReadonlyMap<Pubkey, string>;
+  /** Everybody else who belongs here, and perhaps those who lead as well. */
+  readonly members: readonly Pubkey[];
+  readonly currentUserPubkey?: Pubkey | undefined;
+  /** Of members who don't lead: "bot" or "guest". */
+  readonly memberRoles?: ReadonlyMap<Pubkey, string>;
+  /** Missing where nobody can tell. */
+  readonly presence?: MemberPresence | undefined;
+  readonly roleSections?: readonly RoleSection[];
+  /** The first role of the place's own that somebody holds. */
+  readonly badgeOf?: (pubkey: Pubkey) => CustomRoleBadge | undefined;
+  readonly onAddMembers?: (() => void) | undefined;
+  /** Where the list lies over the conversation. */
+  readonly onClose?: (() => void) | undefined;
+  readonly onMessage?: ((pubkey: Pubkey) => void) | undefined;
+}
+
+const NO_SECTIONS: readonly RoleSection[] = [];
+
+/** Who belongs here, who is here now, and what can be done with each of them. */
+export function MemberList(props: MemberListProps) {
+  const { admins, currentUserPubkey, memberRoles, onAddMembers, onClose, onMessage, presence } = props;
+  const { formatMessage, locale } = useAppIntl();
+  const queryClient = useQueryClient();
+  const nicknames = useContext(NicknamesContext);
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const [query, setQuery] = useState('');
+  const [collapsed, setCollapsed] = useLocalStorage<readonly string[]>(MEMBER_SECTIONS_COLLAPSED_KEY, []);
+  const scroller = useRef<HTMLDivElement>(null);
+  // People don't jump under a hand that scrolls: a new order waits until the list is back at its top.
+  const [scrolled, setScrolled] = useState<readonly Pubkey[]>();
+  const menu = useContextMenuState();
+  const [menuPubkey, setMenuPubkey] = useState<Pubkey>();
+  // Names are read from the cache, so they are read again when it has new ones.
+  const news = useProfileNews();
+  const names = { queryClient, nicknames, locale, news };
+
+  const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
+  const roleSections = (props.roleSections ?? NO_SECTIONS).map((section) => ({
+    ...section,
+    members: section.members.filter(isShown),
+  }));
+  const known = [...new Set([...admins.keys(), ...props.members])].filter(isShown);
+  const people = [...new Set([...known, ...roleSections.flatMap(({ members }) => members)])];
+  const owners = people.filter((pubkey) => admins.get(pubkey) === 'owner');
+  const fresh = [...new Set([...owners, ...sortByName(people, names)])];
+  const sorted = scrolled ? keepOrder(scrolled, fresh) : fresh;
+  const matches = findMembers(known, query, names);
+  const plan = { people: matches ? sorted.filter((pubkey) => matches.has(pubkey)) : sorted, roleSections };
+  const isSearching = matches !== undefined;
+  const sections = presence
+    ? sectionsByPresence(plan, presence, {
+        first: formatMessage(MESSAGES.online),
+        rest: formatMessage(MESSAGES.offline),
+      })
+    : sectionsByRole(plan, new Set(admins.keys()), {
+        first: formatMessage(MESSAGES.admins),
+        rest: formatMessage(MESSAGES.members),
+      });
+  const openMenu = (event: MouseEvent, pubkey: Pubkey) => {
+    setMenuPubkey(pubkey);
+    menu.onContextMenu(event);
+  };
+  const toggle = (id: string) =>
+    setCollapsed((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id]));
+
+  return (
+    <aside aria-label={formatMessage(MESSAGES.members)} className="flex min-h-0 flex-1 flex-col">
+      <div className="flex h-12 flex-none items-center gap-2 px-3">
+        <h2 className="flex-1 font-semibold">{formatMessage(MESSAGES.members)}</h2>
+        {onAddMembers && (
+          <Button size="small" icon={<UserRoundPlus className="size-4" />} onClick={onAddMembers}>
+            {formatMessage(MESSAGES.addMembers)}
+          </Button>
+        )}
+        {onClose && (
+          <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose}>
+            <X />
+          </IconButton>
+        )}
+      </div>
+      {(known.length >= MEMBER_SEARCH_THRESHOLD || query !== '') && (
+        <div className="flex-none px-2 pb-2">
+          <SearchField value={query} onChange={setQuery} placeholder={formatMessage(MESSAGES.search)} />
+        </div>
+      )}
+      <div
+        ref={scroller}
+        className="min-h-0 flex-1 overflow-y-auto px-1 pb-3"
+        onScroll={({ currentTarget }) => {
+          if (currentTarget.scrollTop <= 0) setScrolled(undefined);
+          else if (!scrolled) setScrolled(sorted);
+        }}
+      >
+        {isSearching && plan.people.length === 0 && (
+          <Note>{formatMessage(MESSAGES.noMatches, { query: query.trim() })}</Note>
+        )}
+        {!isSearching && people.length === 0 && (
+          <Note>{formatMessage(presence ? MESSAGES.empty : MESSAGES.noneVisible)}</Note>
+        )}
+        {sections.map((section) => (
+          <Section
+            key={section.id}
+            section={section}
+            isCollapsed={!isSearching && collapsed.includes(section.id)}
+            onToggle={() => toggle(section.id)}
+          >
+            {section.members.map((pubkey) => (
+              <DeferredRow key={pubkey} active={!isSearching} minHeight={MEMBER_ROW_MIN_HEIGHT} rootRef={scroller}>
+                <MemberRow
+                  pubkey={pubkey}
+                  role={admins.get(pubkey) ?? memberRoles?.get(pubkey)}
+                  badge={props.badgeOf?.(pubkey)}
+                  presence={presence && (presence.get(pubkey) ?? 'offline')}
+                  onMenu={openMenu}
+                />
+              </DeferredRow>
+            ))}
+          </Section>
+        ))}
+      </div>
+      {menuPubkey && (
+        <MemberMenu
+          menu={menu}
+          pubkey={menuPubkey}
+          onMessage={menuPubkey === currentUserPubkey ? undefined : onMessage}
+        />
+      )}
+    </aside>
+  );
+}
+
+const Note = ({ children }: { readonly children: ReactNode }) => (
+  <p className="px-3 py-4 text-center text-sm text-muted-foreground">{children}</p>
+);
+
+interface SectionProps {
+  readonly section: MemberSection;
+  readonly isCollapsed: boolean;
+  readonly onToggle: () => void;
+  readonly children: ReactNode;
+}
+
+function Section({ children, isCollapsed, onToggle, section: { color, members, name } }: SectionProps) {
+  const style = color
+    ? ({ color: `#${(color & 0xff_ffff).toString(16).padStart(6, '0')}` } as CSSProperties)
+    : undefined;
+  return (
+    <section className="pt-2">
+      <button
+        type="button"
+        aria-expanded={!isCollapsed}
+        onClick={onToggle}
+        style={style}
+        className="caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-9"
+      >
+        <span className="truncate">
+          {name} · {members.length}
+        </span>
+        <ChevronDown aria-hidden className={cn('size-3.5 transition-transform', isCollapsed && '-rotate-90')} />
+      </button>
+      {!isCollapsed && children}
+    </section>
+  );
+}
+
+/** Whoever has left goes, whoever has come stands at the end. */
+function keepOrder(kept: readonly Pubkey[], fresh: readonly Pubkey[]): readonly Pubkey[] {
+  const present = new Set(fresh);
+  return [...new Set([...kept.filter((pubkey) => present.has(pubkey)), ...fresh])];
+}

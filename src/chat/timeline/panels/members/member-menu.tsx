@@ -1,0 +1,77 @@
+import { AtSign, Copy, KeyRound, MessageCircle } from 'lucide-react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
+import { PointMenu, type PointMenuState } from '#src/shell/ui/point-menu.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { DROPDOWN_PARTS, MenuSection } from '../moderation/menu-section.tsx';
+import { ModerationActionsMenu } from '../moderation/moderation-menu-section.tsx';
+import { RolePickerItems } from '../moderation/role-picker-items.tsx';
+import { useUserModeration } from '../moderation/use-user-moderation.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  mention: { id: 'memberList.mention', defaultMessage: 'Mention' },
+  message: { id: 'memberList.message', defaultMessage: 'Message' },
+  copyNpub: { id: 'memberList.copyNpub', defaultMessage: 'Copy npub' },
+  copiedNpub: { id: 'memberList.copiedNpub', defaultMessage: 'Copied npub' },
+  copyFailed: { id: 'memberList.copyFailed', defaultMessage: 'Copy failed' },
+  roles: { id: 'memberList.roles', defaultMessage: 'Roles' },
+});
+
+export interface MemberMenuProps {
+  readonly menu: PointMenuState;
+  readonly pubkey: Pubkey;
+  /** Missing for the reader's own row. */
+  readonly onMessage?: ((pubkey: Pubkey) => void) | undefined;
+}
+
+/** What can be done with, and to, a member of the list. */
+export function MemberMenu({ menu, onMessage, pubkey }: MemberMenuProps) {
+  const { formatMessage } = useAppIntl();
+  const { actions, dialogs, rolePicker } = useUserModeration(pubkey);
+  const npub = safeNpubEncode(pubkey);
+  const copy = () =>
+    copyText(npub ?? '').then(
+      () => void toast({ title: formatMessage(MESSAGES.copiedNpub) }),
+      () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
+    );
+  return (
+    <>
+      <PointMenu menu={menu} className="w-56">
+        <DropdownMenuItem onSelect={() => void mentionProfile(pubkey)}>
+          <AtSign />
+          {formatMessage(MESSAGES.mention)}
+        </DropdownMenuItem>
+        {onMessage && (
+          <DropdownMenuItem onSelect={() => onMessage(pubkey)}>
+            <MessageCircle />
+            {formatMessage(MESSAGES.message)}
+          </DropdownMenuItem>
+        )}
+        {npub && (
+          <DropdownMenuItem onSelect={() => void copy()}>
+            <Copy />
+            {formatMessage(MESSAGES.copyNpub)}
+          </DropdownMenuItem>
+        )}
+        {(rolePicker || actions.length > 0) && <DropdownMenuSeparator />}
+        {rolePicker && (
+          <MenuSection
+            parts={DROPDOWN_PARTS}
+            icon={KeyRound}
+            label={formatMessage(MESSAGES.roles)}
+            className="max-h-72 w-56 overflow-y-auto"
+          >
+            <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={rolePicker} />
+          </MenuSection>
+        )}
+        <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
+      </PointMenu>
+      {dialogs}
+    </>
+  );
+}

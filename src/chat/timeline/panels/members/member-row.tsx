@@ -1,0 +1,123 @@
+'use no memo';
+
+import { Crown, Ellipsis } from 'lucide-react';
+import { memo, type CSSProperties, type MouseEvent } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
+import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { PersonFace } from '../../message/person-face.tsx';
+import { BotPill } from '../../message/row/bot-pill.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  online: { id: 'memberList.online', defaultMessage: 'Online' },
+  away: { id: 'memberList.away', defaultMessage: 'Away' },
+  manage: { id: 'memberList.manage', defaultMessage: 'Manage {name}' },
+});
+const ROLES = messageDescriptorMap({
+  owner: { id: 'memberList.role.owner', defaultMessage: 'Owner' },
+  admin: { id: 'memberList.role.admin', defaultMessage: 'Admin' },
+  mod: { id: 'memberList.role.mod', defaultMessage: 'Mod' },
+  moderator: { id: 'memberList.role.moderator', defaultMessage: 'Moderator' },
+  agent: { id: 'memberList.role.agent', defaultMessage: 'Agent' },
+  guest: { id: 'memberList.role.guest', defaultMessage: 'Guest' },
+});
+
+/** A role of the community's own. */
+export interface CustomRoleBadge {
+  readonly id: string;
+  readonly name: string;
+  readonly color: number;
+}
+
+export interface MemberRowProps {
+  readonly pubkey: Pubkey;
+  /** "owner", "admin", "moderator", "bot" or "guest". */
+  readonly role?: string | undefined;
+  readonly badge?: CustomRoleBadge | undefined;
+  readonly presence?: 'online' | 'away' | 'offline' | undefined;
+  readonly onMenu: (event: MouseEvent, pubkey: Pubkey) => void;
+}
+
+/** Somebody who belongs here. The list has one menu for all. */
+export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
+  const { formatMessage } = useAppIntl();
+  const { data } = useAuthor(pubkey);
+  const { color, displayName } = useAuthorDisplay(pubkey, data?.metadata);
+  return (
+    <div
+      onContextMenu={(event) => onMenu(event, pubkey)}
+      className={cn(
+        'group/member flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 hover:bg-wash',
+        presence === 'offline' && 'opacity-50 focus-within:opacity-100 hover:opacity-100',
+      )}
+    >
+      <ProfilePreviewCard pubkey={pubkey}>
+        <button type="button" className="flex min-w-0 flex-1 items-center gap-2.5 text-start">
+          <span className="relative grid flex-none">
+            <PersonFace pubkey={pubkey} className="size-8" />
+            {(presence === 'online' || presence === 'away') && (
+              <span
+                role="img"
+                aria-label={formatMessage(MESSAGES[presence])}
+                data-state={presence}
+                className="presence absolute -end-0.5 -bottom-0.5"
+              />
+            )}
+          </span>
+          <span className="min-w-0 flex-1">
+            <span className="block truncate" style={color ? { color } : undefined}>
+              <UserName pubkey={pubkey} name={displayName} />
+            </span>
+            <span className="block text-xs text-muted-foreground [&_*]:text-xs">
+              <PersonStatus pubkey={pubkey} />
+            </span>
+          </span>
+        </button>
+      </ProfilePreviewCard>
+      <MemberBadge role={role} badge={badge} />
+      <BotPill metadata={data?.metadata} />
+      <IconButton
+        label={formatMessage(MESSAGES.manage, { name: displayName })}
+        className="size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+        onClick={(event) => onMenu(event, pubkey)}
+      >
+        <Ellipsis className="size-4" />
+      </IconButton>
+    </div>
+  );
+});
+
+function MemberBadge({ badge, role }: Pick<MemberRowProps, 'badge' | 'role'>) {
+  const { formatMessage } = useAppIntl();
+  if (role === 'owner') {
+    return (
+      <span role="img" aria-label={formatMessage(ROLES.owner)} data-tip={formatMessage(ROLES.owner)}>
+        <Crown className="size-4" />
+      </span>
+    );
+  }
+  if (role === 'admin') return <Pill>{formatMessage(ROLES.admin)}</Pill>;
+  if (role === 'moderator') return <Pill data-tip={formatMessage(ROLES.moderator)}>{formatMessage(ROLES.mod)}</Pill>;
+  if (badge) {
+    const tint = badge.color ? `#${(badge.color & 0xff_ffff).toString(16).padStart(6, '0')}` : undefined;
+    return (
+      <Pill
+        style={{ '--tint': tint } as CSSProperties}
+        className={cn('max-w-24', tint && 'tinted')}
+        data-tip={badge.name}
+      >
+        <span className="truncate">{badge.name}</span>
+      </Pill>
+    );
+  }
+  if (role === 'bot') return <Pill>{formatMessage(ROLES.agent)}</Pill>;
+  return role === 'guest' && <Pill>{formatMessage(ROLES.guest)}</Pill>;
+}

@@ -1,0 +1,46 @@
+import { QueryClient } from '@tanstack/react-query';
+import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { findMembers, sortByName } from './member-names.ts';
+import { sectionsByPresence, sectionsByRole, type RoleSection } from './plan-member-sections.ts';
+
+const key = (digit: string) => digit.repeat(64) as Pubkey;
+const [ada, ben, cleo, dan] = ['a', 'b', 'c', 'd'].map(key) as [Pubkey, Pubkey, Pubkey, Pubkey];
+const section = (id: string, ...members: Pubkey[]): RoleSection => ({ id, name: id, color: 0, members });
+const names = { first: 'first', rest: 'rest' };
+const outline = (sections: readonly { readonly id: string; readonly members: readonly Pubkey[] }[]) =>
+  sections.map(({ id, members }) => `${id}: ${members.map(([digit]) => digit).join('')}`);
+
+test('everybody stands in one place: by the first role while here, else among those who are away', () => {
+  const plan = {
+    people: [ada, ben, cleo, dan],
+    roleSections: [section('crew', cleo, ben), section('cooks', ben, dan)],
+  };
+  const presence = new Map([
+    [ada, 'online'],
+    [ben, 'away'],
+    [cleo, 'online'],
+  ] as const);
+  expect(outline(sectionsByPresence(plan, presence, names))).toEqual(['crew: bc', 'online: a', 'offline: d']);
+  expect(outline(sectionsByRole({ ...plan, roleSections: [section('crew', cleo)] }, new Set([ben]), names))).toEqual([
+    'admins: b',
+    'crew: c',
+    'members: ad',
+  ]);
+});
+
+test('members are sorted and found by what they are called here', () => {
+  const queryClient = new QueryClient();
+  const call = (pubkey: Pubkey, metadata: object) => queryClient.setQueryData(authorQueryKey(pubkey), { metadata });
+  call(ada, { name: 'Room 10' });
+  call(ben, { name: 'room 2', nip05: 'ben@tower.example' });
+  call(cleo, { name: 'Zoe' });
+  const nicknames = new Map([[cleo as string, 'Ápril']]);
+  const around = { queryClient, nicknames, locale: 'en' };
+  expect(sortByName([dan, ada, ben, cleo], around)).toEqual([cleo, ben, ada, dan]);
+  const find = (text: string) => [...(findMembers([ada, ben, cleo, dan], text, around) ?? ['all'])];
+  expect(['  @ ', '@ROOM', 'tower 2', 'zoe', 'dddddddd', 'dddd', 'npub1'].map((text) => find(text).length)).toEqual([
+    1, 2, 1, 1, 1, 0, 4,
+  ]);
+});

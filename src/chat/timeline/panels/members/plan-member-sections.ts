@@ -1,0 +1,73 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+
+/** Whoever is missing is away from the program. */
+export type MemberPresence = ReadonlyMap<Pubkey, 'online' | 'away'>;
+
+/** A role that stands apart in the list. */
+export interface RoleSection {
+  readonly id: string;
+  readonly name: string;
+  /** 0xrrggbb; 0 for none. */
+  readonly color: number;
+  readonly members: readonly Pubkey[];
+}
+
+export interface MemberSection {
+  readonly id: string;
+  readonly name: string;
+  readonly color?: number;
+  readonly members: readonly Pubkey[];
+}
+
+export interface MemberPlan {
+  /** In the order of the list. */
+  readonly people: readonly Pubkey[];
+  readonly roleSections: readonly RoleSection[];
+}
+
+interface SectionNames {
+  readonly first: string;
+  readonly rest: string;
+}
+
+/** Those who are there by their role, all others who are there, and those who aren't. Nobody stands in two places. */
+export function sectionsByPresence(
+  { people, roleSections }: MemberPlan,
+  presence: MemberPresence,
+  { first: online, rest: offline }: SectionNames,
+): MemberSection[] {
+  const shown = new Set(people);
+  const placed = new Set<Pubkey>();
+  const ofRoles = roleSections.map(({ color, id, members, name }): MemberSection => {
+    const present = new Set(
+      members.filter((member) => presence.has(member) && shown.has(member) && !placed.has(member)),
+    );
+    for (const member of present) placed.add(member);
+    return { id, name, color, members: people.filter((member) => present.has(member)) };
+  });
+  const others = people.filter((member) => presence.has(member) && !placed.has(member));
+  const away = people.filter((member) => !presence.has(member));
+  return [
+    ...ofRoles,
+    { id: 'online', name: online, members: others },
+    { id: 'offline', name: offline, members: away },
+  ].filter(({ members }) => members.length > 0);
+}
+
+/** Where nobody tells who is there: those who lead, those with a role of their own, and all others. */
+export function sectionsByRole(
+  { people, roleSections }: MemberPlan,
+  admins: ReadonlySet<Pubkey>,
+  { first: leading, rest: members }: SectionNames,
+): MemberSection[] {
+  const inRoles = new Set(roleSections.flatMap((section) => section.members));
+  const others = people.filter((member) => !inRoles.has(member));
+  return [
+    { id: 'admins', name: leading, members: others.filter((member) => admins.has(member)) },
+    ...roleSections.map(({ members: own, ...section }) => {
+      const held = new Set(own);
+      return { ...section, members: people.filter((member) => held.has(member)) };
+    }),
+    { id: 'members', name: members, members: others.filter((member) => !admins.has(member)) },
+  ].filter((section) => section.members.length > 0 || section.id === 'members');
+}

@@ -1,0 +1,190 @@
+import { CircleAlert, Flag } from 'lucide-react';
+import { useId, useState, type ReactNode } from 'react';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { Textarea } from '#src/shell/ui/input.tsx';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import {
+  REPORT_REASONS,
+  reportAudienceText,
+  type ReportDestination,
+  type ReportReason,
+  type ReportTarget,
+} from './report.ts';
+import { useSendReport } from './use-send-report.ts';
+
+const MESSAGES = messageDescriptorMap({
+  titleNetwork: { id: 'reportDialog.titleNetwork', defaultMessage: 'Report to the Nostr network' },
+  titleMessage: { id: 'reportDialog.titleMessage', defaultMessage: 'Report message' },
+  titleUser: { id: 'reportDialog.titleUser', defaultMessage: 'Report {name}?' },
+  titleUserPlain: { id: 'reportDialog.titleUserPlain', defaultMessage: 'Report {name}' },
+  reason: { id: 'reportDialog.reason', defaultMessage: 'Reason' },
+  chooseReason: { id: 'reportDialog.chooseReason', defaultMessage: 'Choose a reason' },
+  details: { id: 'reportDialog.details', defaultMessage: 'Details' },
+  detailsPlaceholder: { id: 'reportDialog.detailsPlaceholder', defaultMessage: 'Add details (optional)' },
+  alsoRemove: { id: 'reportDialog.alsoRemove', defaultMessage: 'Also remove it from this device' },
+  alsoBlock: { id: 'reportDialog.alsoBlock', defaultMessage: 'Also block {name}' },
+  report: { id: 'reportDialog.report', defaultMessage: 'Report' },
+  sending: { id: 'reportDialog.sending', defaultMessage: 'Sending' },
+  sendFailed: { id: 'reportDialog.sendFailed', defaultMessage: "Couldn't send the report." },
+  sent: { id: 'reportDialog.sent', defaultMessage: 'Report sent' },
+  blockFailed: { id: 'reportDialog.blockFailed.title', defaultMessage: "Reported, but couldn't block" },
+  blockFailedText: {
+    id: 'reportDialog.blockFailed.description',
+    defaultMessage: 'Failed to update your block list.',
+  },
+});
+
+const MAX_COMMENT_LENGTH = 500;
+
+export interface ReportDialogProps {
+  readonly target: ReportTarget;
+  readonly destination: ReportDestination;
+  /** Missing where there is nothing to remove. */
+  readonly onRemoveLocal?: (() => void) | undefined;
+  readonly onClose: () => void;
+}
+
+/** Open as long as it is rendered. It tells who will read the report before anything is sent. */
+export function ReportDialog({ destination, onClose, onRemoveLocal, target }: ReportDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { pubkey } = target;
+  const name = useDisplayName(pubkey, useAuthor(pubkey).data?.metadata);
+  const wasBlocked = useMuteList().mutedPubkeys.has(pubkey);
+  const report = useSendReport();
+  const block = useBlockMutation();
+  const [reason, setReason] = useState<ReportReason>();
+  const [comment, setComment] = useState('');
+  const [removes, setRemoves] = useState(true);
+  const [blocks, setBlocks] = useState(true);
+  const [isSending, setSending] = useState(false);
+  const [error, setError] = useState<string>();
+  const commentId = useId();
+  const reasonId = useId();
+
+  const person = <UserName pubkey={pubkey} name={name} />;
+  const isOfPerson = destination.kind !== 'network' && !target.eventId;
+  const title = formatMessage(destination.kind === 'network' ? MESSAGES.titleNetwork : MESSAGES.titleMessage);
+  const audience = reportAudienceText(destination);
+
+  const send = async () => {
+    if (!reason || isSending) return;
+    setError(undefined);
+    setSending(true);
+    try {
+      await report.mutateAsync({ destination, target, reason, comment: comment.trim() });
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.sendFailed));
+      setSending(false);
+      return;
+    }
+    if (removes) onRemoveLocal?.();
+    try {
+      if (blocks && !wasBlocked) await block.mutateAsync(pubkey);
+      toast({ title: formatMessage(MESSAGES.sent), description: audience });
+    } catch (failure) {
+      toast({
+        variant: 'destructive',
+        title: formatMessage(MESSAGES.blockFailed),
+        description: (failure instanceof Error && failure.message) || formatMessage(MESSAGES.blockFailedText),
+      });
+    }
+    onClose();
+  };
+
+  return (
+    <Dialog open onOpenChange={(open) => !open && !isSending && onClose()}>
+      <ChromeDialogContent
+        title={isOfPerson ? formatMessage(MESSAGES.titleUserPlain, { name }) : title}
+        hideClose={isSending}
+      >
+        <ChromeDialogHeader
+          icon={<Flag />}
+          tone="destructive"
+          title={isOfPerson ? formatMessage(MESSAGES.titleUser, { name: person }) : title}
+          description={audience}
+        />
+        <div className="grid gap-3">
+          <div className="grid gap-1.5">
+            <span id={reasonId} className="text-sm font-medium">
+              {formatMessage(MESSAGES.reason)}
+            </span>
+            <Select value={reason ?? ''} onValueChange={(value) => setReason(value as ReportReason)}>
+              <SelectTrigger aria-labelledby={reasonId} disabled={isSending}>
+                <SelectValue placeholder={formatMessage(MESSAGES.chooseReason)} />
+              </SelectTrigger>
+              <SelectContent>
+                {REPORT_REASONS.map(({ label, value }) => (
+                  <SelectItem key={value} value={value}>
+                    {label}
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          </div>
+          <div className="grid gap-1.5">
+            <label htmlFor={commentId} className="text-sm font-medium">
+              {formatMessage(MESSAGES.details)}
+            </label>
+            <Textarea
+              id={commentId}
+              rows={3}
+              value={comment}
+              disabled={isSending}
+              placeholder={formatMessage(MESSAGES.detailsPlaceholder)}
+              onChange={(event) => setComment(event.target.value.slice(0, MAX_COMMENT_LENGTH))}
+            />
+          </div>
+          {onRemoveLocal && (
+            <Choice checked={removes} disabled={isSending} onChange={setRemoves}>
+              {formatMessage(MESSAGES.alsoRemove)}
+            </Choice>
+          )}
+          {!wasBlocked && (
+            <Choice checked={blocks} disabled={isSending} onChange={setBlocks}>
+              {formatMessage(MESSAGES.alsoBlock, { name: person })}
+            </Choice>
+          )}
+          {error && (
+            <p role="alert" className="flex gap-1.5 text-sm text-destructive">
+              <CircleAlert aria-hidden className="size-4" />
+              {error}
+            </p>
+          )}
+        </div>
+        <ChromeDialogFooter>
+          <Button disabled={isSending} onClick={onClose}>
+            {formatMessage(COMMON_MESSAGES.cancel)}
+          </Button>
+          <Button variant="destructive" busy={isSending} disabled={!reason} onClick={() => void send()}>
+            {formatMessage(isSending ? MESSAGES.sending : MESSAGES.report)}
+          </Button>
+        </ChromeDialogFooter>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}
+
+interface ChoiceProps {
+  readonly checked: boolean;
+  readonly disabled: boolean;
+  readonly onChange: (checked: boolean) => void;
+  readonly children: ReactNode;
+}
+
+const Choice = ({ checked, children, disabled, onChange }: ChoiceProps) => (
+  <label className="flex items-center gap-2 text-sm">
+    <Checkbox {...{ checked, disabled }} onCheckedChange={(next) => onChange(next === true)} />
+    <span className="min-w-0 truncate">{children}</span>
+  </label>
+);

@@ -1,0 +1,95 @@
+// Reports inside an encrypted community. Three layers, like private messages (NIP-59), so that relays see neither who
+// reports nor whom: only the holders of the community's control key can open them.
+import { decrypt, encrypt } from 'nostr-tools/nip44';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { list, number, object, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
+import { REPORT_KIND, reportTagsFor, type ReportReason, type ReportTarget } from './report.ts';
+
+const NO_NIP44 = messageDescriptor({
+  id: 'tavrineReport.noNip44',
+  defaultMessage: "This signer can't send reports (NIP-44 unsupported).",
+});
+
+const SEAL_KIND = 13;
+const GIFT_WRAP_KIND = 1059;
+const MAX_BACKDATE_SECS = 172_800;
+
+/** Unsigned, so that nobody who gets hold of it can prove who has written it. */
+export interface ReportRumor extends EventTemplate {
+  readonly pubkey: string;
+}
+
+export interface OpenedReport {
+  readonly wrapId: string;
+  readonly reporter: Pubkey;
+  readonly rumor: ReportRumor;
+}
+
+export async function wrapReport(
+  {
+    comment,
+    reason,
+    target,
+  }: { readonly target: ReportTarget; readonly reason: ReportReason; readonly comment: string },
+  controlPk: Pubkey,
+  { pubkey, signer }: { readonly pubkey: Pubkey; readonly signer: Signer },
+): Promise<NostrEvent> {
+  if (!signer.nip44) throw new Error(translate(NO_NIP44));
+  const rumor: ReportRumor = {
+    kind: REPORT_KIND,
+    content: comment,
+    tags: reportTagsFor(target, reason),
+    created_at: nowSeconds(),
+    pubkey,
+  };
+  const seal = await signer.signEvent({
+    kind: SEAL_KIND,
+    content: await signer.nip44.encrypt(controlPk, JSON.stringify(rumor)),
+    tags: [],
+    created_at: randomPastTime(),
+  });
+  const secretKey = generateSecretKey();
+  const wrap: EventTemplate = {
+    kind: GIFT_WRAP_KIND,
+    content: encrypt(JSON.stringify(seal), getConversationKey(secretKey, controlPk)),
+    tags: [
+      ['p', controlPk],
+      ['k', String(REPORT_KIND)],
+    ],
+    created_at: randomPastTime(),
+  };
+  return finalizeWithPow(wrap, secretKey);
+}
+
+/** Drawn anew for each layer, so that no two dates belong together. */
+const randomPastTime = (): number => nowSeconds() - Math.floor(Math.random() * MAX_BACKDATE_SECS);
+
+const EVENT = { pubkey: where(text, isHex64), content: text, tags: list(list(text)), created_at: number };
+const SEAL = object({ ...EVENT, kind: where(number, (kind) => kind === SEAL_KIND), id: text, sig: text });
+const RUMOR = object({ ...EVENT, kind: where(number, (kind) => kind === REPORT_KIND) });
+
+/** For moderators. Anybody can write to the control address, so what is no sound report gives nothing. */
+export function openTavrineReport(wrap: NostrEvent, controlKey: Uint8Array): OpenedReport | undefined {
+  if (wrap.kind !== GIFT_WRAP_KIND) return undefined;
+  const open = (author: string, content: string) =>
+    parseJsonObject(decrypt(content, getConversationKey(controlKey, author)));
+  try {
+    const seal = valueOf(SEAL, open(wrap.pubkey, wrap.content));
+    if (!seal || !verifyEvent(seal as NostrEvent)) return undefined;
+    const rumor = valueOf(RUMOR, open(seal.pubkey, seal.content));
+    // Nobody may speak for somebody else.
+    if (rumor?.pubkey !== seal.pubkey) return undefined;
+    return { wrapId: wrap.id, reporter: seal.pubkey as Pubkey, rumor };
+  } catch {
+    return undefined; // Not for this key.
+  }
+}

@@ -1,0 +1,105 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
+import { applicationIdOf, decidedIdOf } from './apply-records.ts';
+import { APPLY_ANSWER_MAX } from './parse-apply-form.ts';
+import type {
+  ApplicantState,
+  Application,
+  ApplicationPayload,
+  ApplyAnswer,
+  Decision,
+  DecisionPayload,
+  OpenedRecord,
+} from './types.ts';
+
+const MAX_NAME = 80;
+const MAX_COMMENT = 1_000;
+
+/** Each as it was sent last, oldest first. Withdrawn ones are among them. */
+export function latestApplications(
+  records: readonly OpenedRecord[],
+  isWanted: (sender: Pubkey) => boolean = () => true,
+): Application[] {
+  const latest = new Map<string, Application>();
+  for (const { content, createdAt, d, sender } of records) {
+    const id = applicationIdOf(d);
+    const payload = id !== undefined && isWanted(sender) && parseApplication(content);
+    if (!payload) continue;
+    const known = latest.get(`${sender}:${id}`);
+    if (known && known.createdAt >= createdAt) continue;
+    latest.set(`${sender}:${id}`, { id, applicant: sender, content: payload, createdAt });
+  }
+  return [...latest.values()].sort((a, b) => a.createdAt - b.createdAt);
+}
+
+/** Where somebody stands. Only what the key of the form has said counts. */
+export function applicantState(records: readonly OpenedRecord[], me: Pubkey, form: Pubkey): ApplicantState {
+  const decisions = firstDecisions(records, form);
+  const refusals = [...decisions.values()].filter(({ content }) => content.verdict === 'reject');
+  const dates = refusals.map(({ content }) => (content.retryAfter === undefined ? 0 : content.retryAfter));
+  const application = latestApplications(records, (sender) => sender === me).at(-1);
+  if (!application || application.content.withdrawn) {
+    if (dates.length === 0) return { kind: 'none' };
+    return { kind: 'none', blockedUntil: dates.includes(null) ? null : Math.max(...(dates as number[])) };
+  }
+  const decision = decisions.get(application.id);
+  if (!decision) return { kind: 'pending', application };
+  return { kind: decision.content.verdict === 'approve' ? 'approved' : 'rejected', application, decision };
+}
+
+/** `blockedUntil` in unix seconds; null is for ever. */
+export const mayApplyAgain = (blockedUntil: number | null | undefined, nowSecs: number): boolean =>
+  blockedUntil !== null && (blockedUntil ?? 0) <= nowSecs;
+
+/** What a person has said, in one text. */
+export const answerText = (answer: ApplyAnswer | undefined): string =>
+  typeof answer === 'string' ? answer : (answer?.text ?? answer?.option ?? '');
+
+function firstDecisions(records: readonly OpenedRecord[], form: Pubkey): ReadonlyMap<string, Decision> {
+  const first = new Map<string, Decision>();
+  for (const { content, createdAt, d, sender } of records) {
+    const applicationId = decidedIdOf(d);
+    const payload = applicationId !== undefined && sender === form && parseDecision(content);
+    if (!payload || (first.get(applicationId)?.createdAt ?? Infinity) <= createdAt) continue;
+    first.set(applicationId, { applicationId, content: payload, createdAt });
+  }
+  return first;
+}
+
+/** Anybody can send anything to the staff. */
+function parseApplication(text: string): ApplicationPayload | undefined {
+  const { answers, descriptor, lang, profile, withdrawn } = parseJsonObject(text) ?? {};
+  if (!isRecord(answers) || typeof descriptor !== 'string') return undefined;
+  const name = isRecord(profile) && typeof profile['name'] === 'string' && profile['name'].slice(0, MAX_NAME);
+  return {
+    answers: Object.fromEntries(Object.entries(answers).flatMap(([id, answer]) => withAnswer(id, answer))),
+    lang: typeof lang === 'string' ? lang.slice(0, 8) : '',
+    descriptor,
+    ...(name && { profile: { name } }),
+    ...(withdrawn === true && { withdrawn }),
+  };
+}
+
+function withAnswer(id: string, answer: unknown): [string, ApplyAnswer][] {
+  if (typeof answer === 'string') return [[id, answer.slice(0, APPLY_ANSWER_MAX)]];
+  if (!isRecord(answer) || typeof answer['option'] !== 'string') return [];
+  const { option, text } = answer;
+  return [
+    [id, { option: option as string, ...(typeof text === 'string' && { text: text.slice(0, APPLY_ANSWER_MAX) }) }],
+  ];
+}
+
+function parseDecision(content: string): DecisionPayload | undefined {
+  const { inviter, verdict, ...rest } = parseJsonObject(content) ?? {};
+  if (verdict !== 'approve' && verdict !== 'reject') return undefined;
+  return { verdict, ...readRemarks(rest), ...(typeof inviter === 'string' && { inviter }) };
+}
+
+/** What reviews and decisions have in common. */
+export function readRemarks({ comment, reason, retryAfter }: Readonly<Record<string, unknown>>) {
+  return {
+    ...(typeof reason === 'string' && reason && { reason }),
+    ...(typeof comment === 'string' && comment && { comment: comment.slice(0, MAX_COMMENT) }),
+    ...((retryAfter === null || Number.isFinite(retryAfter)) && { retryAfter: retryAfter as number | null }),
+  };
+}

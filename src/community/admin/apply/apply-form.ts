@@ -1,0 +1,85 @@
+// The form by which people apply. It is signed with a key that all staff can derive, and applications are sealed for that
+// key: so whoever comes to the staff later reads them too.
+import { getPublicKey } from 'nostr-tools/pure';
+import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { safeNaddrEncode } from '#src/core/nostr/nip19.ts';
+import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
+import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { deriveScalar } from '#src/community/protocol/keys/key-info.ts';
+import { parseApplyForm } from './parse-apply-form.ts';
+import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from './types.ts';
+
+export const APPLY_KIND = 30_078;
+const FORM_ID = 'app.ostrel.apply.v1';
+const MAX_HINTS = 4;
+const RELAY_TIMEOUT_MS = 8_000;
+export const NO_ANSWER = 'no relay has answered';
+
+export interface ApplyFormAddress {
+  readonly pubkey: Pubkey;
+  readonly relays: readonly string[];
+}
+
+export function deriveApplyFormKey(controlRoot: Uint8Array): ApplyFormKey {
+  const sk = deriveScalar(controlRoot, utf8ToBytes(FORM_ID));
+  return { sk, pk: getPublicKey(sk) as Pubkey };
+}
+
+/** `replaced` is the form in force: of two of one second, relays keep either. */
+export const buildApplyFormEvent = (
+  form: ApplyForm,
+  { sk }: ApplyFormKey,
+  replaced?: Pick<PublishedApplyForm, 'createdAt'> | null,
+): Promise<NostrEvent> =>
+  finalizeWithPow(
+    {
+      kind: APPLY_KIND,
+      content: JSON.stringify(form),
+      tags: [['d', FORM_ID]],
+      created_at: Math.max(nowSeconds(), (replaced?.createdAt ?? 0) + 1),
+    },
+    sk,
+  );
+
+export const applyFormNaddr = (pubkey: Pubkey, relays: readonly string[]): string =>
+  safeNaddrEncode({ kind: APPLY_KIND, pubkey, identifier: FORM_ID, relays: relays.slice(0, MAX_HINTS) }) ?? '';
+
+export function parseApplyFormAddress(text: string): ApplyFormAddress | undefined {
+  const id = parseNostrId(text.trim().replace(/^nostr:/, ''));
+  if (id?.kind !== 'addr' || id.addr.kind !== APPLY_KIND || id.addr.identifier !== FORM_ID) return undefined;
+  const pubkey = parsePubkey(id.addr.pubkey);
+  return pubkey && { pubkey, relays: id.relays.filter((url) => /^wss?:\/\//.test(url)) };
+}
+
+export function readApplyForm(event: NostrEvent, author: Pubkey): PublishedApplyForm | undefined {
+  const isForm = event.kind === APPLY_KIND && event.tags.some(([name, value]) => name === 'd' && value === FORM_ID);
+  if (!isForm || event.pubkey !== author || !verifyEvent(event)) return undefined;
+  const descriptor = parseApplyForm(parseJsonObject(event.content));
+  return descriptor && { descriptor, id: event.id, pubkey: author, createdAt: event.created_at };
+}
+
+/** The newest one that any of the relays has; null when there is none. Fails when no relay has answered. */
+export async function fetchApplyForm(
+  pool: ReadingPool,
+  author: Pubkey,
+  relays: readonly string[],
+  signal?: AbortSignal,
+): Promise<PublishedApplyForm | null> {
+  const filter = { kinds: [APPLY_KIND], authors: [author], '#d': [FORM_ID], limit: 4 };
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
+  const forms = events.flatMap((event) => readApplyForm(event, author) ?? []);
+  const newest = forms.toSorted((a, b) => b.createdAt - a.createdAt)[0];
+  // Whoever took this for "none" would write a new form over the one that is there.
+  if (!newest && answered.length === 0) throw new Error(NO_ANSWER);
+  return newest ?? null;
+}
+
+/** How long relays are waited for when applications or their form are read. */
+export const withinTime = (signal?: AbortSignal): AbortSignal =>
+  AbortSignal.any([AbortSignal.timeout(RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);

@@ -1,0 +1,174 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
+import { invitesStoreTenant } from '#src/core/names/databases.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
+import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { EMPTY_LIST, holdsCommunity } from '#src/community/sync/list/live-entries.ts';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
+import { AdminDevice, userOf } from '../../admin-device.fixture.ts';
+import { createChannel } from '../../channels/create-channel.ts';
+import { setOverwrite } from '../../roles/edits/ranked-edits.ts';
+import { presentBundle } from '../present-bundle.ts';
+import { sendDirectInvite } from '../send-direct-invite.ts';
+import { acceptDirectInvite } from './answer-direct-invite.ts';
+import { foldDirectInvites, groupInviteInbox } from './direct-invites.ts';
+import { catchUpVerdict } from './judge-catch-up.ts';
+import { loadReceivedInvites, readInvitesCursor, type ReceivedInvite } from './received-invites.ts';
+import { fetchDirectInvites, type InviteReader, keepDirectInvites } from './watch-direct-invites.ts';
+
+let device: AdminDevice;
+const friend = newMember();
+beforeEach(async () => {
+  vi.stubGlobal('location', { origin: 'https://ostrel.example' });
+  device = await AdminDevice.open();
+  await device.found();
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await device.close();
+});
+
+const fetch = (pool: InviteReader['pool'] = device.pool) => {
+  const user = userOf(friend);
+  return fetchDirectInvites({ pool, user }, (wraps) => keepDirectInvites(user, wraps));
+};
+
+test('an invite is kept once, sealed, and leads its reader into the community', async () => {
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  await fetch();
+  await fetch();
+  const received = await loadReceivedInvites(friend.pubkey);
+  expect(received).toMatchObject([{ sender: device.user.pubkey, bundle: { name: 'Harbour' } }]);
+  const [row] = await getLocalDb().tenant(invitesStoreTenant(friend.pubkey)).query([{}]);
+  expect(row!.content).not.toContain(bytesToHex(device.community.root));
+
+  const [invite] = foldDirectInvites(received, EMPTY_LIST);
+  const { pool, queryClient, relays, user } = device.access(userOf(friend));
+  let list = EMPTY_LIST;
+  const changeList = async (action: CommunityListAction) =>
+    (list = await mutateCommunityList({ pool, queryClient, relays, user }, action));
+  const access = { pool, queryClient, user, changeList, fallbackRelays: [] };
+  await acceptDirectInvite(access, invite!, undefined);
+  expect(holdsCommunity(list, device.community.idHex)).toBe(true);
+  expect(foldDirectInvites(received, list)).toEqual([]);
+});
+
+test('the cursor waits for a silent relay', async () => {
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  const { pool } = device;
+  const silent = {
+    req: () => {
+      throw new Error('silent');
+    },
+  } as unknown as RelayClient;
+  await fetch({
+    query: (...request) => pool.query(...request),
+    relay: (url) => (url === DEFAULT_COMMUNITY_RELAYS.at(-1) ? silent : pool.relay(url)),
+  });
+  expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
+  expect(await readInvitesCursor(friend.pubkey)).toBe(0);
+  await fetch();
+  expect(await readInvitesCursor(friend.pubkey)).toBeGreaterThan(0);
+});
+
+const community = 'c'.repeat(64);
+const bundleOf = (change: Partial<InviteBundle> = {}): InviteBundle => ({
+  community_id: community,
+  owner: 'a'.repeat(64),
+  owner_salt: 'b'.repeat(64),
+  community_root: 'd'.repeat(64),
+  root_epoch: 0,
+  channels: [],
+  relays: [],
+  name: 'Harbour',
+  ...change,
+});
+const inviteOf = (wrapId: string, sender: string, receivedAt: number, change?: Partial<InviteBundle>) =>
+  ({ wrapId, sender: sender as Pubkey, receivedAt, bundle: bundleOf(change) }) satisfies ReceivedInvite;
+const { owner, owner_salt, community_root } = bundleOf();
+const material = {
+  community_id: community,
+  owner,
+  owner_salt,
+  community_root,
+  root_epoch: 0,
+  relays: [],
+  name: 'Harbour',
+};
+const held = { community_id: community, current: { ...material, channels: [] }, added_at: 5_000 };
+const newKey = { channels: [{ id: 'e'.repeat(64), key: 'f'.repeat(64), epoch: 1, name: 'crew' }] };
+
+test.each<[string, ReceivedInvite[], CommunityList, string[]]>([
+  ['the newer of two', [inviteOf('1', 'ana', 10), inviteOf('2', 'bo', 11)], EMPTY_LIST, ['2']],
+  [
+    'only what came after the last refusal',
+    [inviteOf('1', 'ana', 10)],
+    { entries: [], tombstones: [{ community_id: community, removed_at: 10_000 }] },
+    [],
+  ],
+  [
+    'an invite that came after it',
+    [inviteOf('1', 'ana', 11)],
+    { entries: [], tombstones: [{ community_id: community, removed_at: 10_000 }] },
+    ['1'],
+  ],
+  [
+    'new keys from each sender for a member',
+    [inviteOf('1', 'ana', 10), inviteOf('2', 'ana', 11, newKey), inviteOf('3', 'bo', 12, newKey)],
+    { entries: [held], tombstones: [] },
+    ['3', '2'],
+  ],
+])('the inbox has %s', (_name, received, list, shown) => {
+  expect(foldDirectInvites(received, list).map(({ wrapId }) => wrapId)).toEqual(shown);
+});
+
+test('strangers wait apart and muted people are not heard', () => {
+  const invites = ['friend', 'stranger', 'muted'].flatMap((sender, at) =>
+    foldDirectInvites([inviteOf(sender, sender, 10 + at)], EMPTY_LIST),
+  );
+  const inbox = groupInviteInbox(invites, {
+    lastReadSecs: 9,
+    isKnownSender: (pubkey) => (pubkey as string) === 'friend',
+    mutedSenders: new Set(['muted']),
+    showCatchUp: () => false,
+  });
+  expect([inbox.items, inbox.requests].map((group) => group.map(({ invite }) => invite.sender))).toEqual([
+    ['friend'],
+    ['stranger'],
+  ]);
+  expect(inbox.unreadCount).toBe(1);
+});
+
+test('keys of a private channel are taken from those who may hand them out, for those who may see it', async () => {
+  const stranger = newMember();
+  const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
+  const before = await device.state();
+  const target = { kind: 'member', id: friend.pubkey } as const;
+  await setOverwrite(device.access(), { scope: channelIdHex, target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n });
+  const state = await device.state();
+  const { privateChannels } = device.community;
+  const bundle = presentBundle(device.access(), state, { channels: privateChannels });
+  const current = { ...joinMaterialFromCommunity(device.community), channels: [] };
+  const keys = heldKeyState({ current });
+  const [channel] = bundle.channels;
+  const change = (fields: Partial<typeof channel>) => ({ ...bundle, channels: [{ ...channel!, ...fields }] });
+  const judge = (sender: Pubkey, offered = bundle, folded = state) =>
+    catchUpVerdict(folded, friend.pubkey, sender, offered, keys).verdict;
+  const owner = device.user.pubkey;
+  expect(judge(owner)).toBe('adopt');
+  expect(judge(owner, bundle, before)).toBe('not-entitled');
+  expect(judge(stranger.pubkey)).toBe('sender-unauthorized');
+  expect(judge(owner, change({ key: '1'.repeat(64) }))).toBe('key-mismatch');
+  expect(judge(owner, change({ epoch: 1_025 }))).toBe('implausible-epoch');
+  expect(judge(friend.pubkey, change({ epoch: channel!.epoch + 1 }))).toBe('unverified');
+  expect(judge(owner, { ...bundle, community_root: '1'.repeat(64) })).toBe('nothing-new');
+});

@@ -1,0 +1,66 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
+import { directInvitesKey } from '#src/core/names/upkeep-query-keys.ts';
+import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
+import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+import { useCatchUpJudgements } from './catch-up-judgements.ts';
+import { type DirectInvite, foldDirectInvites, groupInviteInbox, type InviteInbox } from './direct-invites.ts';
+import { catchUpNeedsUser } from './judge-catch-up.ts';
+import { loadReceivedInvites } from './received-invites.ts';
+
+/** Invites expire while the page is open. */
+const REFETCH_MS = 300_000;
+
+/**
+ * Those to this deployment's community that the device has; a service of the layout brings new ones. Nothing until the
+ * account's communities are known.
+ */
+export function useDirectInvites(): readonly DirectInvite[] {
+  const { user } = useCurrentUser();
+  const queryClient = useQueryClient();
+  const isBlocked = useCommunityBlockedPredicate();
+  const { data: communities } = useCommunityList();
+  const queryKey = directInvitesKey(user?.pubkey);
+  const { data: received = [] } = useQuery({
+    queryKey,
+    queryFn: async ({ signal }) => {
+      const invites = user ? await loadReceivedInvites(user.pubkey, { signal }) : [];
+      return invites.filter(({ bundle }) => !isInviteBundleExpired(bundle, nowMs()));
+    },
+    enabled: user?.signer.nip44 !== undefined,
+    staleTime: REFETCH_MS,
+    refetchInterval: REFETCH_MS,
+    networkMode: 'always',
+  });
+  useWireScopes((scopes) => {
+    if (scopes.has(INVITE_WRAP_SCOPE)) void queryClient.invalidateQueries({ queryKey });
+  });
+  if (!communities || communities.decryptFailed) return [];
+  return foldDirectInvites(received, communities.list).filter(
+    ({ communityId }) => isConfiguredCommunity(communityId) && !isBlocked(communityId),
+  );
+}
+
+/** The same, sorted by whether the account knows who has sent them. */
+export function useInviteInbox(): InviteInbox {
+  const invites = useDirectInvites();
+  const { getLastRead } = useReadState();
+  const { isKnown } = useKnownPeers();
+  const { mutedPubkeys } = useMuteList();
+  const judgements = useCatchUpJudgements();
+  return groupInviteInbox(invites, {
+    lastReadSecs: getLastRead(tavrineInviteReadKey),
+    isKnownSender: (pubkey) => isKnown(pubkey, false),
+    mutedSenders: mutedPubkeys,
+    showCatchUp: (wrapId) => catchUpNeedsUser(judgements.get(wrapId)?.verdict),
+  });
+}

@@ -1,0 +1,104 @@
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { every } from '#src/core/clock.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { registerWireHandler } from '#src/core/wire/router.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
+import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { fetchInboxRelays } from '../inbox-relays.ts';
+import { readInvitesCursor, receivedWrapIds, saveInvitesCursor, storeReceivedInvite } from './received-invites.ts';
+
+const WRAP_KIND = 1059;
+const FETCH_EVERY_MS = 300_000;
+const RELAY_TIMEOUT_MS = 8_000;
+const MAX_WRAPS = 200;
+const MAX_OPENED = 4_096;
+
+/** Whose invites, and where they are looked for. */
+export interface InviteReader {
+  readonly pool: Pick<RelayPool, 'query' | 'relay'>;
+  readonly user: SignedInUser;
+}
+
+/**
+ * Takes in invites to the account as they arrive, and looks now and then for what was missed. Each is opened by the
+ * account's signer, so whoever starts this has asked whether that is welcome.
+ */
+export function watchDirectInvites({ pool, user }: InviteReader): Release {
+  const { pubkey } = user;
+  /** All relays send the same, and what doesn't open now won't open in five minutes. */
+  const opened = new BoundedSet<string>(MAX_OPENED);
+  const take = (wraps: readonly NostrEvent[]) =>
+    runSerialByKey(`invites:${pubkey}`, async () => {
+      const fresh = wraps.filter(({ id }) => !opened.has(id));
+      if (fresh.length === 0) return;
+      await keepDirectInvites(user, fresh);
+      for (const { id } of fresh) opened.add(id);
+      // Also when another tab was faster: it told nobody here.
+      announceWireScopes([INVITE_WRAP_SCOPE]);
+    });
+  // What a device can't keep now is asked for again.
+  const fetch = () => void fetchDirectInvites({ pool, user }, take).catch(() => {});
+  const releases = [
+    registerWireHandler('invites', {
+      accepts: (event) => isInviteFor(event, pubkey),
+      async take(wraps) {
+        // A signer elsewhere may take minutes, so the relay does not wait for it.
+        take(wraps).catch(() => {});
+        return {};
+      },
+    }),
+    every(FETCH_EVERY_MS, () => globalThis.document?.visibilityState !== 'hidden' && fetch()),
+  ];
+  globalThis.addEventListener?.('online', fetch);
+  fetch();
+  return () => {
+    for (const release of releases) release();
+    globalThis.removeEventListener?.('online', fetch);
+  };
+}
+
+/**
+ * The cursor moves on only when every relay has answered and all that came was kept: what it leaves behind is never asked
+ * for again.
+ */
+export async function fetchDirectInvites(
+  { pool, user: { pubkey } }: InviteReader,
+  take: (wraps: readonly NostrEvent[]) => Promise<void>,
+): Promise<void> {
+  const [since, relays] = await Promise.all([readInvitesCursor(pubkey), fetchInboxRelays(pool, pubkey)]);
+  const filter = {
+    kinds: [WRAP_KIND],
+    '#p': [pubkey],
+    '#k': [String(DIRECT_INVITE_KIND)],
+    limit: MAX_WRAPS,
+    ...(since > 0 && { since }),
+  };
+  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal);
+  await take(events.filter((event) => isInviteFor(event, pubkey)));
+  if (answered.length < relays.length) return;
+  await saveInvitesCursor(pubkey, Math.max(0, ...events.map(({ created_at }) => created_at)));
+}
+
+/** Opens the wraps that the device has not seen. Fails when it can't keep an invite. */
+export async function keepDirectInvites({ pubkey, signer }: SignedInUser, wraps: readonly NostrEvent[]): Promise<void> {
+  const known = await receivedWrapIds(pubkey);
+  for (const wrap of wraps) {
+    if (known.has(wrap.id) || isExpired(wrap.tags)) continue;
+    const invite = await unwrapDirectInvite(wrap, signer);
+    if (invite?.rumor.kind === DIRECT_INVITE_KIND) await storeReceivedInvite(pubkey, wrap.id, invite);
+  }
+}
+
+const isInviteFor = ({ kind, tags }: NostrEvent, pubkey: string): boolean =>
+  kind === WRAP_KIND &&
+  tags.some(([name, value]) => name === 'p' && value === pubkey) &&
+  tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));

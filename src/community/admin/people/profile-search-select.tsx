@@ -1,0 +1,127 @@
+import { Check } from 'lucide-react';
+import { useState } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/popover.tsx';
+import { SearchField } from '#src/shell/ui/search-field.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useProfileSearch } from '#src/chat/composer/complete/use-profile-search.ts';
+import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  placeholder: { id: 'profileSearchSelect.placeholder', defaultMessage: 'Search a name or paste an npub…' },
+  searchPeople: { id: 'profileSearchSelect.searchPeople', defaultMessage: 'Search people' },
+  searching: { id: 'profileSearchSelect.searching', defaultMessage: 'Searching…' },
+  noResults: {
+    id: 'profileSearchSelect.noResults',
+    defaultMessage: 'No one found. Try a different name, or paste an npub.',
+  },
+  following: { id: 'profileSearchSelect.following', defaultMessage: 'Following' },
+});
+
+export interface ProfileSearchSelectProps {
+  readonly onSelect: (pubkey: Pubkey) => void;
+  /** Something is happening to this one. */
+  readonly busyPubkey?: Pubkey | undefined;
+}
+
+/** Finds somebody by name. A pasted key is that one person. */
+export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelectProps) {
+  const { formatMessage } = useAppIntl();
+  const [query, setQuery] = useState('');
+  const { data, followedPubkeys, isFetching } = useProfileSearch(query);
+  const text = query.trim();
+  const pasted = toHexPubkey(text);
+  const found = pasted ? [pasted] : (data ?? []).map(({ pubkey }) => pubkey as Pubkey);
+  const select = (pubkey: Pubkey) => {
+    setQuery('');
+    onSelect(pubkey);
+  };
+  return (
+    <Popover open={text !== ''} onOpenChange={(open) => !open && setQuery('')}>
+      <PopoverAnchor asChild>
+        <div>
+          <SearchField
+            value={query}
+            onChange={setQuery}
+            placeholder={formatMessage(MESSAGES.placeholder)}
+            autoComplete="off"
+            autoCapitalize="none"
+            autoCorrect="off"
+            spellCheck={false}
+            busy={text !== '' && isFetching}
+          />
+        </div>
+      </PopoverAnchor>
+      <PopoverContent
+        align="start"
+        sideOffset={6}
+        aria-label={formatMessage(MESSAGES.searchPeople)}
+        className="max-h-60 w-(--radix-popover-trigger-width) overflow-y-auto p-1"
+        onOpenAutoFocus={(event) => event.preventDefault()}
+        onInteractOutside={(event) => event.preventDefault()}
+      >
+        {found.length === 0 && (
+          <p className="px-3 py-4 text-center text-muted-foreground">
+            {formatMessage(isFetching ? MESSAGES.searching : MESSAGES.noResults)}
+          </p>
+        )}
+        {found.map((pubkey) => (
+          <ProfileSearchResult
+            key={pubkey}
+            pubkey={pubkey}
+            isFollowed={followedPubkeys.has(pubkey)}
+            isBusy={pubkey === busyPubkey}
+            onClick={() => select(pubkey)}
+          />
+        ))}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+interface ProfileSearchResultProps {
+  readonly pubkey: Pubkey;
+  readonly isFollowed: boolean;
+  readonly isBusy: boolean;
+  readonly onClick: () => void;
+}
+
+function ProfileSearchResult({ isBusy, isFollowed, onClick, pubkey }: ProfileSearchResultProps) {
+  const { formatMessage } = useAppIntl();
+  const { data } = useAuthor(pubkey);
+  const metadata = data?.metadata;
+  const name = profileDisplayName(metadata, pubkey);
+  return (
+    <button type="button" disabled={isBusy} onClick={onClick} className="menu-row w-full gap-2.5 text-start">
+      <span className="relative flex-none">
+        <PersonFace pubkey={pubkey} className="size-8" />
+        {isFollowed && (
+          <span
+            role="img"
+            aria-label={formatMessage(MESSAGES.following)}
+            className="absolute -end-1 -bottom-1 grid size-4 place-items-center rounded-full bg-primary text-primary-foreground"
+          >
+            <Check className="size-3!" />
+          </span>
+        )}
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-1.5 truncate">
+          <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
+          <BotPill metadata={metadata} />
+        </span>
+        <span className="block truncate font-mono text-xs text-muted-foreground">
+          {metadata?.nip05 || safeNpubEncode(pubkey)}
+        </span>
+      </span>
+      {isBusy && <Spinner className="size-4" />}
+    </button>
+  );
+}

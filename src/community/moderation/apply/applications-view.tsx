@@ -1,0 +1,174 @@
+import { CircleCheck, ClipboardList, Hourglass, Inbox, ShieldAlert, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import {
+  type ApplicationTab,
+  applicationTab,
+  duplicateAnswerGroups,
+} from '#src/community/admin/apply/application-queue.ts';
+import { answerText } from '#src/community/admin/apply/applications.ts';
+import type { ApplicationQueueEntry, ApplyForm } from '#src/community/admin/apply/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { ApplicationDetail, type ApplicationDetailProps } from './application-detail.tsx';
+import { FormUnreachable } from './form-unreachable.tsx';
+import { useApplicationQueue } from './use-application-queue.ts';
+import { useApplyFormKey, useOwnApplyForm } from './use-own-apply-form.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notSetUp: { id: 'apply.queue.notSetUp', defaultMessage: "Applications aren't set up" },
+  empty: { id: 'apply.queue.empty', defaultMessage: 'No applications' },
+  more: { id: 'apply.queue.more', defaultMessage: '{count} more, likely spam' },
+});
+const APPLICATION_TABS: readonly (readonly [ApplicationTab, LucideIcon, MessageDescriptor])[] = [
+  ['new', Inbox, { id: 'apply.queue.new', defaultMessage: 'New' }],
+  ['claimed', Hourglass, { id: 'apply.queue.claimed', defaultMessage: 'In review' }],
+  ['decided', CircleCheck, { id: 'apply.queue.decided', defaultMessage: 'Decided' }],
+  ['spam', ShieldAlert, { id: 'apply.queue.spam', defaultMessage: 'Spam' }],
+];
+const DAY_SECS = 86_400;
+
+/** Who wants to come in, for the staff to judge. */
+export function ApplicationsView() {
+  const { formatMessage } = useAppIntl();
+  const { community, control } = useCommunityPage();
+  const formKey = useApplyFormKey(community);
+  const { data: form, isError, isFetching, refetch } = useOwnApplyForm(community, formKey);
+  const entries = useApplicationQueue({ community, control, form, formKey });
+  if (form === null) {
+    return <EmptyState icon={<ClipboardList />}>{formatMessage(MESSAGES.notSetUp)}</EmptyState>;
+  }
+  if (isError && !form) return <FormUnreachable isRetrying={isFetching} onRetry={() => void refetch()} />;
+  if (!form || !entries || !formKey) return <AwaitedPage />;
+  return <ApplicationList entries={entries} source={{ community, formKey, form }} />;
+}
+
+interface ApplicationListProps {
+  readonly entries: readonly ApplicationQueueEntry[];
+  readonly source: ApplicationDetailProps['source'];
+}
+
+function ApplicationList({ entries, source }: ApplicationListProps) {
+  const { formatMessage } = useAppIntl();
+  const isWide = useIsDesktop();
+  const [tab, setTab] = useState<ApplicationTab>('new');
+  const [selectedKey, setSelectedKey] = useState<string>();
+  const [showsAll, setShowsAll] = useState(false);
+  const { dailyLimit } = source.form.descriptor;
+
+  const ofTab = (id: ApplicationTab) => entries.filter((entry) => applicationTab(entry) === id);
+  const inTab = ofTab(tab);
+  const since = nowSeconds() - DAY_SECS;
+  const isFlood = inTab.filter(({ createdAt }) => createdAt >= since).length > dailyLimit;
+  const listed = tab === 'new' && isFlood && !showsAll ? inTab.slice(0, dailyLimit) : inTab;
+  // Once decided it stands in another tab, and stays open.
+  const selected = entries.find((entry) => keyOf(entry) === selectedKey);
+  const step = (delta: number) => {
+    const next = listed[listed.findIndex((entry) => keyOf(entry) === selectedKey) + delta];
+    if (next) setSelectedKey(keyOf(next));
+  };
+  const changeTab = (next: ApplicationTab) => {
+    setTab(next);
+    setSelectedKey(undefined);
+  };
+
+  const tabs = APPLICATION_TABS.map(([id, Icon, message]) => {
+    const { length: count } = ofTab(id);
+    const label = formatMessage(message);
+    return {
+      id,
+      icon: <Icon aria-hidden className="size-4" />,
+      label: id === 'decided' || count === 0 ? label : `${label} ${count}`,
+    };
+  });
+  const [, TabIcon] = APPLICATION_TABS.find(([id]) => id === tab)!;
+  return (
+    <div className="flex flex-1 flex-col gap-3">
+      <PillTabs tabs={tabs} value={tab} onChange={changeTab} />
+      {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
+      <div className="flex flex-1 items-start gap-4">
+        {(isWide || !selected) && listed.length > 0 && (
+          <div className={cn('grid min-w-0 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
+            <ul className="grid gap-1">
+              {listed.map((entry) => (
+                <li key={keyOf(entry)}>
+                  <ApplicationRow
+                    entry={entry}
+                    form={source.form.descriptor}
+                    isActive={entry === selected}
+                    onSelect={() => setSelectedKey(keyOf(entry))}
+                  />
+                </li>
+              ))}
+            </ul>
+            {inTab.length > listed.length && (
+              <Button variant="ghost" onClick={() => setShowsAll(true)}>
+                {formatMessage(MESSAGES.more, { count: inTab.length - listed.length })}
+              </Button>
+            )}
+          </div>
+        )}
+        {selected && (
+          <ApplicationDetail
+            key={keyOf(selected)}
+            entry={selected}
+            entries={entries}
+            duplicates={duplicateAnswerGroups(entries).get(selected.applicant) ?? []}
+            source={source}
+            onBack={isWide ? undefined : () => setSelectedKey(undefined)}
+            onStep={step}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+const keyOf = ({ applicant, id }: ApplicationQueueEntry): string => `${applicant}:${id}`;
+
+interface ApplicationRowProps {
+  readonly entry: ApplicationQueueEntry;
+  readonly form: ApplyForm;
+  readonly isActive: boolean;
+  readonly onSelect: () => void;
+}
+
+function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps) {
+  const { applicant, content, createdAt } = entry;
+  const answers = new Map(Object.entries(content.answers));
+  const texts = form.questions.map(({ id }) => answerText(answers.get(id)).trim());
+  return (
+    <button
+      type="button"
+      aria-current={isActive || undefined}
+      className={cn(
+        'flex w-full items-center gap-2.5 rounded-sm px-2.5 py-2 text-start hover:bg-wash-1',
+        isActive && 'bg-wash-2',
+      )}
+      onClick={onSelect}
+    >
+      <PersonFace pubkey={applicant} className="size-8 flex-none" />
+      <span className="min-w-0 flex-1">
+        <span className="flex items-baseline gap-2">
+          <span className="truncate font-medium">
+            <UserName pubkey={applicant} />
+          </span>
+          <span className="ms-auto flex-none text-xs text-muted-foreground">
+            {content.lang.toUpperCase()} {formatShortAge(createdAt)}
+          </span>
+        </span>
+        <span className="block truncate text-sm text-muted-foreground">{texts.find(Boolean)}</span>
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,93 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import {
+  APPLY_TEXTS,
+  buildApplyRumor,
+  decisionRecordId,
+  giftWrapApplyPayload,
+  REVIEW_ID,
+} from '#src/community/admin/apply/apply-records.ts';
+import type {
+  Application,
+  ApplyFormKey,
+  ApplyReason,
+  DecisionPayload,
+  PublishedApplyForm,
+} from '#src/community/admin/apply/types.ts';
+import type { InviteAccess } from '#src/community/admin/invites/invite-access.ts';
+import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
+import { applyRelays } from './use-own-apply-form.ts';
+
+const DAY_SECS = 86_400;
+export const MAX_COMMENT = 500;
+
+/** A member of staff, with the form that was answered. */
+export interface ReviewAccess extends InviteAccess {
+  readonly formKey: ApplyFormKey;
+  readonly form: PublishedApplyForm;
+}
+
+type Target = Pick<Application, 'applicant' | 'id'>;
+
+/** Tells the others that somebody is at it. */
+export const claimApplication = (access: ReviewAccess, target: Target): Promise<void> =>
+  sendReview(access, { type: 'claim', targets: [targetOf(target)] });
+
+/** The invite goes first: without it an approval would lead nowhere. */
+export async function approveApplication(access: ReviewAccess, target: Target): Promise<void> {
+  await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
+  await sendReview(access, { type: 'decision', verdict: 'approve', targets: [targetOf(target)] });
+  await sendDecision(access, target, { verdict: 'approve', inviter: access.user.pubkey });
+}
+
+export interface Refusal {
+  readonly entry: Target;
+  readonly reason: ApplyReason;
+  readonly comment: string;
+}
+
+export async function rejectApplication(access: ReviewAccess, { comment, entry, reason }: Refusal): Promise<void> {
+  const { retryAfterDays: days } = access.form.descriptor;
+  const retryAfter = days === null ? null : nowSeconds() + days * DAY_SECS;
+  const text = comment.trim().slice(0, MAX_COMMENT);
+  const remark = text && { comment: text };
+  const verdict = 'reject';
+  await sendReview(access, { type: 'decision', verdict, reason, retryAfter, targets: [targetOf(entry)], ...remark });
+  await sendDecision(access, entry, { verdict, reason, retryAfter, ...remark });
+}
+
+/** The applicants are told nothing. */
+export const markApplicationsAsSpam = (access: ReviewAccess, targets: readonly Target[]): Promise<void> =>
+  sendReview(access, { type: 'decision', verdict: 'spam', targets: targets.map(targetOf) });
+
+const targetOf = ({ applicant, id }: Target) => ({ applicant, id });
+
+async function sendReview(access: ReviewAccess, review: object): Promise<void> {
+  const { form, formKey, user } = access;
+  await send(access, await wrap(user, REVIEW_ID, review, formKey.pk, form.descriptor.pow));
+}
+
+/** Comes from the form: the applicant takes an answer from nobody else. */
+async function sendDecision(access: ReviewAccess, { applicant, id }: Target, decision: DecisionPayload): Promise<void> {
+  const { pk: pubkey, sk } = access.formKey;
+  await send(
+    access,
+    await wrap({ pubkey, signer: new SecretKeySigner(sk) }, decisionRecordId(id), decision, applicant),
+  );
+}
+
+const wrap = (
+  { pubkey, signer }: { readonly pubkey: Pubkey; readonly signer: Signer },
+  d: string,
+  payload: object,
+  recipient: Pubkey,
+  powBits?: number,
+): Promise<NostrEvent> => giftWrapApplyPayload(buildApplyRumor(pubkey, d, payload), recipient, signer, powBits);
+
+const send = ({ community, form, pool }: ReviewAccess, event: NostrEvent): Promise<void> =>
+  publishToAnyRelay(pool, applyRelays(community, form.descriptor), event, translate(APPLY_TEXTS.sendFailed));

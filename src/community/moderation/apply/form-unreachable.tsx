@@ -1,0 +1,27 @@
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+
+const LOAD_FAILED = messageDescriptor({
+  id: 'apply.loadFailed',
+  defaultMessage: "Couldn't load the application form",
+});
+
+export interface FormUnreachableProps {
+  readonly isRetrying: boolean;
+  readonly onRetry: () => void;
+}
+
+/** No relay has said whether there is a form. */
+export function FormUnreachable({ isRetrying, onRetry }: FormUnreachableProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="m-auto grid justify-items-center gap-3 py-6">
+      <p role="alert">{formatMessage(LOAD_FAILED)}</p>
+      <Button busy={isRetrying} onClick={onRetry}>
+        {formatMessage(COMMON_MESSAGES.retry)}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { APPLICATION_QUEUES_KEY, applicationQueueKey } from '#src/core/names/application-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { reviewDecryptMemo } from '#src/core/store/memory-caches.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildApplicationQueue } from '#src/community/admin/apply/application-queue.ts';
+import { APPLY_TEXTS, fetchApplyWraps, openOnce, powBitsOf } from '#src/community/admin/apply/apply-records.ts';
+import type { ApplyFormKey, OpenedRecord, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import { useCommunityAccess } from '#src/community/admin/use-community-change.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import {
+  approveApplication,
+  claimApplication,
+  markApplicationsAsSpam,
+  rejectApplication,
+  type ReviewAccess,
+} from './decide-applications.ts';
+import { applyRelays } from './use-own-apply-form.ts';
+
+const REFETCH_MS = 30_000;
+const MAX_WRAPS = 1_000;
+
+interface QueueSource {
+  readonly community: Community | undefined;
+  readonly control: ControlState | undefined;
+  readonly formKey: ApplyFormKey | undefined;
+  readonly form: PublishedApplyForm | null | undefined;
+}
+
+/** Absent until it has been read. */
+export function useApplicationQueue({ community, control, form, formKey }: QueueSource) {
+  const { nostr } = useNostr();
+  const { data: records } = useQuery({
+    queryKey: applicationQueueKey(formKey?.pk, form?.descriptor.pow),
+    queryFn: ({ signal }) =>
+      readRecords(
+        nostr,
+        formKey!,
+        { relays: applyRelays(community!, form!.descriptor), pow: form!.descriptor.pow },
+        signal,
+      ),
+    enabled: Boolean(community && formKey && form),
+    staleTime: 10_000,
+    refetchInterval: REFETCH_MS,
+  });
+  return useMemo(() => {
+    if (!records || !control) return undefined;
+    const { ownerHex, roster } = control;
+    return buildApplicationQueue(records, (reviewer) =>
+      hasCommunityPermission(roster, reviewer, ownerHex, PERMISSIONS.CREATE_INVITE),
+    );
+  }, [records, control]);
+}
+
+async function readRecords(
+  pool: ReadingPool,
+  { pk, sk }: ApplyFormKey,
+  { pow, relays }: { readonly relays: readonly string[]; readonly pow: number },
+  signal: AbortSignal,
+): Promise<OpenedRecord[]> {
+  // Some relays hand sealed events to nobody but their recipient.
+  registerStreamAuthKeys([{ pk, sk }], relays);
+  const wraps = await fetchApplyWraps(pool, pk, relays, MAX_WRAPS, signal);
+  // Spam that has paid nothing costs nothing.
+  const paid = wraps.filter((wrap) => powBitsOf(wrap) >= pow);
+  return openOnce(reviewDecryptMemo, pk, new SecretKeySigner(sk), paid);
+}
+
+/** What staff make of applications. Each fails with a text for the person. */
+export function useApplicationDecisions({ community, form, formKey }: Omit<QueueSource, 'control'>) {
+  const openAccess = useCommunityAccess(community);
+  const queryClient = useQueryClient();
+  const actionOf = <Input>(decide: (access: ReviewAccess, input: Input) => Promise<void>) => ({
+    networkMode: 'always' as const,
+    mutationFn: async (input: Input) => {
+      if (!form || !formKey) throw new Error(translate(APPLY_TEXTS.notReady));
+      await decide({ ...(await openAccess()), form, formKey }, input);
+    },
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: APPLICATION_QUEUES_KEY }),
+  });
+  return {
+    claim: useMutation(actionOf(claimApplication)),
+    approve: useMutation(actionOf(approveApplication)),
+    reject: useMutation(actionOf(rejectApplication)),
+    spam: useMutation(actionOf(markApplicationsAsSpam)),
+  };
+}

@@ -1,0 +1,48 @@
+// The application form of a community, for those of its staff who hold the control root.
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { APPLY_QUERIES_KEY, ownApplyFormKey } from '#src/core/names/application-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
+import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
+import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+
+export function useApplyFormKey(community: Community | undefined): ApplyFormKey | undefined {
+  const root = community?.controlRoot;
+  return useMemo(() => root && deriveApplyFormKey(root), [root]);
+}
+
+/** The relays of the form come first. */
+export const applyRelays = (
+  { relays }: Pick<Community, 'relays'>,
+  form: Pick<ApplyForm, 'relays'> | undefined,
+): readonly string[] => [...new Set([...(form?.relays ?? []), ...relays])];
+
+/** Null when none has been published. */
+export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
+  const { nostr } = useNostr();
+  return useQuery({
+    queryKey: ownApplyFormKey(key?.pk),
+    queryFn: ({ signal }) => fetchApplyForm(nostr, key!.pk, community!.relays, signal),
+    enabled: community !== undefined && key !== undefined,
+    staleTime: 60_000,
+  });
+}
+
+export function usePublishApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  return useMutation({
+    networkMode: 'always',
+    mutationFn: async (form: ApplyForm) => {
+      if (!community || !key) throw new Error(translate(APPLY_TEXTS.notReady));
+      const replaced = queryClient.getQueryData<PublishedApplyForm | null>(ownApplyFormKey(key.pk));
+      const event = await buildApplyFormEvent(form, key, replaced);
+      await publishToAnyRelay(pool, applyRelays(community, form), event, translate(APPLY_TEXTS.sendFailed));
+    },
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: APPLY_QUERIES_KEY }),
+  });
+}

@@ -1,0 +1,105 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { AuditRow } from './audit-row.ts';
+import type { EditionValidity } from './classify-edition-validity.ts';
+
+const MESSAGES = messageDescriptorMap({
+  ownerBadge: { id: 'auditLogView.ownerBadge', defaultMessage: 'Owner' },
+  ownerTag: { id: 'auditLogView.ownerTag', defaultMessage: 'owner' },
+  version: { id: 'auditLogView.version', defaultMessage: 'v{version}' },
+  cited: { id: 'auditLogView.versionCitedAuthority', defaultMessage: 'v{version} · cited authority' },
+  uncited: { id: 'auditLogView.versionNoAuthority', defaultMessage: 'v{version} · no authority cited' },
+});
+const VALIDITY = messageDescriptorMap({
+  applied: { id: 'auditLogView.validity.applied', defaultMessage: 'Applied' },
+  appliedHint: {
+    id: 'auditLogView.validity.appliedHint',
+    defaultMessage: "The fold honored this action and it is the entity's current state.",
+  },
+  superseded: { id: 'auditLogView.validity.superseded', defaultMessage: 'Superseded' },
+  supersededHint: {
+    id: 'auditLogView.validity.supersededHint',
+    defaultMessage: 'Was honored on the verified chain, then a later chained edition replaced it.',
+  },
+  notApplied: { id: 'auditLogView.validity.notApplied', defaultMessage: 'Not applied' },
+  notAppliedHint: {
+    id: 'auditLogView.validity.notAppliedHint',
+    defaultMessage: "This action wasn't applied. It was unauthorized, forged, or lost a same-version fork.",
+  },
+});
+
+export function AuditLogRow({ row }: { readonly row: AuditRow }) {
+  const { formatMessage } = useAppIntl();
+  const { owner } = useCommunityPage();
+  const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
+  const version = String(row.version);
+  return (
+    <li className="flex gap-3 rounded-sm px-2 py-2 hover:bg-wash">
+      <PersonFace pubkey={author} className="mt-0.5 size-8" />
+      <div className="min-w-0 flex-1">
+        <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">
+          <strong>
+            <UserName pubkey={author} />
+          </strong>
+          {author === owner && <Pill>{formatMessage(MESSAGES.ownerBadge)}</Pill>}
+          <span>{action}</span>
+          {targets.map((target) => (
+            <AuditMemberChip key={target} pubkey={target} />
+          ))}
+          <ValidityBadge validity={validity} />
+        </p>
+        {details.map((detail) => (
+          <p key={detail} className="text-sm wrap-anywhere text-muted-foreground">
+            {detail}
+          </p>
+        ))}
+        <p className="text-xs text-muted-foreground">
+          {author === owner
+            ? formatMessage(MESSAGES.version, { version })
+            : formatMessage(citedAuthority ? MESSAGES.cited : MESSAGES.uncited, { version })}
+        </p>
+      </div>
+      <time
+        dateTime={new Date(createdAt * 1000).toISOString()}
+        data-tip={formatDateTime(createdAt)}
+        className="text-xs text-muted-foreground"
+      >
+        {formatShortAge(createdAt)}
+      </time>
+    </li>
+  );
+}
+
+function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
+  const { formatMessage } = useAppIntl();
+  const { owner } = useCommunityPage();
+  return (
+    <Pill>
+      <UserName pubkey={pubkey} />
+      {pubkey === owner && <span className="ms-1 opacity-70">{formatMessage(MESSAGES.ownerTag)}</span>}
+    </Pill>
+  );
+}
+
+/** Whether the community stands by it. */
+export function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
+  const { formatMessage } = useAppIntl();
+  if (validity === 'unknown') return null;
+  const [label, hint, look] = {
+    current: [VALIDITY.applied, VALIDITY.appliedHint, 'text-success'],
+    superseded: [VALIDITY.superseded, VALIDITY.supersededHint, 'text-muted-foreground'],
+    dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'text-destructive'],
+  }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
+  return (
+    <Pill data-tip={formatMessage(hint)} className={cn('border-current', look)}>
+      {formatMessage(label)}
+    </Pill>
+  );
+}

@@ -1,0 +1,198 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
+import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
+import { holdsAll } from '#src/community/protocol/roster/permissions.ts';
+import { parseRoleV1 } from '#src/community/protocol/roster/role-content.ts';
+import type { ControlEdition, ControlState } from '#src/community/protocol/types.ts';
+import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import type { EditionValidity } from './classify-edition-validity.ts';
+
+const ACTIONS = messageDescriptorMap({
+  createdCommunity: { id: 'auditLogView.action.createdCommunity', defaultMessage: 'created the community' },
+  updatedCommunity: { id: 'auditLogView.action.updatedCommunity', defaultMessage: 'updated community settings' },
+  createdRole: { id: 'auditLogView.action.createdRole', defaultMessage: 'created a role' },
+  updatedRole: { id: 'auditLogView.action.updatedRole', defaultMessage: 'updated a role' },
+  createdChannel: { id: 'auditLogView.action.createdChannel', defaultMessage: 'created a channel' },
+  updatedChannel: { id: 'auditLogView.action.updatedChannel', defaultMessage: 'updated a channel' },
+  deletedChannel: { id: 'auditLogView.action.deletedChannel', defaultMessage: 'deleted a channel' },
+  revokedRoles: { id: 'auditLogView.action.revokedRoles', defaultMessage: 'revoked all roles from' },
+  assignedRoles: { id: 'auditLogView.action.assignedRoles', defaultMessage: 'assigned roles to' },
+  setBanList: { id: 'auditLogView.action.setBanList', defaultMessage: 'set the ban list to' },
+  clearedBanList: { id: 'auditLogView.action.clearedBanList', defaultMessage: 'cleared the ban list' },
+  updatedInviteLinks: { id: 'auditLogView.action.updatedInviteLinks', defaultMessage: 'updated their invite links' },
+  publishedEdition: {
+    id: 'auditLogView.action.publishedEdition',
+    defaultMessage: 'published a control edition (type {type})',
+  },
+});
+const DETAILS = messageDescriptorMap({
+  name: { id: 'auditLogView.detail.name', defaultMessage: 'Name: {name}' },
+  description: { id: 'auditLogView.detail.description', defaultMessage: 'Description: {description}' },
+  role: { id: 'auditLogView.detail.role', defaultMessage: 'Role "{name}" at position {position}' },
+  permissions: { id: 'auditLogView.detail.permissions', defaultMessage: 'Permissions: {permissions}' },
+  noPermissions: { id: 'auditLogView.noPermissions', defaultMessage: 'no permissions' },
+  unknownChannel: { id: 'auditLogView.unknownChannel', defaultMessage: 'channel {id}…' },
+  privateChannel: { id: 'auditLogView.detail.privateChannel', defaultMessage: '#{name} · private' },
+  publicChannel: { id: 'auditLogView.detail.publicChannel', defaultMessage: '#{name} · public' },
+  roles: { id: 'auditLogView.detail.roles', defaultMessage: 'Roles: {roles}' },
+  andMore: { id: 'auditLogView.detail.andMore', defaultMessage: '…and {count} more' },
+  liveLinks: {
+    id: 'auditLogView.detail.liveLinks',
+    defaultMessage: '{count, plural, one {# live link} other {# live links}}',
+  },
+});
+
+const MAX_DESCRIPTION = 120;
+const MAX_SHOWN_BANS = 10;
+
+interface Deed {
+  readonly action: string;
+  /** Whom it was about. */
+  readonly targets?: readonly Pubkey[];
+  readonly details?: readonly string[];
+}
+
+export interface AuditRow extends Required<Deed> {
+  readonly key: string;
+  readonly author: Pubkey;
+  readonly createdAt: number;
+  readonly version: bigint;
+  readonly validity: EditionValidity;
+  /** Names the grant that gave its author the right. */
+  readonly citedAuthority: boolean;
+  readonly rumor: Rumor;
+}
+
+/** What somebody did, in words. Content that can't be read costs its details only. */
+export function auditRowOf(
+  edition: ControlEdition,
+  state: ControlState | undefined,
+  validity: ReadonlyMap<string, EditionValidity>,
+): AuditRow {
+  const { author, authority, createdAt, opened, rumorId, version } = edition;
+  const key = bytesToHex(rumorId);
+  return {
+    targets: [],
+    details: [],
+    ...describeEdition(edition, state),
+    key,
+    author,
+    createdAt,
+    version,
+    validity: validity.get(key) ?? 'unknown',
+    citedAuthority: authority !== undefined,
+    rumor: toUnsignedEvent(opened),
+  };
+}
+
+function describeEdition(edition: ControlEdition, state: ControlState | undefined): Deed {
+  const isFirst = edition.version === 1n;
+  const { content, vsk } = edition;
+  switch (vsk) {
+    case '0':
+      return {
+        action: translate(isFirst ? ACTIONS.createdCommunity : ACTIONS.updatedCommunity),
+        details: communityDetails(content),
+      };
+    case '1':
+      return {
+        action: translate(isFirst ? ACTIONS.createdRole : ACTIONS.updatedRole),
+        details: roleDetails(content),
+      };
+    case '2':
+      return describeChannel(edition, state);
+    case '3':
+      return describeGrant(content, state);
+    case '4':
+      return describeBans(content);
+    case '8':
+      return { action: translate(ACTIONS.updatedInviteLinks), details: linkDetails(content) };
+    default:
+      return { action: translate(ACTIONS.publishedEdition, { type: vsk }) };
+  }
+}
+
+function communityDetails(content: string): readonly string[] {
+  const { description, name } = parseJsonObject(content) ?? {};
+  const about = typeof description === 'string' && description ? description : undefined;
+  return [
+    ...(typeof name === 'string' && name ? [translate(DETAILS.name, { name })] : []),
+    ...(about
+      ? [
+          translate(DETAILS.description, {
+            description: about.length > MAX_DESCRIPTION ? `${about.slice(0, MAX_DESCRIPTION)}…` : about,
+          }),
+        ]
+      : []),
+  ];
+}
+
+function roleDetails(content: string): readonly string[] {
+  const role = parseRoleV1(content);
+  if (!role) return [];
+  const labels = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(role.permissions, bit)).map(({ label }) =>
+    translate(label),
+  );
+  return [
+    translate(DETAILS.role, { name: role.name, position: role.position }),
+    translate(DETAILS.permissions, { permissions: labels.join(', ') || translate(DETAILS.noPermissions) }),
+  ];
+}
+
+function describeChannel({ content, entityId, version }: ControlEdition, state: ControlState | undefined): Deed {
+  const fields = parseJsonObject(content) ?? {};
+  const id = bytesToHex(entityId);
+  const known = [...(state?.channels.values() ?? [])].find(({ channelIdHex }) => channelIdHex === id)?.name;
+  const own = typeof fields['name'] === 'string' ? fields['name'] : '';
+  const name = own || known || translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
+  if (fields['deleted'] === true) return { action: translate(ACTIONS.deletedChannel), details: [`#${name}`] };
+  return {
+    action: translate(version === 1n ? ACTIONS.createdChannel : ACTIONS.updatedChannel),
+    details: [translate(fields['private'] === true ? DETAILS.privateChannel : DETAILS.publicChannel, { name })],
+  };
+}
+
+function describeGrant(content: string, state: ControlState | undefined): Deed {
+  const grant = parseGrant(content);
+  const targets = grant ? [grant.member] : [];
+  if (grant?.roleIds.length === 0) return { action: translate(ACTIONS.revokedRoles), targets };
+  const nameOf = (roleId: string) =>
+    state?.roster.roles.find((role) => role.roleId === roleId)?.name ?? `${roleId.slice(0, 8)}…`;
+  return {
+    action: translate(ACTIONS.assignedRoles),
+    targets,
+    details: grant ? [translate(DETAILS.roles, { roles: grant.roleIds.map(nameOf).join(', ') })] : [],
+  };
+}
+
+function describeBans(content: string): Deed {
+  const banned = (parseList(content) ?? []).flatMap((entry) =>
+    typeof entry === 'string' ? (parsePubkey(entry.toLowerCase()) ?? []) : [],
+  );
+  if (banned.length === 0) return { action: translate(ACTIONS.clearedBanList) };
+  const more = banned.length - MAX_SHOWN_BANS;
+  return {
+    action: translate(ACTIONS.setBanList),
+    targets: banned.slice(0, MAX_SHOWN_BANS),
+    details: more > 0 ? [translate(DETAILS.andMore, { count: more })] : [],
+  };
+}
+
+function linkDetails(content: string): readonly string[] {
+  const links = parseList(content);
+  return links ? [translate(DETAILS.liveLinks, { count: links.length })] : [];
+}
+
+function parseList(text: string): readonly unknown[] | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return Array.isArray(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

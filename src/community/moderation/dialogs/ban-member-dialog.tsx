@@ -1,0 +1,133 @@
+import { Ban, Check, Circle } from 'lucide-react';
+import { useState } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
+import type { BanPhase, BanRequest } from '../actions/ban-members.ts';
+import { ActionDialog } from './action-dialog.tsx';
+import { RefoundProgress } from './refound-progress.tsx';
+import { TargetList } from './target-list.tsx';
+import { useRun } from './use-run.ts';
+
+const MESSAGES = messageDescriptorMap({
+  titleOne: { id: 'banMemberDialog.titleOne', defaultMessage: 'Ban member' },
+  titleMany: { id: 'banMemberDialog.titleMany', defaultMessage: 'Ban members' },
+  headingOne: { id: 'banMemberDialog.headingOne', defaultMessage: 'ban member?' },
+  headingMany: { id: 'banMemberDialog.headingMany', defaultMessage: 'ban {count} members?' },
+  description: {
+    id: 'banMemberDialog.description',
+    defaultMessage: 'They will be removed and silenced for everyone in this community.',
+  },
+  skipped: {
+    id: 'banMemberDialog.skipped',
+    defaultMessage:
+      "{count, plural, one {# selected member is} other {# selected members are}} skipped. You don't outrank them.",
+  },
+  error: { id: 'banMemberDialog.error', defaultMessage: "Couldn't ban." },
+  stuck: {
+    id: 'banMemberDialog.stuck',
+    defaultMessage:
+      'This is taking longer than expected. Your signer may be slow or offline. You can close this and try again; anything already sent will finish on its own.',
+  },
+  banning: { id: 'banMemberDialog.banning', defaultMessage: 'Banning' },
+  confirmMany: { id: 'banMemberDialog.confirmMany', defaultMessage: 'Ban {count} members' },
+});
+const STEPS = messageDescriptorMap({
+  blockingMember: { id: 'banMemberDialog.step.blockingMember', defaultMessage: 'Blocking member' },
+  blockingMembers: { id: 'banMemberDialog.step.blockingMembers', defaultMessage: 'Blocking members' },
+  removingRoles: { id: 'banMemberDialog.step.removingRoles', defaultMessage: 'Removing their roles' },
+  removingRolesProgress: {
+    id: 'banMemberDialog.step.removingRolesProgress',
+    defaultMessage: 'Removing their roles ({done}/{total})',
+  },
+  lockingOut: { id: 'banMemberDialog.step.lockingOut', defaultMessage: 'Locking them out' },
+});
+
+const BAN_STEP_ORDER: Readonly<Record<BanPhase, number>> = { silence: 0, roles: 1, rekey: 2 };
+
+export interface BanMemberDialogProps {
+  readonly targets: readonly Pubkey[];
+  /** Were chosen too, but stand too high. */
+  readonly ineligible?: readonly Pubkey[];
+  /** The community gets new keys by it. */
+  readonly willRotate: boolean;
+  readonly onClose: () => void;
+  readonly onConfirm: (request: BanRequest) => Promise<void>;
+}
+
+/** Closed while it takes too long, the ban goes on. */
+export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, willRotate }: BanMemberDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
+  const [phase, setPhase] = useState<BanPhase>('silence');
+  const [strip, setStrip] = useState({ done: 0, total: 0 });
+  const [rekey, setRekey] = useState<Progress>();
+  const count = targets.length;
+  const isMany = count > 1;
+  const confirm = async () => {
+    setPhase('silence');
+    setRekey(undefined);
+    const failure = await run(() =>
+      onConfirm({
+        targets,
+        onPhase: setPhase,
+        onStripProgress: (done, total) => setStrip({ done, total }),
+        onRekeyProgress: setRekey,
+      }),
+    );
+    if (failure === undefined) onClose();
+  };
+  const steps: readonly (readonly [BanPhase, string])[] = [
+    ['silence', formatMessage(isMany ? STEPS.blockingMembers : STEPS.blockingMember)],
+    ['roles', strip.total > 1 ? formatMessage(STEPS.removingRolesProgress, strip) : formatMessage(STEPS.removingRoles)],
+    ...(willRotate ? ([['rekey', formatMessage(STEPS.lockingOut)]] as const) : []),
+  ];
+  return (
+    <ActionDialog
+      tone="destructive"
+      icon={<Ban />}
+      title={formatMessage(isMany ? MESSAGES.titleMany : MESSAGES.titleOne)}
+      heading={isMany ? formatMessage(MESSAGES.headingMany, { count }) : formatMessage(MESSAGES.headingOne)}
+      description={formatMessage(MESSAGES.description)}
+      confirmLabel={confirmLabel()}
+      error={error}
+      isRunning={isRunning}
+      isOver={isStuck}
+      isCloseDisabled={isRunning && !isStuck}
+      onClose={onClose}
+      onConfirm={() => void confirm()}
+    >
+      <TargetList targets={targets} />
+      {ineligible.length > 0 && (
+        <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.skipped, { count: ineligible.length })}</p>
+      )}
+      {isRunning && (
+        <ol aria-live="polite" className="grid gap-1.5 text-sm">
+          {steps.map(([step, text]) => (
+            <Step key={step} text={text} distance={BAN_STEP_ORDER[step] - BAN_STEP_ORDER[phase]} />
+          ))}
+        </ol>
+      )}
+      {isRunning && phase === 'rekey' && <RefoundProgress progress={rekey} />}
+      {isStuck && <p className="text-sm text-warning">{formatMessage(MESSAGES.stuck)}</p>}
+    </ActionDialog>
+  );
+
+  function confirmLabel(): string {
+    if (isRunning) return formatMessage(MESSAGES.banning);
+    return isMany ? formatMessage(MESSAGES.confirmMany, { count }) : formatMessage(MESSAGES.titleOne);
+  }
+}
+
+/** Below 0 it is done, above 0 it is still to come. */
+const Step = ({ distance, text }: { readonly distance: number; readonly text: string }) => (
+  <li className={cn('flex items-center gap-2', distance > 0 && 'text-muted-foreground')}>
+    {distance < 0 && <Check aria-hidden className="size-4 text-success" />}
+    {distance === 0 && <Spinner className="size-4" />}
+    {distance > 0 && <Circle aria-hidden className="size-4" />}
+    {text}
+  </li>
+);

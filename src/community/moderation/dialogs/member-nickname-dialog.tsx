@@ -1,0 +1,98 @@
+import { Pencil } from 'lucide-react';
+import { useId, useState } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Input } from '#src/shell/ui/input.tsx';
+import { Label } from '#src/shell/ui/label.tsx';
+import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { MAX_NICKNAME_LENGTH, normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
+import { ActionDialog } from './action-dialog.tsx';
+import { useRun } from './use-run.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'memberNicknameDialog.title', defaultMessage: 'Change nickname' },
+  heading: { id: 'memberNicknameDialog.heading', defaultMessage: 'change nickname' },
+  selfDescription: {
+    id: 'memberNicknameDialog.selfDescription',
+    defaultMessage: 'The name you go by in this community. Leave it empty to go by your profile name.',
+  },
+  otherDescription: {
+    id: 'memberNicknameDialog.otherDescription',
+    defaultMessage: 'The name {name} goes by in this community. Leave it empty to clear it.',
+  },
+  label: { id: 'memberNicknameDialog.label', defaultMessage: 'Nickname' },
+  invalid: {
+    id: 'memberNicknameDialog.invalid',
+    defaultMessage: 'At most {max} characters, with no line breaks.',
+  },
+});
+
+const MAX_TYPED = 64;
+
+export interface MemberNicknameDialogProps {
+  readonly pubkey: Pubkey;
+  readonly isSelf: boolean;
+  /** What the member is called here now. */
+  readonly initial: string;
+  readonly onClose: () => void;
+  /** An empty text takes the nickname away. */
+  readonly onSubmit: (nickname: string) => Promise<void>;
+}
+
+export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubkey }: MemberNicknameDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { data } = useAuthor(pubkey);
+  const name = profileDisplayName(data?.metadata, pubkey);
+  const [text, setText] = useState(initial);
+  const { error, isRunning, run } = useRun('');
+  const field = useId();
+  const candidate = normalizeNicknameInput(text);
+  const isUnchanged = candidate === initial.trim();
+  const submit = async () => {
+    if (candidate === undefined || isUnchanged) return onClose();
+    if ((await run(() => onSubmit(candidate))) === undefined) onClose();
+  };
+  return (
+    <ActionDialog
+      tone="primary"
+      icon={<Pencil />}
+      title={formatMessage(MESSAGES.title)}
+      heading={formatMessage(MESSAGES.heading)}
+      description={
+        isSelf ? formatMessage(MESSAGES.selfDescription) : formatMessage(MESSAGES.otherDescription, { name })
+      }
+      confirmLabel={formatMessage(COMMON_MESSAGES.save)}
+      error={error}
+      isRunning={isRunning}
+      isConfirmDisabled={candidate === undefined || isUnchanged}
+      onClose={onClose}
+      onConfirm={() => void submit()}
+    >
+      <form
+        className="grid gap-1.5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!isRunning) void submit();
+        }}
+      >
+        <Label htmlFor={field}>{formatMessage(MESSAGES.label)}</Label>
+        <Input
+          id={field}
+          data-autofocus
+          autoComplete="off"
+          maxLength={MAX_TYPED}
+          placeholder={name}
+          value={text}
+          aria-invalid={candidate === undefined}
+          onChange={(event) => setText(event.currentTarget.value)}
+        />
+        {candidate === undefined && (
+          <p className="text-sm text-destructive">{formatMessage(MESSAGES.invalid, { max: MAX_NICKNAME_LENGTH })}</p>
+        )}
+      </form>
+    </ActionDialog>
+  );
+}

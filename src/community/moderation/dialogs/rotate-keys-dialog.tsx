@@ -1,0 +1,118 @@
+import { KeyRound } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
+import { ActionDialog } from './action-dialog.tsx';
+import { RefoundProgress } from './refound-progress.tsx';
+import { useRun } from './use-run.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'rotateKeysDialog.title', defaultMessage: "Rotate this community's keys?" },
+  heading: { id: 'rotateKeysDialog.heading', defaultMessage: 'rotate keys?' },
+  description: {
+    id: 'rotateKeysDialog.description',
+    defaultMessage:
+      'New messages are encrypted to new keys. Old keys still read the history they already unlocked, and nothing after.',
+  },
+  upgradeTitle: { id: 'rotateKeysDialog.upgradeTitle', defaultMessage: 'Upgrade security?' },
+  upgradeHeading: { id: 'rotateKeysDialog.upgradeHeading', defaultMessage: 'upgrade security?' },
+  upgradeDescription: {
+    id: 'rotateKeysDialog.upgradeDescription',
+    defaultMessage: 'This community uses an older, less secure format. Upgrading rotates its keys.',
+  },
+  members: {
+    id: 'rotateKeysDialog.members',
+    defaultMessage:
+      '{count, plural, one {# member keeps access. Nobody is removed.} other {# members keep access. Nobody is removed.}}',
+  },
+  privateChannels: {
+    id: 'rotateKeysDialog.privateChannels',
+    defaultMessage:
+      '{count, plural, one {# private channel is rekeyed alongside it.} other {# private channels are rekeyed alongside it.}}',
+  },
+  foreignLinks: {
+    id: 'rotateKeysDialog.foreignLinks',
+    defaultMessage: "Other members' invite links will stop working until they next open the app.",
+  },
+  error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't rotate the keys." },
+  stuck: {
+    id: 'rotateKeysDialog.stuckResumes',
+    defaultMessage:
+      'This is taking longer than expected. Your signer may be slow or offline. You can close this; a rotation that already started is finished the next time you open the community.',
+  },
+  confirm: { id: 'rotateKeysDialog.confirm', defaultMessage: 'Rotate keys' },
+  rotating: { id: 'rotateKeysDialog.rotating', defaultMessage: 'Rotating' },
+  upgradeConfirm: { id: 'rotateKeysDialog.upgradeConfirm', defaultMessage: 'Upgrade' },
+  upgrading: { id: 'rotateKeysDialog.upgrading', defaultMessage: 'Upgrading' },
+});
+
+export interface RotateKeysDialogProps {
+  readonly memberCount: number;
+  readonly privateChannelCount: number;
+  /** Others have invite links, which their devices mend later. */
+  readonly strandsForeignLinks: boolean;
+  /** The community still has the older kind of keys. */
+  readonly isUpgrade?: boolean;
+  readonly onClose: () => void;
+  readonly onConfirm: (onProgress: (progress: Progress) => void) => Promise<void>;
+}
+
+/** Closed while it takes too long, the change goes on, and a toast tells when it fails. */
+export function RotateKeysDialog({
+  isUpgrade = false,
+  memberCount,
+  onClose,
+  onConfirm,
+  privateChannelCount,
+  strandsForeignLinks,
+}: RotateKeysDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
+  const [progress, setProgress] = useState<Progress>();
+  const isClosed = useRef(false);
+  const close = () => {
+    isClosed.current = true;
+    onClose();
+  };
+  const confirm = async () => {
+    setProgress(undefined);
+    const failure = await run(() => onConfirm(setProgress));
+    if (failure === undefined && !isClosed.current) close();
+    if (failure !== undefined && isClosed.current) {
+      toast({ title: formatMessage(MESSAGES.error), description: failure, variant: 'destructive' });
+    }
+  };
+  const [idle, busy] = isUpgrade
+    ? [MESSAGES.upgradeConfirm, MESSAGES.upgrading]
+    : [MESSAGES.confirm, MESSAGES.rotating];
+  return (
+    <ActionDialog
+      tone="warning"
+      icon={<KeyRound />}
+      title={formatMessage(isUpgrade ? MESSAGES.upgradeTitle : MESSAGES.title)}
+      heading={formatMessage(isUpgrade ? MESSAGES.upgradeHeading : MESSAGES.heading)}
+      description={formatMessage(isUpgrade ? MESSAGES.upgradeDescription : MESSAGES.description)}
+      confirmLabel={formatMessage(isRunning ? busy : idle)}
+      error={error}
+      isRunning={isRunning}
+      isOver={isStuck}
+      isCloseDisabled={isRunning && !isStuck}
+      onClose={close}
+      onConfirm={() => void confirm()}
+    >
+      {!isUpgrade && (
+        <ul className="list-disc space-y-1 ps-5 text-sm text-muted-foreground">
+          <li>{formatMessage(MESSAGES.members, { count: memberCount })}</li>
+          {privateChannelCount > 0 && (
+            <li>{formatMessage(MESSAGES.privateChannels, { count: privateChannelCount })}</li>
+          )}
+        </ul>
+      )}
+      {strandsForeignLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.foreignLinks)}</p>}
+      {isRunning && <RefoundProgress progress={progress} />}
+      {isStuck && <p className="text-sm text-warning">{formatMessage(MESSAGES.stuck)}</p>}
+    </ActionDialog>
+  );
+}

@@ -1,0 +1,311 @@
+import { ChevronDown, Copy, Link, Share2 } from 'lucide-react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { canShare } from '#src/media/device/can-share.ts';
+import { shareLink } from '#src/media/device/share.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { ChromeDialogContent, Dialog, DialogDescription } from '#src/shell/ui/dialog.tsx';
+import { Input } from '#src/shell/ui/input.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useQuestion } from '#src/shell/ui/use-question.tsx';
+import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
+import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
+import { useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { COPY_FAILED, LinkField } from './link-field.tsx';
+import { useRevokeLink } from './use-revoke-link.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'inviteDialog.title', defaultMessage: 'Invite people' },
+  heading: { id: 'inviteDialog.heading', defaultMessage: 'invite people' },
+  bringInto: { id: 'inviteDialog.bringInto', defaultMessage: 'Bring people into {community}.' },
+  bringIntoGeneric: { id: 'inviteDialog.bringIntoGeneric', defaultMessage: 'Bring people into your community.' },
+  inviteDirectly: { id: 'inviteDialog.inviteDirectly', defaultMessage: 'Invite someone directly' },
+  sentInline: { id: 'inviteDialog.sentInline', defaultMessage: 'Invite sent. Search again to invite more.' },
+  inviteSent: { id: 'inviteDialog.inviteSent', defaultMessage: 'Invite sent' },
+  theyWillBeAsked: { id: 'inviteDialog.theyWillBeAsked', defaultMessage: 'They will be asked to accept.' },
+  sendFailed: { id: 'inviteDialog.sendFailed', defaultMessage: "Couldn't send the invite." },
+  inviteFailed: { id: 'inviteDialog.inviteFailed', defaultMessage: "Couldn't invite them" },
+});
+const LINKS = messageDescriptorMap({
+  orShareLink: { id: 'inviteDialog.orShareLink', defaultMessage: 'Or share a link' },
+  aboutLinksBody: {
+    id: 'inviteDialog.aboutLinksBody',
+    defaultMessage:
+      "Anyone with the link can join. The secret lives in the # fragment, never sent to a server. Revoking a link doesn't require changing anyone's keys.",
+  },
+  invite: { id: 'inviteDialog.invite', defaultMessage: 'Invite' },
+  linkOptions: { id: 'inviteDialog.linkOptions', defaultMessage: 'Link options' },
+  expiry: { id: 'inviteDialog.expiry', defaultMessage: 'Link expiry' },
+  neverExpires: { id: 'inviteDialog.neverExpires', defaultMessage: 'Never expires' },
+  expiresIn: {
+    id: 'inviteDialog.expiresIn',
+    defaultMessage: '{days, plural, one {Expires in # day} other {Expires in # days}}',
+  },
+  optionsSummaryExpiry: {
+    id: 'inviteDialog.optionsSummaryExpiry',
+    defaultMessage: '{days, plural, one {expires in # day} other {expires in # days}}',
+  },
+  labelPlaceholder: { id: 'inviteDialog.labelPlaceholder', defaultMessage: 'Label (optional)' },
+  labelAria: { id: 'inviteDialog.labelAria', defaultMessage: 'Invite label' },
+  createWithOptions: {
+    id: 'inviteDialog.createWithOptions',
+    defaultMessage: 'Create a new link with these options',
+  },
+  confirmPublic: {
+    id: 'inviteDialog.confirmPublic',
+    defaultMessage:
+      'Creating an invite link makes this community public: anyone with the link can join. Revoking every link makes it private again.',
+  },
+  shareTitle: { id: 'inviteDialog.shareTitle', defaultMessage: 'Join {name}' },
+  shareTitleGeneric: { id: 'inviteDialog.shareTitleGeneric', defaultMessage: 'Join my community' },
+  copied: { id: 'inviteDialog.linkCopied', defaultMessage: 'Invite link copied' },
+  copiedDescription: {
+    id: 'inviteDialog.linkCopiedDescription',
+    defaultMessage: "It's on your clipboard, ready to paste.",
+  },
+  createFailed: { id: 'inviteDialog.createFailed', defaultMessage: "Couldn't create the link." },
+  liveLinks: { id: 'inviteDialog.liveLinks', defaultMessage: 'Your live links' },
+  revoke: { id: 'inviteDialog.revoke', defaultMessage: 'Revoke' },
+  revokeFailed: { id: 'inviteDialog.revokeFailed', defaultMessage: "Couldn't revoke the link." },
+});
+
+const EXPIRY_DAYS = [0, 1, 7, 30];
+const DAY_MS = 86_400_000;
+
+/** Two ways in: an invite for one person, and links for whoever has them. Links are the staff's to make. */
+export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { control, me, name, owner } = useCommunityPage();
+  const [error, setError] = useState<string>();
+  const canCreateLink = me !== undefined && (me === owner || (control && staffTierOf(control.roster, me)) === 'admin');
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
+        <div className="dialog-header">
+          <img src="/logo.svg" alt="" className="mb-2.5 size-14" />
+          <h2 className="chrome-title">{formatMessage(MESSAGES.heading)}</h2>
+          <DialogDescription>
+            {name ? formatMessage(MESSAGES.bringInto, { community: name }) : formatMessage(MESSAGES.bringIntoGeneric)}
+          </DialogDescription>
+        </div>
+        <DirectInvite onError={setError} />
+        {canCreateLink && <InviteLinks onError={setError} />}
+        {error && (
+          <p role="alert" className="text-sm text-destructive">
+            {error}
+          </p>
+        )}
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}
+
+interface PartProps {
+  readonly onError: (text: string | undefined) => void;
+}
+
+const messageOf = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback;
+
+function DirectInvite({ onError }: PartProps) {
+  const { formatMessage } = useAppIntl();
+  const { community } = useCommunityPage();
+  const { mutateAsync: send } = useCommunityChange(community, sendDirectInvite);
+  const [inviting, setInviting] = useState<Pubkey>();
+  const [hasInvited, setInvited] = useState(false);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
+  const invite = async (recipientPubkey: Pubkey) => {
+    onError(undefined);
+    setInviting(recipientPubkey);
+    try {
+      await send({ recipientPubkey });
+      if (!isOpen.current) return;
+      setInvited(true);
+      toast({ title: formatMessage(MESSAGES.inviteSent), description: formatMessage(MESSAGES.theyWillBeAsked) });
+    } catch (error) {
+      const text = messageOf(error, formatMessage(MESSAGES.sendFailed));
+      if (isOpen.current) onError(text);
+      else toast({ title: formatMessage(MESSAGES.inviteFailed), description: text, variant: 'destructive' });
+    } finally {
+      setInviting(undefined);
+    }
+  };
+  return (
+    <section aria-label={formatMessage(MESSAGES.inviteDirectly)} className="grid gap-2">
+      <h3 className="font-semibold">{formatMessage(MESSAGES.inviteDirectly)}</h3>
+      <ProfileSearchSelect busyPubkey={inviting} onSelect={(pubkey) => void invite(pubkey)} />
+      {hasInvited && !inviting && (
+        <p role="status" className="text-sm text-muted-foreground">
+          {formatMessage(MESSAGES.sentInline)}
+        </p>
+      )}
+    </section>
+  );
+}
+
+function InviteLinks({ onError }: PartProps) {
+  const { formatMessage } = useAppIntl();
+  const { community, control, name } = useCommunityPage();
+  const links = useOwnInviteLinks(community);
+  const { mutateAsync: create } = useCommunityChange(community, createInviteLink);
+  const { question: revokeQuestion, revoke, revoking } = useRevokeLink();
+  const [ask, question] = useQuestion();
+  const [isBusy, setBusy] = useState(false);
+  const [days, setDays] = useState(0);
+  const [labelText, setLabel] = useState('');
+  const label = labelText.trim();
+  const now = nowSeconds();
+  const newest = links
+    .filter(({ expires_at: end }) => end === undefined || end > now)
+    .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
+  const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
+
+  /** Nothing when the person thinks better of it. */
+  const createLink = async (): Promise<string | undefined> => {
+    const wantsIt =
+      isPublic ||
+      (await ask({
+        icon: <Link />,
+        title: `${formatMessage(LINKS.invite)}?`,
+        description: formatMessage(LINKS.confirmPublic),
+        confirmLabel: formatMessage(LINKS.invite),
+      }));
+    if (!wantsIt) return undefined;
+    return create({ ...(days > 0 && { expiresAtMs: deviceMs() + days * DAY_MS }), ...(label && { label }) });
+  };
+  const share = async (url: string) => {
+    const title = name ? formatMessage(LINKS.shareTitle, { name }) : formatMessage(LINKS.shareTitleGeneric);
+    if (canShare()) return shareLink({ title, text: title, url });
+    const isCopied = await copyText(url).then(
+      () => true,
+      () => false,
+    );
+    toast(
+      isCopied
+        ? { title: formatMessage(LINKS.copied), description: formatMessage(LINKS.copiedDescription) }
+        : { title: formatMessage(COPY_FAILED), variant: 'destructive' },
+    );
+  };
+  const invite = async (known?: string) => {
+    onError(undefined);
+    setBusy(true);
+    try {
+      const url = known ?? (await createLink());
+      if (url) await share(url);
+    } catch (error) {
+      onError(messageOf(error, formatMessage(LINKS.createFailed)));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const end = (url: string) => {
+    onError(undefined);
+    revoke(url).catch((error: unknown) => onError(messageOf(error, formatMessage(LINKS.revokeFailed))));
+  };
+  const ShareIcon = canShare() ? Share2 : Copy;
+  return (
+    <section aria-label={formatMessage(LINKS.orShareLink)} className="grid gap-2">
+      <h3 className="font-semibold">{formatMessage(LINKS.orShareLink)}</h3>
+      <p className="text-sm text-muted-foreground">{formatMessage(LINKS.aboutLinksBody)}</p>
+      <Button
+        variant="primary"
+        busy={isBusy}
+        disabled={!community}
+        icon={<ShareIcon className="size-4" />}
+        onClick={() => void invite(newest)}
+      >
+        {formatMessage(LINKS.invite)}
+      </Button>
+      <LinkOptions {...{ days, labelText, setDays, setLabel }}>
+        <Button busy={isBusy} disabled={!community} onClick={() => void invite()}>
+          {formatMessage(LINKS.createWithOptions)}
+        </Button>
+      </LinkOptions>
+      {links.length > 0 && (
+        <>
+          <h3 className="mt-2 font-semibold">{formatMessage(LINKS.liveLinks)}</h3>
+          <ul className="grid gap-2">
+            {links.map(({ token, url }) => (
+              <li key={token} className="flex items-center gap-1">
+                <LinkField url={url} />
+                <Button variant="ghost" size="small" busy={revoking === url} onClick={() => end(url)}>
+                  {formatMessage(LINKS.revoke)}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {question}
+      {revokeQuestion}
+    </section>
+  );
+}
+
+interface LinkOptionsProps {
+  readonly days: number;
+  readonly setDays: (days: number) => void;
+  readonly labelText: string;
+  readonly setLabel: (text: string) => void;
+  readonly children: ReactNode;
+}
+
+/** They hold for new links only. */
+function LinkOptions({ children, days, labelText, setDays, setLabel }: LinkOptionsProps) {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setOpen] = useState(false);
+  const summary = [
+    ...(days > 0 ? [formatMessage(LINKS.optionsSummaryExpiry, { days })] : []),
+    ...(labelText.trim() ? [`"${labelText.trim()}"`] : []),
+  ].join(', ');
+  return (
+    <div className="grid gap-2">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex items-center gap-1 py-1 text-start text-sm text-muted-foreground hover:text-foreground"
+      >
+        <ChevronDown aria-hidden className={cn('size-4 transition-transform', !isOpen && '-rotate-90')} />
+        {formatMessage(LINKS.linkOptions)}
+        {!isOpen && summary && ` · ${summary}`}
+      </button>
+      {isOpen && (
+        <>
+          <Select value={String(days)} onValueChange={(value) => setDays(Number(value))}>
+            <SelectTrigger aria-label={formatMessage(LINKS.expiry)}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {EXPIRY_DAYS.map((each) => (
+                <SelectItem key={each} value={String(each)}>
+                  {each === 0 ? formatMessage(LINKS.neverExpires) : formatMessage(LINKS.expiresIn, { days: each })}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+          <Input
+            value={labelText}
+            aria-label={formatMessage(LINKS.labelAria)}
+            placeholder={formatMessage(LINKS.labelPlaceholder)}
+            onChange={(event) => setLabel(event.currentTarget.value)}
+          />
+          {children}
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,344 @@
+import { Braces, Link2Off } from 'lucide-react';
+import { useState } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useQuestion } from '#src/shell/ui/use-question.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { linkSignerOf, revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
+import { closesCommunity, useInviteEpochs, useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { LinkField } from './link-field.tsx';
+import { useRevokeLink } from './use-revoke-link.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  publicTitle: { id: 'invitesView.publicTitle', defaultMessage: 'This community is public' },
+  publicDescription: {
+    id: 'invitesView.publicDescription',
+    defaultMessage:
+      'One or more live invite links let anyone with the link join. Revoke every live link to make it private again.',
+  },
+  privateTitle: { id: 'invitesView.privateTitle', defaultMessage: 'This community is private' },
+  privateDescription: {
+    id: 'invitesView.privateDescription',
+    defaultMessage: 'There are no live public invite links. People join only by direct invite.',
+  },
+  yourLiveLinks: { id: 'invitesView.yourLiveLinks', defaultMessage: 'Your live links' },
+  noLinks: {
+    id: 'invitesView.noLinks',
+    defaultMessage: "You haven't created any invite links for this community.",
+  },
+  orphans: {
+    id: 'invitesView.orphans',
+    defaultMessage:
+      '{count, plural, one {The community registry lists # more invite link of yours whose signing secret isn\'t on this account (created elsewhere, or the synced record was lost), so it can\'t be revoked one by one. "Revoke all" removes it from the registry.} other {The community registry lists # more invite links of yours whose signing secret aren\'t on this account (created elsewhere, or the synced record was lost), so they can\'t be revoked one by one. "Revoke all" removes them from the registry.}}',
+  },
+  allLinks: { id: 'invitesView.allLinks', defaultMessage: 'All invite links in this community' },
+  allLinksDescription: {
+    id: 'invitesView.allLinksDescription',
+    defaultMessage:
+      "Every member who has live invite links, and how many. Only a link's creator can see its URL. This list shows who invited and how many links they hold.",
+  },
+  noLiveLinks: { id: 'invitesView.noLiveLinks', defaultMessage: 'No live invite links.' },
+  owner: { id: 'invitesView.owner', defaultMessage: 'Owner' },
+  you: { id: 'invitesView.you', defaultMessage: 'You' },
+  liveLinkCount: {
+    id: 'invitesView.liveLinkCount',
+    defaultMessage: '{count, plural, one {# live link} other {# live links}}',
+  },
+});
+const LINK = messageDescriptorMap({
+  viewDetails: { id: 'invitesView.viewLinkDetails', defaultMessage: 'View link details' },
+  revoke: { id: 'invitesView.revoke', defaultMessage: 'Revoke' },
+  revokeFailed: { id: 'invitesView.revokeFailed', defaultMessage: "Couldn't revoke the link" },
+  epoch: { id: 'invitesView.epoch', defaultMessage: 'Epoch {epoch}' },
+  epochTitle: {
+    id: 'invitesView.epochTitle',
+    defaultMessage: "The community epoch this link's keys belong to. It advances each time the community rekeys.",
+  },
+  label: { id: 'invitesView.label', defaultMessage: 'Label: {label}' },
+  created: { id: 'invitesView.created', defaultMessage: 'Created {date}' },
+  expired: { id: 'invitesView.expired', defaultMessage: 'Expired {date}' },
+  expires: { id: 'invitesView.expires', defaultMessage: 'Expires {date}' },
+  neverExpires: { id: 'invitesView.neverExpires', defaultMessage: 'Never expires' },
+  behindEpoch: {
+    id: 'invitesView.behindEpoch',
+    defaultMessage:
+      'This link is on epoch {served}, but the community has since moved to epoch {current}. Someone joining now could land on the old keys. It refreshes automatically when you reopen this community from a device that holds it; if it lingers, revoke and mint a fresh link.',
+  },
+  detailsTitle: { id: 'invitesView.details.title', defaultMessage: 'Invite link details' },
+  detailsHeader: { id: 'invitesView.details.header', defaultMessage: 'invite link details' },
+  detailsDescription: {
+    id: 'invitesView.details.description',
+    defaultMessage: 'The stored record for this link. Secrets are redacted.',
+  },
+});
+const ALL = messageDescriptorMap({
+  button: { id: 'invitesView.revokeAllButton', defaultMessage: 'Revoke all my invite links ({count})' },
+  revoking: { id: 'invitesView.revoking', defaultMessage: 'Revoking…' },
+  title: { id: 'invitesView.revokeAllDialog.title', defaultMessage: 'Revoke all {count} of your invite links?' },
+  description: {
+    id: 'invitesView.revokeAllDialog.description',
+    defaultMessage: 'Links whose secrets this device holds stop working immediately.',
+  },
+  orphans: {
+    id: 'invitesView.revokeAllDialog.orphans',
+    defaultMessage:
+      '{count, plural, one {# of them has no signing secret on this account, so it can only be delisted: anyone who already has the URL may still join until the community next rotates its keys.} other {# of them have no signing secret on this account, so they can only be delisted: anyone who already has the URL may still join until the community next rotates its keys.}}',
+  },
+  privatizes: {
+    id: 'invitesView.revokeAllDialog.privatizes',
+    defaultMessage:
+      'These are the last live invite links, so this makes the community private: new members can then only be added by direct invite, and banning a member will rotate the community keys.',
+  },
+  confirm: { id: 'invitesView.revokeAllDialog.confirm', defaultMessage: 'Revoke all' },
+  revoked: { id: 'invitesView.revokeAll.revoked', defaultMessage: '{count} revoked' },
+  delisted: { id: 'invitesView.revokeAll.delisted', defaultMessage: '{count} delisted from the registry' },
+  failed: {
+    id: 'invitesView.revokeAll.failed',
+    defaultMessage:
+      '{count, plural, one {# failed. Try revoking it individually} other {# failed. Try revoking them individually}}',
+  },
+  someFailed: {
+    id: 'invitesView.revokeAll.someFailedTitle',
+    defaultMessage: "Some invite links couldn't be revoked",
+  },
+  done: { id: 'invitesView.revokeAll.doneTitle', defaultMessage: 'Invite links revoked' },
+  summary: { id: 'invitesView.revokeAll.summary', defaultMessage: '{parts}.' },
+  error: { id: 'invitesView.revokeAll.error', defaultMessage: "Couldn't revoke your links" },
+});
+
+const reasonOf = (error: unknown): string | undefined => (error instanceof Error ? error.message : undefined);
+
+/** Who can come in, and by whose links. Everybody may see it; each ends their own. */
+export function InvitesView() {
+  const { formatMessage } = useAppIntl();
+  const { community, control, me, owner } = useCommunityPage();
+  const links = useOwnInviteLinks(community);
+  const signers = new Set(links.map(linkSignerOf));
+  const orphans = ((me && control?.registriesByCreator.get(me)) || []).filter((key) => !signers.has(key)).length;
+  const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
+  const creators = [...(control?.registriesByCreator ?? [])]
+    .filter(([, keys]) => keys.length > 0)
+    .toSorted(([, a], [, b]) => b.length - a.length);
+  return (
+    <div className="grid gap-6">
+      <section className="rounded-sm bg-wash px-4 py-3">
+        <h3 className="font-semibold">{formatMessage(isPublic ? MESSAGES.publicTitle : MESSAGES.privateTitle)}</h3>
+        <p className="text-sm text-muted-foreground">
+          {formatMessage(isPublic ? MESSAGES.publicDescription : MESSAGES.privateDescription)}
+        </p>
+      </section>
+      <section className="grid gap-3">
+        <h3 className="font-semibold">{formatMessage(MESSAGES.yourLiveLinks)}</h3>
+        {links.length === 0 && orphans === 0 && (
+          <p className="text-muted-foreground">{formatMessage(MESSAGES.noLinks)}</p>
+        )}
+        <OwnLinks links={links} />
+        {orphans > 0 && <p className="text-sm text-warning">{formatMessage(MESSAGES.orphans, { count: orphans })}</p>}
+        {links.length + orphans > 0 && <RevokeAll links={links} orphans={orphans} />}
+      </section>
+      <section className="grid gap-3">
+        <h3 className="font-semibold">{formatMessage(MESSAGES.allLinks)}</h3>
+        <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.allLinksDescription)}</p>
+        {creators.length === 0 && <p className="text-muted-foreground">{formatMessage(MESSAGES.noLiveLinks)}</p>}
+        <ul className="grid gap-2">
+          {creators.map(([creator, keys]) => (
+            <InviteCreatorRow
+              key={creator}
+              creator={creator}
+              count={keys.length}
+              isOwner={creator === owner}
+              isMine={keys.some((key) => signers.has(key))}
+            />
+          ))}
+        </ul>
+      </section>
+    </div>
+  );
+}
+
+function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
+  const { formatMessage } = useAppIntl();
+  const { community } = useCommunityPage();
+  const { data: epochs } = useInviteEpochs(community);
+  const { question, revoke, revoking } = useRevokeLink();
+  const [viewed, setViewed] = useState<InviteLinkEntry>();
+  const current = Number(community?.rootEpoch ?? 0n);
+  const end = (url: string) =>
+    void revoke(url).catch((error: unknown) =>
+      toast({ title: formatMessage(LINK.revokeFailed), description: reasonOf(error), variant: 'destructive' }),
+    );
+  return (
+    <ul className="grid gap-4">
+      {links.map((entry) => {
+        const served = epochs?.get(entry.token);
+        return (
+          <li key={entry.token} className="grid gap-1">
+            <div className="flex items-center gap-1">
+              <LinkField url={entry.url} />
+              <IconButton label={formatMessage(LINK.viewDetails)} onClick={() => setViewed(entry)}>
+                <Braces />
+              </IconButton>
+              <Button variant="ghost" size="small" busy={revoking === entry.url} onClick={() => end(entry.url)}>
+                {formatMessage(LINK.revoke)}
+              </Button>
+            </div>
+            <LinkFacts entry={entry} epoch={served ?? current} />
+            {served !== undefined && served < current && (
+              <p className="text-sm text-warning">{formatMessage(LINK.behindEpoch, { served, current })}</p>
+            )}
+          </li>
+        );
+      })}
+      {question}
+      {viewed && (
+        <InviteLinkDetailsDialog
+          entry={viewed}
+          servedEpoch={epochs?.get(viewed.token) ?? current}
+          currentEpoch={current}
+          onClose={() => setViewed(undefined)}
+        />
+      )}
+    </ul>
+  );
+}
+
+function LinkFacts({ entry, epoch }: { readonly entry: InviteLinkEntry; readonly epoch: number }) {
+  const { formatMessage, locale } = useAppIntl();
+  const { created_at: created, expires_at: end, label } = entry;
+  const dateOf = (seconds: number) => new Date(seconds * 1000).toLocaleDateString(locale);
+  const isExpired = end !== undefined && end * 1000 < deviceMs();
+  return (
+    <p className="flex flex-wrap gap-x-3 text-xs text-muted-foreground">
+      <span data-tip={formatMessage(LINK.epochTitle)}>{formatMessage(LINK.epoch, { epoch })}</span>
+      {label && <span>{formatMessage(LINK.label, { label })}</span>}
+      <span>{formatMessage(LINK.created, { date: dateOf(created) })}</span>
+      {end === undefined ? (
+        <span>{formatMessage(LINK.neverExpires)}</span>
+      ) : (
+        <span className={isExpired ? 'text-destructive' : undefined}>
+          {formatMessage(isExpired ? LINK.expired : LINK.expires, { date: dateOf(end) })}
+        </span>
+      )}
+    </p>
+  );
+}
+
+interface InviteLinkDetailsDialogProps {
+  readonly entry: InviteLinkEntry;
+  readonly servedEpoch: number;
+  readonly currentEpoch: number;
+  readonly onClose: () => void;
+}
+
+const REDACTED = '<redacted>';
+
+function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: InviteLinkDetailsDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { signer_sk: _secret, token: _token, url, ...fields } = entry;
+  const shown = {
+    // What opens the invite stands behind the mark.
+    url: url.replace(/#.*$/s, `#${REDACTED}`),
+    ...fields,
+    token: REDACTED,
+    signer_sk: REDACTED,
+    served_epoch: servedEpoch,
+    current_epoch: currentEpoch,
+  };
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <ChromeDialogContent title={formatMessage(LINK.detailsTitle)}>
+        <ChromeDialogHeader
+          icon={<Braces />}
+          title={formatMessage(LINK.detailsHeader)}
+          description={formatMessage(LINK.detailsDescription)}
+        />
+        <pre className="max-h-80 overflow-auto rounded-sm bg-wash p-3 text-xs whitespace-pre-wrap wrap-anywhere">
+          {JSON.stringify(shown, null, 2)}
+        </pre>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}
+
+interface RevokeAllProps {
+  readonly links: readonly InviteLinkEntry[];
+  /** Links that only the community's registry knows. */
+  readonly orphans: number;
+}
+
+function RevokeAll({ links, orphans }: RevokeAllProps) {
+  const { formatMessage } = useAppIntl();
+  const { community, control } = useCommunityPage();
+  const { isPending, mutateAsync: revokeAll } = useCommunityChange(community, revokeOwnInviteLinks);
+  const [ask, question] = useQuestion();
+  const count = links.length + orphans;
+  const run = async () => {
+    const consequences = [
+      formatMessage(ALL.description),
+      ...(orphans > 0 ? [formatMessage(ALL.orphans, { count: orphans })] : []),
+      ...(control && closesCommunity(control, links) ? [formatMessage(ALL.privatizes)] : []),
+    ];
+    const wantsIt = await ask({
+      tone: 'destructive',
+      icon: <Link2Off />,
+      title: formatMessage(ALL.title, { count }),
+      description: consequences.join(' '),
+      confirmLabel: formatMessage(ALL.confirm),
+    });
+    if (!wantsIt) return;
+    try {
+      const { delisted, failed, revoked } = await revokeAll({});
+      const parts = [
+        ...(revoked > 0 ? [formatMessage(ALL.revoked, { count: revoked })] : []),
+        ...(delisted > revoked ? [formatMessage(ALL.delisted, { count: delisted - revoked })] : []),
+        ...(failed > 0 ? [formatMessage(ALL.failed, { count: failed })] : []),
+      ];
+      toast({
+        title: formatMessage(failed > 0 ? ALL.someFailed : ALL.done),
+        description: formatMessage(ALL.summary, { parts: parts.join(', ') }),
+        ...(failed > 0 && { variant: 'destructive' }),
+      });
+    } catch (error) {
+      toast({ title: formatMessage(ALL.error), description: reasonOf(error), variant: 'destructive' });
+    }
+  };
+  return (
+    <>
+      <Button className="justify-self-start" busy={isPending} onClick={() => void run()}>
+        {isPending ? formatMessage(ALL.revoking) : formatMessage(ALL.button, { count })}
+      </Button>
+      {question}
+    </>
+  );
+}
+
+interface InviteCreatorRowProps {
+  readonly creator: Pubkey;
+  readonly count: number;
+  readonly isOwner: boolean;
+  readonly isMine: boolean;
+}
+
+function InviteCreatorRow({ count, creator, isMine, isOwner }: InviteCreatorRowProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <li className="flex items-center gap-2">
+      <PersonFace pubkey={creator} className="size-7" />
+      <UserName pubkey={creator} />
+      {isOwner && <Pill>{formatMessage(MESSAGES.owner)}</Pill>}
+      {isMine && <Pill>{formatMessage(MESSAGES.you)}</Pill>}
+      <span className="ms-auto text-sm text-muted-foreground">{formatMessage(MESSAGES.liveLinkCount, { count })}</span>
+    </li>
+  );
+}

@@ -1,0 +1,70 @@
+import { Link2Off } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useQuestion } from '#src/shell/ui/use-question.tsx';
+import { revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
+import { closesCommunity } from '#src/community/admin/invites/use-invite-links.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  revoke: { id: 'inviteDialog.revoke', defaultMessage: 'Revoke' },
+  confirmLast: {
+    id: 'inviteDialog.confirmRevokeLast',
+    defaultMessage:
+      'This is the last live invite link. Revoking it makes the community private: new members can then only be added by direct invite, and banning a member will rotate the community keys.',
+  },
+  revoked: { id: 'inviteDialog.linkRevoked', defaultMessage: 'Invite link revoked' },
+  revokedPrivate: {
+    id: 'inviteDialog.linkRevokedPrivate',
+    defaultMessage: 'It can no longer be used to join. This community is now private.',
+  },
+  revokedDescription: {
+    id: 'inviteDialog.linkRevokedDescription',
+    defaultMessage: 'It can no longer be used to join.',
+  },
+});
+
+export interface LinkRevocation {
+  /** Asks first where it closes the community. Fails with a text for the person. */
+  readonly revoke: (url: string) => Promise<void>;
+  /** The link that is being revoked. */
+  readonly revoking: string | undefined;
+  /** Has to be drawn. */
+  readonly question: ReactNode;
+}
+
+/** Ends one invite link of one's own. */
+export function useRevokeLink(): LinkRevocation {
+  const { formatMessage } = useAppIntl();
+  const { community, control } = useCommunityPage();
+  const { mutateAsync: revokeLink } = useCommunityChange(community, revokeInviteLink);
+  const [revoking, setRevoking] = useState<string>();
+  const [ask, question] = useQuestion();
+  const revoke = async (url: string) => {
+    const isLast = control !== undefined && closesCommunity(control, [{ url }]);
+    const wantsIt =
+      !isLast ||
+      (await ask({
+        tone: 'destructive',
+        icon: <Link2Off />,
+        title: `${formatMessage(MESSAGES.revoke)}?`,
+        description: formatMessage(MESSAGES.confirmLast),
+        confirmLabel: formatMessage(MESSAGES.revoke),
+      }));
+    if (!wantsIt) return;
+    setRevoking(url);
+    try {
+      await revokeLink({ url });
+      toast({
+        title: formatMessage(MESSAGES.revoked),
+        description: formatMessage(isLast ? MESSAGES.revokedPrivate : MESSAGES.revokedDescription),
+      });
+    } finally {
+      setRevoking(undefined);
+    }
+  };
+  return { question, revoke, revoking };
+}

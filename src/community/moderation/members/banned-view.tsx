@@ -1,0 +1,68 @@
+import { UserRoundCheck } from 'lucide-react';
+import { useState } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useModeration } from '../actions/use-moderation.ts';
+
+const MESSAGES = messageDescriptorMap({
+  intro: {
+    id: 'bannedView.intro',
+    defaultMessage:
+      'Banned members are silenced and hidden for everyone in this community. Unbanning lets them take part again.',
+  },
+  empty: { id: 'bannedView.empty', defaultMessage: 'Nobody is banned.' },
+  unban: { id: 'bannedView.unban', defaultMessage: 'Unban' },
+  unbanned: { id: 'bannedView.unbanned', defaultMessage: 'Member unbanned' },
+  unbannedHint: {
+    id: 'bannedView.unbannedDescription',
+    defaultMessage: 'They can take part in the community again.',
+  },
+  failed: { id: 'bannedView.unbanFailed', defaultMessage: "Couldn't unban" },
+});
+
+/** Who was banned, and the way back for them. */
+export function BannedView() {
+  const { formatMessage } = useAppIntl();
+  const { community, members } = useCommunityPage();
+  const { banned, canBan, unban } = useModeration(community, members);
+  const [busy, setBusy] = useState<Pubkey>();
+  const lift = async (target: Pubkey) => {
+    setBusy(target);
+    try {
+      await unban({ target });
+      toast({ title: formatMessage(MESSAGES.unbanned), description: formatMessage(MESSAGES.unbannedHint) });
+    } catch (error) {
+      const description = error instanceof Error ? error.message : undefined;
+      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+    }
+    setBusy(undefined);
+  };
+  return (
+    <>
+      <p className="mb-4 text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
+      {banned.size === 0 && <EmptyState icon={<UserRoundCheck />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
+      <ul>
+        {[...banned].toSorted().map((pubkey) => (
+          <li key={pubkey} className="flex min-h-12 items-center gap-2.5 px-2">
+            <PersonFace pubkey={pubkey} className="size-8" />
+            <span className="min-w-0 flex-1 truncate font-medium">
+              <UserName pubkey={pubkey} />
+            </span>
+            {canBan(pubkey) && (
+              <Button variant="outline" size="small" busy={busy === pubkey} onClick={() => void lift(pubkey)}>
+                {formatMessage(MESSAGES.unban)}
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}

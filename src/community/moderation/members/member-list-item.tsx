@@ -1,0 +1,226 @@
+import { Check } from 'lucide-react';
+import { memo, type MouseEvent, type ReactNode } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { formatAgo, formatDateTime } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
+import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
+import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { Roster } from '#src/community/protocol/types.ts';
+import { describeAttempts, type SuspiciousActor } from '../watchdog/suspicious-actors.ts';
+import type { MemberRow } from './member-rows.ts';
+
+const MESSAGES = messageDescriptorMap({
+  select: { id: 'membersView.selectMember', defaultMessage: 'Select {name}' },
+  you: { id: 'membersView.you', defaultMessage: '(you)' },
+  suspicious: { id: 'membersView.suspicious', defaultMessage: 'Suspicious' },
+  suspiciousTooltip: {
+    id: 'membersView.suspiciousTooltip',
+    defaultMessage:
+      'Tried to make {attempts} without permission. None of it worked, and nothing in the community changed.',
+  },
+  owner: { id: 'membersView.owner', defaultMessage: 'Owner' },
+  admin: { id: 'membersView.admin', defaultMessage: 'Admin' },
+  moderator: { id: 'membersView.mod', defaultMessage: 'Mod' },
+  notSeen: { id: 'membersView.notSeen', defaultMessage: 'not seen' },
+  seenAgo: { id: 'membersView.seenAgo', defaultMessage: 'seen {ago}' },
+  omitted: { id: 'membersView.omittedChip', defaultMessage: 'left out' },
+  omittedTooltip: {
+    id: 'membersView.omittedTooltip',
+    defaultMessage:
+      "Joined before the last key rotation and isn't on its member list, so they were never given the keys the community uses now. Whoever rotated the keys can select them and use Send keys to bring them back.",
+  },
+  epoch: { id: 'membersView.epochChip', defaultMessage: 'epoch {epoch}' },
+  behindTooltip: {
+    id: 'membersView.behindTooltip',
+    defaultMessage:
+      'Last seen posting under epoch {epoch}, but the community is on {current}. Whoever rotated the keys can select them and use Send keys to catch them up.',
+  },
+});
+const JOIN = messageDescriptorMap({
+  unknown: { id: 'membersView.joinUnknown', defaultMessage: 'join unknown' },
+  ago: { id: 'membersView.joinedAgo', defaultMessage: 'joined {ago}' },
+  via: { id: 'membersView.via', defaultMessage: 'via {name}' },
+  invitedBy: { id: 'membersView.invitedBy', defaultMessage: 'Invited by {name}.' },
+  invitedByThrough: {
+    id: 'membersView.invitedByThrough',
+    defaultMessage: 'Invited by {name} through "{label}".',
+  },
+  through: {
+    id: 'membersView.joinedThrough',
+    defaultMessage: 'Joined through an invite link created by {name}.',
+  },
+  throughLabel: {
+    id: 'membersView.joinedThroughLabel',
+    defaultMessage: 'Joined through the "{label}" invite link created by {name}.',
+  },
+});
+/** How much the time of the join is worth. */
+const PROVENANCE = messageDescriptorMap({
+  join: { id: 'membersView.provenance.join', defaultMessage: 'From their own join.' },
+  snapshot: {
+    id: 'membersView.provenance.snapshot',
+    defaultMessage: 'Estimated. This is the time of a key rotation, not the actual join.',
+  },
+  observed: {
+    id: 'membersView.provenance.observed',
+    defaultMessage: 'Unknown. Inferred from activity because no join was observed.',
+  },
+});
+
+/** What stands aside in a narrow list: first how somebody came, then when they were last here. */
+const WIDE = 'hidden @min-[470px]:inline';
+const MEDIUM = 'hidden @min-[280px]:inline';
+
+export interface MemberListItemProps {
+  readonly row: MemberRow;
+  readonly roster: Roster | undefined;
+  readonly currentEpoch: string;
+  readonly suspicion?: SuspiciousActor | undefined;
+  readonly selectable: boolean;
+  readonly selected: boolean;
+  readonly onToggle: (pubkey: Pubkey, range: boolean) => void;
+}
+
+/** One line about one member. A press anywhere on it chooses them. */
+export const MemberListItem = memo(function MemberListItem(props: MemberListItemProps) {
+  const { currentEpoch, onToggle, roster, row, selectable, selected, suspicion } = props;
+  const { behind, epoch, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
+  const { formatMessage } = useAppIntl();
+  const name = useNameOf(pubkey);
+  const toggle = (event: MouseEvent) => selectable && onToggle(pubkey, event.shiftKey);
+  return (
+    // The checkbox inside does the same for the keyboard.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions
+    <li
+      onClick={toggle}
+      onMouseDown={(event) => selectable && event.shiftKey && event.preventDefault()}
+      className={cn(
+        'flex h-(--row) items-center gap-2.5 rounded-sm px-2 text-sm',
+        selectable && 'cursor-pointer hover:bg-wash-1',
+        selected && 'bg-primary/12 hover:bg-primary/16',
+        suspicion &&
+          (selected ? 'bg-destructive/20 hover:bg-destructive/24' : 'bg-destructive/8 hover:bg-destructive/12'),
+      )}
+    >
+      {selectable && (
+        // The row takes its press, which also says whether shift was held.
+        <button
+          type="button"
+          role="checkbox"
+          aria-checked={selected}
+          aria-label={formatMessage(MESSAGES.select, { name })}
+          data-state={selected ? 'checked' : 'unchecked'}
+          className="checkbox"
+        >
+          {selected && <Check className="stroke-[2.5]" />}
+        </button>
+      )}
+      <PersonFace pubkey={pubkey} className="size-7" />
+      <span className="flex min-w-0 flex-1 items-center gap-1.5">
+        <span className="truncate text-base font-medium">
+          <UserName pubkey={pubkey} />
+        </span>
+        {isSelf && <span className="text-muted-foreground">{formatMessage(MESSAGES.you)}</span>}
+        {suspicion && (
+          <Chip
+            look="border-current text-destructive"
+            tip={formatMessage(MESSAGES.suspiciousTooltip, { attempts: describeAttempts(suspicion.attempts) })}
+          >
+            {formatMessage(MESSAGES.suspicious)}
+          </Chip>
+        )}
+        {isOwner ? <Chip>{formatMessage(MESSAGES.owner)}</Chip> : <StaffChip pubkey={pubkey} roster={roster} />}
+      </span>
+      <span className="flex flex-none items-center gap-3 text-xs text-muted-foreground">
+        <JoinFacts row={row} />
+        <span className={MEDIUM} data-tip={lastSeenMs > 0 ? formatDateTime(lastSeenMs / 1000) : undefined}>
+          {lastSeenMs > 0
+            ? formatMessage(MESSAGES.seenAgo, { ago: formatAgo(lastSeenMs / 1000) })
+            : formatMessage(MESSAGES.notSeen)}
+        </span>
+        {omitted && <Chip tip={formatMessage(MESSAGES.omittedTooltip)}>{formatMessage(MESSAGES.omitted)}</Chip>}
+        {behind && !omitted && (
+          <Chip tip={formatMessage(MESSAGES.behindTooltip, { epoch: String(epoch), current: currentEpoch })}>
+            {formatMessage(MESSAGES.epoch, { epoch: String(epoch) })}
+          </Chip>
+        )}
+      </span>
+    </li>
+  );
+});
+
+interface ChipProps {
+  readonly tip?: string | undefined;
+  readonly look?: string;
+  readonly children: ReactNode;
+}
+
+const Chip = ({ children, look, tip }: ChipProps) => (
+  <Pill data-tip={tip} className={cn('flex-none', look)}>
+    {children}
+  </Pill>
+);
+
+function StaffChip({ pubkey, roster }: { readonly pubkey: Pubkey; readonly roster: Roster | undefined }) {
+  const { formatMessage } = useAppIntl();
+  const tier = roster && staffTierOf(roster, pubkey);
+  if (!tier) return null;
+  const roles = memberRoles(roster, pubkey).toSorted(compareRoles);
+  return <Chip tip={roles.map(({ name }) => name).join(', ')}>{formatMessage(MESSAGES[tier])}</Chip>;
+}
+
+/** When somebody came, and by whose link. */
+function JoinFacts({ row }: { readonly row: MemberRow }) {
+  return row.invite ? <InvitedJoin row={row} invite={row.invite} /> : <JoinTime row={row} />;
+}
+
+function InvitedJoin({ invite, row }: { readonly row: MemberRow; readonly invite: InviteAttribution }) {
+  const { formatMessage } = useAppIntl();
+  const name = useNameOf(invite.creator);
+  const { label } = invite;
+  const [through, invitedBy] = label
+    ? [formatMessage(JOIN.throughLabel, { name, label }), formatMessage(JOIN.invitedByThrough, { name, label })]
+    : [formatMessage(JOIN.through, { name }), formatMessage(JOIN.invitedBy, { name })];
+  return (
+    <>
+      <span className={cn(WIDE, 'max-w-28 truncate')} data-tip={through}>
+        {formatMessage(JOIN.via, { name })}
+      </span>
+      <JoinTime row={row} invitedBy={invitedBy} />
+    </>
+  );
+}
+
+interface JoinTimeProps {
+  readonly row: MemberRow;
+  readonly invitedBy?: string;
+}
+
+function JoinTime({ invitedBy, row: { joinKind, joinMs } }: JoinTimeProps) {
+  const { formatMessage } = useAppIntl();
+  const tip = [
+    ...(joinMs === undefined ? [] : [formatDateTime(joinMs / 1000)]),
+    formatMessage(PROVENANCE[joinKind]),
+    ...(invitedBy ? [invitedBy] : []),
+  ];
+  return (
+    <span className={WIDE} data-tip={tip.join('\n')}>
+      {joinMs === undefined ? formatMessage(JOIN.unknown) : formatMessage(JOIN.ago, { ago: formatAgo(joinMs / 1000) })}
+    </span>
+  );
+}
+
+/** What somebody is called, as text. */
+export function useNameOf(pubkey: string | undefined): string {
+  const { data } = useAuthor(pubkey);
+  return useDisplayName(pubkey, data?.metadata);
+}

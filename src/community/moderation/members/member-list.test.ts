@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { GuestbookEntry } from '#src/community/protocol/guestbook/types.ts';
+import type { Epoch, Role, Roster } from '#src/community/protocol/types.ts';
+import { buildMemberRows, filterMemberRows, type MemberSort, sortMemberRows } from './member-rows.ts';
+import { NO_SELECTION, pruneMemberSelection, toggleMemberSelection } from './member-selection.ts';
+
+const people = ['ana', 'ben', 'cai', 'dov', 'eli', 'fay'] as const;
+type Person = (typeof people)[number];
+const key = (person: Person) => person as unknown as Pubkey;
+const keys = (...some: Person[]) => some.map(key);
+
+const entry = (person: Person, state: GuestbookEntry['state'], ms: number, fromSnapshot = false) =>
+  [key(person), { pubkey: key(person), state, ms, fromSnapshot, rumorId: `${ms}` as EventId }] as const;
+const role = (roleId: string, position: number): Role =>
+  ({ roleId, name: roleId, position, permissions: 0n, scope: { kind: 'server' }, color: 0 }) as Role;
+const roster: Roster = {
+  roles: [role('captain', 1), role('mate', 2)],
+  grants: [
+    { member: key('cai'), roleIds: ['mate'] },
+    { member: key('ben'), roleIds: ['mate', 'captain'] },
+  ],
+} as unknown as Roster;
+
+/** Ana owns it; Eli was left out by mistake; Fay has written, but no guestbook names her; Dov moved along with the keys. */
+const rows = buildMemberRows({
+  members: keys('fay', 'dov', 'cai', 'ben', 'ana'),
+  coalesced: new Map([
+    entry('ana', 'join', 1),
+    entry('ben', 'join', 50),
+    entry('cai', 'join', 20),
+    entry('dov', 'join', 30, true),
+    entry('eli', 'refounded', 40),
+  ]),
+  history: new Map([[key('eli'), [entry('eli', 'join', 3)[1], entry('eli', 'refounded', 40)[1]]]]),
+  banned: new Set(),
+  epochOf: new Map([
+    [key('fay'), 1n as Epoch],
+    [key('ben'), 2n as Epoch],
+  ]),
+  seenMs: new Map([[key('fay'), 90]]),
+  roster,
+  currentEpoch: 2n as Epoch,
+  owner: key('ana'),
+  me: key('ben'),
+  suspicious: new Set(),
+});
+
+test('each member says where they come from, and how sure that is', () => {
+  const factsOf = (person: Person) => rows.find(({ pubkey }) => pubkey === key(person));
+  expect(factsOf('fay')).toMatchObject({ joinKind: 'observed', joinMs: undefined, behind: true, lastSeenMs: 90 });
+  expect(factsOf('dov')).toMatchObject({ joinKind: 'snapshot', joinMs: 30, behind: false });
+  expect(factsOf('eli')).toMatchObject({ joinKind: 'join', joinMs: 3, omitted: true });
+});
+
+test.each<[string, Parameters<typeof filterMemberRows>[1], Person[]]>([
+  ['everybody but those who were left out', {}, ['ana', 'ben', 'cai', 'dov', 'fay']],
+  ['those who were left out', { omittedOnly: true }, ['eli']],
+  ['holders of a role', { roleIds: ['captain'] }, ['ben']],
+  ['those without any', { noRole: true }, ['ana', 'dov', 'fay']],
+  ['those with old keys', { behindOnly: true }, ['fay']],
+  ['a name', { query: ' Smith ', nameMatch: (_, query) => query === 'smith' }, ['ana', 'ben', 'cai', 'dov', 'fay']],
+  ['the beginning of a key', { query: 'CA', nameMatch: () => false }, ['cai']],
+])('the list can be cut down to %s', (_, filter, expected) => {
+  const found = filterMemberRows(rows, filter).map(({ pubkey }) => pubkey);
+  expect(found.toSorted()).toEqual(keys(...expected));
+});
+
+test.each<[MemberSort, Person[]]>([
+  ['role', ['ana', 'ben', 'cai', 'dov', 'fay']],
+  ['joined-newest', ['ben', 'dov', 'cai', 'ana', 'fay']],
+  ['joined-oldest', ['ana', 'cai', 'dov', 'ben', 'fay']],
+  ['seen', ['fay', 'ana', 'ben', 'cai', 'dov']],
+  ['name', ['fay', 'dov', 'cai', 'ben', 'ana']],
+])('sorted by %s, who is under suspicion still comes first', (sort, expected) => {
+  const compareNames = (a: Pubkey, b: Pubkey) => (a < b ? 1 : -1);
+  const suspect = { ...rows[0]!, pubkey: 'zoe' as Pubkey, suspicious: true, isOwner: false };
+  const sorted = sortMemberRows([...filterMemberRows(rows, {}), suspect], sort, compareNames);
+  expect(sorted.map(({ pubkey }) => pubkey)).toEqual(['zoe', ...expected]);
+});
+
+test('shift takes everybody up to there along, and who is no longer shown is no longer chosen', () => {
+  const shown = keys(...people);
+  const one = toggleMemberSelection(NO_SELECTION, shown, key('ben'), false);
+  const range = toggleMemberSelection(one, shown, key('dov'), true);
+  expect([...range.selected]).toEqual(keys('ben', 'cai', 'dov'));
+  const without = toggleMemberSelection(range, shown, key('cai'), false);
+  expect([...toggleMemberSelection(without, shown, key('eli'), true).selected]).toEqual(keys('ben'));
+
+  expect(pruneMemberSelection(range, new Set(shown))).toBe(range);
+  const pruned = pruneMemberSelection(range, new Set(keys('cai', 'eli')));
+  expect(pruned).toEqual({ selected: new Set(keys('cai')), anchor: undefined });
+  // Without a beginning, shift chooses one.
+  expect([...toggleMemberSelection(pruned, keys('cai', 'eli'), key('eli'), true).selected]).toEqual(keys('cai', 'eli'));
+});

@@ -1,0 +1,261 @@
+import { startTransition, useContext, useDeferredValue, useEffect, useRef, useState, type ReactNode } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { chunksOf } from './chunks-of.ts';
+import { type ChosenFilters, MemberFilters } from './member-filters.tsx';
+import { MemberListItem, type MemberListItemProps } from './member-list-item.tsx';
+import { filterMemberRows, type MemberRow, type MemberSort, sortMemberRows } from './member-rows.ts';
+import { NO_SELECTION, pruneMemberSelection, toggleAllMembers, toggleMemberSelection } from './member-selection.ts';
+import { SelectionBar } from './selection-bar.tsx';
+import { useMemberProfilesOf, useMemberRows } from './use-member-rows.ts';
+import type { MemberProfiles } from './watch-member-profiles.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'membersView.title', defaultMessage: 'Members' },
+  selectAll: { id: 'membersView.selectAllShown', defaultMessage: 'Select all shown' },
+  noneObserved: { id: 'membersView.noneObserved', defaultMessage: 'No members observed yet.' },
+  noneMatch: { id: 'membersView.noneMatch', defaultMessage: 'No members match.' },
+  showAllCount: { id: 'membersView.showAllCount', defaultMessage: 'Show all {count}' },
+});
+const BANNERS = messageDescriptorMap({
+  omitted: {
+    id: 'membersView.omittedBanner',
+    defaultMessage:
+      '{count, plural, one {# person joined before the last key rotation and was left out of it, without being banned.} other {# people joined before the last key rotation and were left out of it, without being banned.}}',
+  },
+  suspicious: {
+    id: 'membersView.suspiciousBanner',
+    defaultMessage:
+      "{count, plural, one {# member has tried to make changes they aren't allowed to. Nothing worked, but they're worth a look.} other {# members have tried to make changes they aren't allowed to. Nothing worked, but they're worth a look.}}",
+  },
+  behind: {
+    id: 'membersView.behindBanner',
+    defaultMessage:
+      '{count, plural, one {# member was last seen on an older epoch and never adopted a key rotation.} other {# members were last seen on an older epoch and never adopted a key rotation.}}',
+  },
+  showMembers: { id: 'membersView.showMembers', defaultMessage: 'Back to members' },
+  showThem: { id: 'membersView.showThem', defaultMessage: 'Show them' },
+  showAll: { id: 'membersView.showAll', defaultMessage: 'Show all' },
+});
+
+const MEMBER_ROWS_SHOWN = 150;
+const ROWS_IN_BLOCK = 10;
+const NEAR_PX = 400;
+
+const ALL: ChosenFilters = { query: '', role: 'all', inviter: 'all' };
+
+/** Everybody in the community, to look through and to act on. */
+export function MembersView() {
+  const { formatMessage, locale } = useAppIntl();
+  const { can, community, control, isDissolved } = useCommunityPage();
+  const nicknames = useContext(NicknamesContext);
+  const { rows, suspicions } = useMemberRows();
+  const [filters, setFilters] = useState(ALL);
+  const [sort, setSort] = useState<MemberSort>('role');
+  const [special, setSpecial] = useState({ behind: false, suspicious: false, omitted: false });
+  const [showsAll, setShowsAll] = useState(false);
+  const [selection, setSelection] = useState(NO_SELECTION);
+  // What was typed or chosen shows at once, and the list as soon as it is ready.
+  const { inviter, query, role } = useDeferredValue(filters);
+  const order = useDeferredValue(sort);
+
+  const canModerate = can.kick || can.ban;
+  const omittedCount = rows.filter(({ omitted }) => omitted).length;
+  const showsOmitted = special.omitted && canModerate && omittedCount > 0;
+  const base = rows.filter(({ omitted }) => omitted === showsOmitted);
+  const behindCount = rows.filter(({ behind, omitted }) => behind && !omitted).length;
+  const profiles = useMemberProfilesOf(keysOf(base));
+  const names: Names = { nicknames, profiles };
+  const found = filterMemberRows(base, {
+    query,
+    nameMatch: (pubkey, text) => isNamed(names, pubkey, text),
+    ...(role === 'none' ? { noRole: true } : role !== 'all' && { roleIds: [role] }),
+    behindOnly: special.behind && !showsOmitted,
+    suspiciousOnly: special.suspicious && !showsOmitted,
+    omittedOnly: showsOmitted,
+    viaInvite: inviter === 'any',
+    inviter: inviter === 'any' || inviter === 'all' ? undefined : inviter,
+  });
+  const sorted = sortMemberRows(found, order, nameOrder(names, locale));
+  const shown = showsAll ? sorted : sorted.slice(0, MEMBER_ROWS_SHOWN);
+  const shownKeys = keysOf(shown);
+
+  const pruned = pruneMemberSelection(selection, new Set(shownKeys));
+  if (pruned !== selection) setSelection(pruned);
+  const clear = () => setSelection(NO_SELECTION);
+  const toggleSpecial = (name: keyof typeof special) => () => {
+    setSpecial({ ...special, [name]: !special[name] });
+    clear();
+  };
+  const isSelectable = canModerate || (can.manageRoles && !isDissolved);
+  const chosen = shown.filter(({ pubkey }) => selection.selected.has(pubkey));
+  const item: SharedItemProps = {
+    roster: control?.roster,
+    currentEpoch: String(community?.rootEpoch ?? 0n),
+    selectable: isSelectable,
+    onToggle: (pubkey, range) => setSelection((current) => toggleMemberSelection(current, shownKeys, pubkey, range)),
+  };
+  return (
+    <div className="@container flex flex-1 flex-col gap-3">
+      <h2 className="text-lg font-semibold">
+        {formatMessage(MESSAGES.title)}{' '}
+        <span className="font-normal text-muted-foreground">{(rows.length - omittedCount).toLocaleString(locale)}</span>
+      </h2>
+      {canModerate && omittedCount > 0 && (
+        <ToggleBanner
+          action={formatMessage(showsOmitted ? BANNERS.showMembers : BANNERS.showThem)}
+          onClick={toggleSpecial('omitted')}
+        >
+          {formatMessage(BANNERS.omitted, { count: omittedCount })}
+        </ToggleBanner>
+      )}
+      {!showsOmitted && suspicions.size > 0 && (
+        <ToggleBanner
+          isAlarming
+          action={formatMessage(special.suspicious ? BANNERS.showAll : BANNERS.showThem)}
+          onClick={toggleSpecial('suspicious')}
+        >
+          {formatMessage(BANNERS.suspicious, { count: suspicions.size })}
+        </ToggleBanner>
+      )}
+      {!showsOmitted && behindCount > 0 && (
+        <ToggleBanner
+          action={formatMessage(special.behind ? BANNERS.showAll : BANNERS.showThem)}
+          onClick={toggleSpecial('behind')}
+        >
+          {formatMessage(BANNERS.behind, { count: behindCount })}
+        </ToggleBanner>
+      )}
+      <MemberFilters
+        filters={filters}
+        onFilter={(next) => {
+          setFilters(next);
+          clear();
+        }}
+        sort={sort}
+        onSort={setSort}
+        inviters={[...new Set(base.flatMap(({ invite }) => invite?.creator ?? []))].toSorted()}
+      />
+      {isSelectable && shown.length > 0 && (
+        <label className="flex items-center gap-2.5 self-start px-2 text-sm text-muted-foreground">
+          <Checkbox
+            checked={chosen.length === shown.length || (chosen.length > 0 && 'indeterminate')}
+            onCheckedChange={() => setSelection((current) => toggleAllMembers(current, shownKeys))}
+          />
+          {formatMessage(MESSAGES.selectAll)}
+        </label>
+      )}
+      {shown.length === 0 && (
+        <p className="m-auto py-8 text-muted-foreground">
+          {formatMessage(base.length === 0 ? MESSAGES.noneObserved : MESSAGES.noneMatch)}
+        </p>
+      )}
+      <div className="[--row:2.75rem] touch:[--row:3rem]">
+        {chunksOf(shown, ROWS_IN_BLOCK).map((block, index) => (
+          <MemberBlock key={index} rows={block} selected={selection.selected} suspicions={suspicions} item={item} />
+        ))}
+      </div>
+      {shown.length < sorted.length && (
+        <Button className="self-center" onClick={() => setShowsAll(true)}>
+          {formatMessage(MESSAGES.showAllCount, { count: sorted.length })}
+        </Button>
+      )}
+      {chosen.length > 0 && isSelectable && <SelectionBar chosen={chosen} onClear={clear} />}
+    </div>
+  );
+}
+
+const keysOf = (rows: readonly MemberRow[]): readonly Pubkey[] => rows.map(({ pubkey }) => pubkey);
+
+type SharedItemProps = Pick<MemberListItemProps, 'roster' | 'currentEpoch' | 'selectable' | 'onToggle'>;
+
+interface MemberBlockProps {
+  readonly rows: readonly MemberRow[];
+  readonly selected: ReadonlySet<Pubkey>;
+  readonly suspicions: ReturnType<typeof useMemberRows>['suspicions'];
+  readonly item: SharedItemProps;
+}
+
+/** Its rows are there while the reader is near, so that a list of thousands costs no more than one of fifty. */
+function MemberBlock({ item, rows, selected, suspicions }: MemberBlockProps) {
+  const place = useRef<HTMLUListElement>(null);
+  const [isNear, setNear] = useState(false);
+  useEffect(() => {
+    if (!place.current) return undefined;
+    const options = { root: place.current.closest('section'), rootMargin: `${NEAR_PX}px 0px` };
+    const observer = new IntersectionObserver(
+      // Many rows at once would hold up the scrolling.
+      (entries) => startTransition(() => setNear(entries.at(-1)?.isIntersecting === true)),
+      options,
+    );
+    observer.observe(place.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <ul ref={place} style={{ height: `calc(${rows.length} * var(--row))` }}>
+      {isNear &&
+        rows.map((row) => (
+          <MemberListItem
+            key={row.pubkey}
+            {...item}
+            row={row}
+            selected={selected.has(row.pubkey)}
+            suspicion={suspicions.get(row.pubkey)}
+          />
+        ))}
+    </ul>
+  );
+}
+
+interface ToggleBannerProps {
+  readonly isAlarming?: boolean;
+  readonly action: string;
+  readonly onClick: () => void;
+  readonly children: ReactNode;
+}
+
+/** Says that some members need a look, and shows only those. */
+const ToggleBanner = ({ action, children, isAlarming = false, onClick }: ToggleBannerProps) => (
+  <div
+    className={cn(
+      'flex items-center gap-3 rounded-sm px-3 py-2 text-sm',
+      isAlarming ? 'bg-destructive/10' : 'bg-wash-1',
+    )}
+  >
+    <p className="flex-1">{children}</p>
+    <Button size="small" onClick={onClick}>
+      {action}
+    </Button>
+  </div>
+);
+
+interface Names {
+  readonly nicknames: ReadonlyMap<string, string> | undefined;
+  readonly profiles: MemberProfiles;
+}
+
+function isNamed({ nicknames, profiles }: Names, pubkey: Pubkey, query: string): boolean {
+  const metadata = profiles.get(pubkey);
+  const isProfile = metadata !== undefined && profileMatchesQuery({ metadata }, query);
+  return isProfile || (nicknames?.get(pubkey)?.toLowerCase().includes(query) ?? false);
+}
+
+/** Who has no name comes last. */
+function nameOrder({ nicknames, profiles }: Names, locale: string): (a: Pubkey, b: Pubkey) => number {
+  const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
+  const nameOf = (pubkey: Pubkey): string => {
+    const { display_name: displayName, name } = profiles.get(pubkey) ?? {};
+    return (nicknames?.get(pubkey) || displayName || name || '').trim();
+  };
+  return (a, b) => {
+    const [first, second] = [nameOf(a), nameOf(b)];
+    return first && second ? compare(first, second) : Number(!first) - Number(!second);
+  };
+}

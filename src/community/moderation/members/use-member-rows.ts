@@ -1,0 +1,82 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useContext, useEffect, useState } from 'react';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { StableResults } from '#src/community/sync/view/stable-results.ts';
+import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
+import type { SuspiciousActor } from '../watchdog/suspicious-actors.ts';
+import { suspiciousMembers, useControlPlaneWatchdog } from '../watchdog/use-control-plane-watchdog.ts';
+import { buildMemberRows, type MemberRow } from './member-rows.ts';
+import { type MemberProfiles, watchMemberProfiles } from './watch-member-profiles.ts';
+
+const CHAT_KINDS: ReadonlySet<number> = new Set([9, 1111]);
+
+/** Everybody whom the account doesn't block, and what is held against some of them. */
+export function useMemberRows(): {
+  readonly rows: readonly MemberRow[];
+  readonly suspicions: ReadonlyMap<Pubkey, SuspiciousActor>;
+} {
+  const { channels, community, control, me, members, owner } = useCommunityPage();
+  const { coalesced = new Map(), history = new Map() } = useGuestbook(community);
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const { byChannel } = useCommunityRecentRumors(
+    community?.idHex,
+    channels.map(({ idHex }) => idHex),
+  );
+  const { actors } = useControlPlaneWatchdog(community, control);
+  const suspicions = suspiciousMembers(actors);
+  const rows = buildMemberRows({
+    members,
+    coalesced,
+    history,
+    banned: control?.banned ?? new Set(),
+    ...activityOf(byChannel, channels),
+    roster: control?.roster,
+    currentEpoch: community?.rootEpoch ?? (0n as Epoch),
+    owner,
+    me,
+    suspicious: new Set(suspicions.keys()),
+  }).filter(({ pubkey }) => !mutedPubkeys.has(pubkey));
+  return { rows, suspicions };
+}
+
+function activityOf(
+  byChannel: ReadonlyMap<ChannelId, readonly ChannelRumor[]>,
+  channels: readonly CommunityChannel[],
+): { readonly epochOf: Map<Pubkey, Epoch>; readonly seenMs: Map<Pubkey, number> } {
+  const epochOf = new Map<Pubkey, Epoch>();
+  const seenMs = new Map<Pubkey, number>();
+  for (const { idHex, isPrivate } of channels) {
+    for (const { author, epoch, kind, ms } of byChannel.get(idHex) ?? []) {
+      if (!CHAT_KINDS.has(kind)) continue;
+      seenMs.set(author, Math.max(ms, seenMs.get(author) ?? 0));
+      // Private channels count the changes of their own key.
+      if (!isPrivate && epoch >= (epochOf.get(author) ?? 0n)) epochOf.set(author, epoch);
+    }
+  }
+  return { epochOf, seenMs };
+}
+
+const NOBODY: MemberProfiles = new Map();
+
+/** The profiles of all of them, as they come. */
+export function useMemberProfilesOf(people: readonly Pubkey[]): MemberProfiles {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const eventStore = useEventStore();
+  const [profiles, setProfiles] = useState(NOBODY);
+  // Each message makes the list anew, mostly of the same people.
+  const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
+  const members = lists.get('', people);
+  useEffect(
+    () => watchMemberProfiles(members, { eventStore, nostr, queryClient }, setProfiles),
+    [members, eventStore, nostr, queryClient],
+  );
+  return profiles;
+}

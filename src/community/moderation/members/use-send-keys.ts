@@ -1,0 +1,61 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useRescue } from '#src/community/admin/keys/use-refound.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  notMine: {
+    id: 'membersView.keysNotMine',
+    defaultMessage:
+      '{count, plural, one {# key rotation was made by someone else, and only they can send its keys.} other {# key rotations were made by someone else, and only they can send their keys.}}',
+  },
+  missing: {
+    id: 'membersView.keysMissing',
+    defaultMessage:
+      "{count, plural, one {This device doesn't hold the keys from before # earlier rotation.} other {This device doesn't hold the keys from before # earlier rotations.}}",
+  },
+  notListed: {
+    id: 'membersView.keysNotListed',
+    defaultMessage: "They couldn't be added back to the member list. Send keys again shortly.",
+  },
+  sent: {
+    id: 'membersView.keysSent',
+    defaultMessage: '{count, plural, one {Sent current keys to # member} other {Sent current keys to # members}}',
+  },
+  partial: { id: 'membersView.keysPartial', defaultMessage: 'Sent keys for {hops} of {total} key rotations' },
+  failed: { id: 'membersView.keysNotSent', defaultMessage: "Couldn't send keys" },
+});
+
+/** Gives members who were left behind the keys that this account has made since then, and says how far they get with them. */
+export function useSendKeys(community: Community | undefined) {
+  const { formatMessage } = useAppIntl();
+  const { isRescuing, rescue } = useRescue(community);
+  /** Whether anything was sent. */
+  const sendKeys = async (targets: readonly Pubkey[]): Promise<boolean> => {
+    try {
+      const report = await rescue({ targets });
+      const { hops, missingKeys, notMine, relisted } = report;
+      const total = Number(community?.rootEpoch ?? 0n);
+      const isWhole = hops === total;
+      const notices = [
+        ...(notMine > 0 ? [formatMessage(MESSAGES.notMine, { count: notMine })] : []),
+        ...(missingKeys > 0 ? [formatMessage(MESSAGES.missing, { count: missingKeys })] : []),
+        ...(isWhole && !relisted ? [formatMessage(MESSAGES.notListed)] : []),
+      ];
+      const partial = hops > 0 ? formatMessage(MESSAGES.partial, { hops, total }) : formatMessage(MESSAGES.failed);
+      toast({
+        title: isWhole ? formatMessage(MESSAGES.sent, { count: report.targets }) : partial,
+        ...(notices.length > 0 && { description: notices.join(' ') }),
+        ...(!(isWhole && relisted) && { variant: 'destructive' }),
+      });
+      return hops > 0;
+    } catch (error) {
+      const description = error instanceof Error ? error.message : undefined;
+      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      return false;
+    }
+  };
+  return { sendKeys, isSending: isRescuing };
+}

@@ -1,0 +1,65 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { sleep } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import type { EventStore } from '#src/core/contracts/store.ts';
+import { parseAuthorEvent, type ProfileMetadata } from '#src/core/profiles/author-profile.ts';
+import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
+import { chunksOf } from './chunks-of.ts';
+
+export type MemberProfiles = ReadonlyMap<Pubkey, ProfileMetadata>;
+
+interface ProfileSources {
+  readonly eventStore: Promise<EventStore>;
+  readonly nostr: RelayPool;
+  readonly queryClient: QueryClient;
+}
+
+/** So many are read in a few milliseconds. */
+const READ_AT_ONCE = 200;
+const FETCHED_AT_ONCE = 100;
+const FETCH_MS = 2_000;
+
+/**
+ * The profiles of thousands of people, to search and sort them. First what the device has, then a few hundred at a time what
+ * the relays know of the others. A query for each would keep the page busy for seconds.
+ */
+export function watchMemberProfiles(
+  members: readonly Pubkey[],
+  { eventStore, ...source }: ProfileSources,
+  onProfiles: (profiles: MemberProfiles) => void,
+): Release {
+  const stop = new AbortController();
+  const { signal } = stop;
+  const profiles = new Map<Pubkey, ProfileMetadata>();
+
+  const read = async (people: readonly Pubkey[]) => {
+    const known = profiles.size;
+    const store = await eventStore;
+    for (const authors of chunksOf(people, READ_AT_ONCE)) {
+      const events = await store.query([{ kinds: [0], authors }], { signal });
+      if (signal.aborted) return;
+      for (const event of events) {
+        const { metadata } = parseAuthorEvent(event);
+        // The newest comes first.
+        if (metadata && !profiles.has(event.pubkey as Pubkey)) profiles.set(event.pubkey as Pubkey, metadata);
+      }
+      await sleep(0, signal);
+    }
+    if (profiles.size > known) onProfiles(new Map(profiles));
+  };
+  const follow = async () => {
+    await read(members);
+    const missing = members.filter((pubkey) => !profiles.has(pubkey));
+    for (const people of chunksOf(missing, FETCHED_AT_ONCE)) {
+      if (signal.aborted) return;
+      const release = wantProfiles(people, source);
+      await sleep(FETCH_MS, signal);
+      release();
+      await read(people);
+    }
+  };
+  follow().catch(() => {}); // Members can still be found by their keys.
+  return () => stop.abort();
+}

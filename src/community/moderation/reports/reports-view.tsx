@@ -1,0 +1,90 @@
+import { useQuery } from '@tanstack/react-query';
+import { Flag, UserRound } from 'lucide-react';
+import { parsePubkey } from '#src/core/contracts/ids.ts';
+import { communityReportsKey } from '#src/core/names/query-keys.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
+import { AppMessage } from '#src/i18n/app-message.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
+import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
+import { reportReasonLabel } from './report-reason-label.ts';
+
+const MESSAGES = messageDescriptorMap({
+  description: {
+    id: 'reportsView.description',
+    defaultMessage: "Reports members sent to this community's moderators. Only moderators can read them.",
+  },
+  loading: { id: 'reportsView.loading', defaultMessage: 'Loading reports…' },
+  empty: { id: 'reportsView.empty', defaultMessage: 'No reports.' },
+  reportedBy: { id: 'reportsView.reportedBy', defaultMessage: 'Reported by {name} · {ago}' },
+  unknown: { id: 'reportsView.unknown', defaultMessage: 'Unknown' },
+});
+
+const FRESH_MS = 30_000;
+const POLL_MS = 60_000;
+
+export function useCommunityReports(community: Community | undefined) {
+  const { nostr } = useNostr();
+  return useQuery({
+    queryKey: [...communityReportsKey(community?.idHex ?? ''), community?.controlPk],
+    queryFn: async ({ signal }) => (community ? loadCommunityReports(nostr, community, signal) : []),
+    enabled: community?.controlPk !== undefined && controlKeyForCommunity(community) !== undefined,
+    staleTime: FRESH_MS,
+    refetchInterval: POLL_MS,
+  });
+}
+
+/** What members have told the staff. It can only be read. */
+export function ReportsView() {
+  const { formatMessage } = useAppIntl();
+  const { data: reports = [], isLoading } = useCommunityReports(useCommunityPage().community);
+  return (
+    <>
+      <p className="mb-4 text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
+      {isLoading && <EmptyState icon={<Spinner />}>{formatMessage(MESSAGES.loading)}</EmptyState>}
+      {!isLoading && reports.length === 0 && <EmptyState icon={<Flag />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
+      <ul className="grid gap-3">
+        {reports.map((report) => (
+          <ReportRow key={report.wrapId} report={report} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function ReportRow({ report: { messageText, reporter, rumor } }: { readonly report: CommunityReport }) {
+  const { formatMessage } = useAppIntl();
+  const { pubkey, reason } = reportTargetOf(rumor);
+  const person = parsePubkey(pubkey);
+  return (
+    <li className="grid gap-2 rounded-sm bg-wash-1 px-4 py-3">
+      <p className="flex flex-wrap items-center gap-2">
+        {person ? <PersonFace pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
+        <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>
+        <Pill>{reportReasonLabel(reason)}</Pill>
+      </p>
+      {messageText && (
+        <blockquote className="line-clamp-4 border-s-2 border-line ps-3 text-sm whitespace-pre-wrap wrap-anywhere text-muted-foreground">
+          {messageText}
+        </blockquote>
+      )}
+      {rumor.content && <p className="whitespace-pre-wrap wrap-anywhere">{rumor.content}</p>}
+      <p className="text-xs text-muted-foreground" data-tip={formatDateTime(rumor.created_at)}>
+        <AppMessage
+          {...MESSAGES.reportedBy}
+          values={{ name: <UserName key="name" pubkey={reporter} />, ago: formatShortAge(rumor.created_at) }}
+        />
+      </p>
+    </li>
+  );
+}

@@ -1,0 +1,31 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ProgressStatusBar } from '#src/shell/ui/progress-status-bar.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  starting: {
+    id: 'rankedRolesView.progress.starting',
+    defaultMessage: 'Reading the community and waiting for your signer…',
+  },
+  publishing: {
+    id: 'rankedRolesView.progress.publishing',
+    defaultMessage: 'Signing and publishing change {done} of {total}…',
+  },
+});
+
+export interface RankedChangeProgressProps {
+  readonly published: number;
+  /** 0 while it isn't known what there is to do. */
+  readonly planned: number;
+  readonly className?: string;
+}
+
+/** How far a change of roles or permissions is. */
+export function RankedChangeProgress({ className, planned, published }: RankedChangeProgressProps) {
+  const { formatMessage } = useAppIntl();
+  const label =
+    planned > 0
+      ? formatMessage(MESSAGES.publishing, { done: Math.min(published + 1, planned), total: planned })
+      : formatMessage(MESSAGES.starting);
+  return <ProgressStatusBar label={label} done={published} total={planned} className={className} />;
+}

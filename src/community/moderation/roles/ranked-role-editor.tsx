@@ -1,0 +1,159 @@
+import { Trash2 } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Alert } from '#src/shell/ui/alert.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts';
+import { MOVE_MESSAGES_ROLE_FLAG, moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
+import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
+import { ActionDialog } from '../dialogs/action-dialog.tsx';
+import { RankedChangeProgress } from './ranked-change-progress.tsx';
+import { CheckRow, PermissionRows, RoleColorField, RoleNameField } from './role-form.tsx';
+import { DISPLAY_TEXTS } from './role-texts.ts';
+
+const MESSAGES = messageDescriptorMap({
+  everyoneIntro: {
+    id: 'rankedRolesView.everyoneIntro',
+    defaultMessage: 'What every member holds, beneath every role.',
+  },
+  mentionable: { id: 'rankedRolesView.mentionable', defaultMessage: 'Anyone can mention this role' },
+  mentionableHint: {
+    id: 'rankedRolesView.mentionableHint',
+    defaultMessage: 'Members without Mention everyone can still @mention it.',
+  },
+  delete: { id: 'rankedRolesView.deleteRole', defaultMessage: 'Delete role' },
+  deleteTitle: { id: 'rankedRolesView.deleteTitle', defaultMessage: 'Delete {name}?' },
+  deleteHeading: { id: 'rankedRolesView.deleteHeading', defaultMessage: 'delete {name}?' },
+  deleteBody: {
+    id: 'rankedRolesView.deleteBody',
+    defaultMessage:
+      "{count, plural, =0 {Nobody holds it. Deleting a role can't be undone.} one {It's taken from the # member who holds it. Deleting a role can't be undone.} other {It's taken from the # members who hold it. Deleting a role can't be undone.}}",
+  },
+});
+
+export interface RankedRoleEditorProps {
+  /** What every member may do, which has no name and no look. */
+  readonly everyone?: boolean;
+  readonly initial: RoleFields;
+  readonly header?: ReactNode;
+  readonly holders: number;
+  readonly mayGive: (bit: bigint) => boolean;
+  readonly canDelete: boolean;
+  readonly saving: boolean;
+  readonly published: number;
+  readonly planned: number;
+  readonly error: string | undefined;
+  readonly onSave: (fields: RoleFields) => void;
+  readonly onDelete: () => void;
+  readonly onCancel: () => void;
+}
+
+/** Starts from `initial`, which may change without changing the form. */
+export function RankedRoleEditor({
+  canDelete,
+  error,
+  everyone = false,
+  header,
+  holders,
+  initial,
+  mayGive,
+  onCancel,
+  onDelete,
+  onSave,
+  planned,
+  published,
+  saving,
+}: RankedRoleEditorProps) {
+  const { formatMessage } = useAppIntl();
+  const [opened] = useState(initial);
+  const [fields, setFields] = useState(initial);
+  const [movesMessages, setMovesMessages] = useState(() => moveMessagesAllowed(initial));
+  const [isDeleting, setDeleting] = useState(false);
+  const change = (changes: Partial<RoleFields>) => setFields({ ...fields, ...changes });
+  const progress = saving && <RankedChangeProgress {...{ planned, published }} />;
+  return (
+    <form
+      className="grid max-w-xl gap-5"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!saving) onSave({ ...fields, extra: { ...fields.extra, [MOVE_MESSAGES_ROLE_FLAG]: movesMessages } });
+      }}
+    >
+      {header}
+      {everyone ? (
+        <p className="text-muted-foreground">{formatMessage(MESSAGES.everyoneIntro)}</p>
+      ) : (
+        <>
+          <RoleNameField value={fields.name} onChange={(name) => change({ name })} />
+          <RoleColorField color={fields.color} disabled={saving} onChange={(color) => change({ color })} />
+          <div>
+            <CheckRow
+              label={DISPLAY_TEXTS.display}
+              hint={DISPLAY_TEXTS.displayHint}
+              checked={fields.display === true}
+              disabled={saving}
+              onChange={(display) => change({ display })}
+            />
+            <CheckRow
+              label={MESSAGES.mentionable}
+              hint={MESSAGES.mentionableHint}
+              checked={fields.mentionable === true}
+              disabled={saving}
+              onChange={(mentionable) => change({ mentionable })}
+            />
+          </div>
+        </>
+      )}
+      <PermissionRows
+        catalog={PERMISSION_CATALOG}
+        permissions={fields.permissions}
+        disabled={saving}
+        mayGive={mayGive}
+        onChange={(permissions) => change({ permissions })}
+        {...(!everyone && { movesMessages, onMovesMessages: setMovesMessages })}
+      />
+      <div className="sticky -bottom-4 grid gap-3 bg-background py-4">
+        {error && !isDeleting && <Alert variant="destructive">{error}</Alert>}
+        <div className="flex justify-end gap-2">
+          {canDelete && (
+            <IconButton
+              label={formatMessage(MESSAGES.delete)}
+              disabled={saving}
+              className="me-auto size-10 text-destructive"
+              onClick={() => setDeleting(true)}
+            >
+              <Trash2 />
+            </IconButton>
+          )}
+          <Button variant="ghost" disabled={saving} onClick={onCancel}>
+            {formatMessage(COMMON_MESSAGES.cancel)}
+          </Button>
+          <Button type="submit" variant="primary" busy={saving}>
+            {formatMessage(COMMON_MESSAGES.save)}
+          </Button>
+        </div>
+        {!isDeleting && progress}
+      </div>
+      {isDeleting && (
+        <ActionDialog
+          tone="destructive"
+          icon={<Trash2 />}
+          title={formatMessage(MESSAGES.deleteTitle, { name: opened.name })}
+          heading={formatMessage(MESSAGES.deleteHeading, { name: opened.name })}
+          description={formatMessage(MESSAGES.deleteBody, { count: holders })}
+          confirmLabel={formatMessage(MESSAGES.delete)}
+          isRunning={saving}
+          isCloseDisabled={saving}
+          error={error}
+          onClose={() => setDeleting(false)}
+          onConfirm={onDelete}
+        >
+          {progress}
+        </ActionDialog>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,184 @@
+// What the forms of roles are made of.
+import { useId, type ReactNode } from 'react';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Input } from '#src/shell/ui/input.tsx';
+import { Label } from '#src/shell/ui/label.tsx';
+import { parseColorHex, roleColorHex } from '#src/community/protocol/roster/role-color.ts';
+import type { PermissionCatalogEntry } from '#src/community/protocol/roster/permission-catalog.ts';
+import { holdsAll } from '#src/community/protocol/roster/permissions.ts';
+
+const MESSAGES = messageDescriptorMap({
+  name: { id: 'rolesView.roleName', defaultMessage: 'Role name' },
+  colour: { id: 'rolesView.colour', defaultMessage: 'Colour' },
+  colourTint: { id: 'rolesView.colourTint', defaultMessage: 'Tints the role badge and name.' },
+  colourDefault: { id: 'rolesView.colourDefault', defaultMessage: 'Using the theme default.' },
+  reset: { id: 'rolesView.reset', defaultMessage: 'Reset' },
+  permissions: { id: 'rolesView.permissions', defaultMessage: 'Permissions' },
+  move: { id: 'topics.movePermission', defaultMessage: 'Move messages between topics' },
+  moveHint: {
+    id: 'topics.movePermissionHint',
+    defaultMessage: 'Classify messages and their replies without changing authors or message IDs.',
+  },
+});
+/** Shown by the picker while the role has no colour of its own. */
+const DEFAULT_PICKED = '#5865f2';
+
+export interface RoleNameFieldProps {
+  readonly value: string;
+  readonly onChange: (name: string) => void;
+}
+
+const focusAtFirst = (field: HTMLInputElement | null) => field?.focus();
+
+export function RoleNameField({ onChange, value }: RoleNameFieldProps) {
+  const { formatMessage } = useAppIntl();
+  const id = useId();
+  return (
+    <div className="grid gap-1.5">
+      <Label htmlFor={id}>{formatMessage(MESSAGES.name)}</Label>
+      <Input
+        id={id}
+        ref={focusAtFirst}
+        autoComplete="off"
+        value={value}
+        onChange={(event) => onChange(event.currentTarget.value)}
+      />
+    </div>
+  );
+}
+
+export interface RoleColorFieldProps {
+  /** 0 for none. */
+  readonly color: number;
+  readonly disabled: boolean;
+  /** Said in place of what is usually said beside the picker. */
+  readonly note?: string | undefined;
+  readonly onChange: (color: number, isReset: boolean) => void;
+}
+
+export function RoleColorField({ color, disabled, note, onChange }: RoleColorFieldProps) {
+  const { formatMessage } = useAppIntl();
+  const id = useId();
+  return (
+    <div className="grid gap-1.5">
+      <Label htmlFor={id}>{formatMessage(MESSAGES.colour)}</Label>
+      <div className="flex min-h-9 items-center gap-3">
+        <input
+          id={id}
+          type="color"
+          value={roleColorHex(color) ?? DEFAULT_PICKED}
+          disabled={disabled}
+          className="size-9 flex-none rounded-md"
+          onChange={(event) => onChange(parseColorHex(event.currentTarget.value), false)}
+        />
+        <span className="text-sm text-muted-foreground">
+          {note ?? formatMessage(color ? MESSAGES.colourTint : MESSAGES.colourDefault)}
+        </span>
+        {color !== 0 && (
+          <Button
+            size="small"
+            variant="ghost"
+            disabled={disabled}
+            className="ms-auto"
+            onClick={() => onChange(0, true)}
+          >
+            {formatMessage(MESSAGES.reset)}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+export interface CheckRowProps {
+  readonly label: MessageDescriptor;
+  readonly hint: MessageDescriptor;
+  readonly checked: boolean;
+  readonly disabled?: boolean;
+  readonly onChange: (checked: boolean) => void;
+}
+
+export function CheckRow({ checked, disabled, hint, label, onChange }: CheckRowProps) {
+  const { formatMessage } = useAppIntl();
+  const id = useId();
+  return (
+    <label htmlFor={`${id}-box`} className={cn('flex gap-2.5 py-1.5', disabled && 'opacity-50')}>
+      <Checkbox
+        id={`${id}-box`}
+        className="mt-0.5 disabled:opacity-100"
+        aria-labelledby={id}
+        aria-describedby={`${id}-hint`}
+        checked={checked}
+        disabled={disabled}
+        onCheckedChange={(isOn) => onChange(isOn === true)}
+      />
+      <span>
+        <span id={id}>{formatMessage(label)}</span>
+        <span id={`${id}-hint`} className="block text-sm text-muted-foreground">
+          {formatMessage(hint)}
+        </span>
+      </span>
+    </label>
+  );
+}
+
+export interface PermissionRowsProps {
+  readonly catalog: readonly PermissionCatalogEntry[];
+  readonly permissions: bigint;
+  readonly onChange: (permissions: bigint) => void;
+  /** Asked for what isn't ticked; what is can always be taken away. */
+  readonly mayGive: (bit: bigint) => boolean;
+  readonly disabled: boolean;
+  /** Whether holders may move messages; absent where nobody is asked. */
+  readonly movesMessages?: boolean;
+  readonly onMovesMessages?: (isAllowed: boolean) => void;
+  /** Stands first. */
+  readonly children?: ReactNode;
+}
+
+export function PermissionRows({
+  catalog,
+  children,
+  disabled,
+  mayGive,
+  movesMessages,
+  onChange,
+  onMovesMessages,
+  permissions,
+}: PermissionRowsProps) {
+  const { formatMessage } = useAppIntl();
+  const id = useId();
+  return (
+    <div role="group" aria-labelledby={id}>
+      <h4 id={id} className="pb-1 font-medium">
+        {formatMessage(MESSAGES.permissions)}
+      </h4>
+      {children}
+      {movesMessages !== undefined && onMovesMessages && (
+        <CheckRow
+          label={MESSAGES.move}
+          hint={MESSAGES.moveHint}
+          checked={movesMessages}
+          disabled={disabled}
+          onChange={onMovesMessages}
+        />
+      )}
+      {catalog.map(({ bit, hint, label }) => {
+        const isHeld = holdsAll(permissions, bit);
+        return (
+          <CheckRow
+            key={label.id}
+            {...{ hint, label }}
+            checked={isHeld}
+            disabled={disabled || (!isHeld && !mayGive(bit))}
+            onChange={(isOn) => onChange(isOn ? permissions | bit : permissions & ~bit)}
+          />
+        );
+      })}
+    </div>
+  );
+}

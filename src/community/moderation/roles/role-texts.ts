@@ -1,0 +1,20 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+
+/** What the roles of ranked communities have in common with the older ones. */
+export const ROLE_TEXTS = messageDescriptorMap({
+  create: { id: 'rolesView.createRole', defaultMessage: 'Create role' },
+  saved: { id: 'rolesView.roleSaved', defaultMessage: 'Role saved' },
+  saveFailed: { id: 'rolesView.saveFailed', defaultMessage: "Couldn't save the role." },
+});
+
+export const DISPLAY_TEXTS = messageDescriptorMap({
+  display: { id: 'rolesView.display', defaultMessage: 'Display on member list' },
+  displayHint: {
+    id: 'rolesView.displayHint',
+    defaultMessage: "Group holders under this role's own name in the member panel.",
+  },
+});
+
+/** For `catch`: what the person should read. */
+export const reasonOr = (error: unknown, fallback: string): string =>
+  error instanceof Error && error.message ? error.message : fallback;

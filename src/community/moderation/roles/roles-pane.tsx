@@ -1,0 +1,12 @@
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { RankedRolesView } from './ranked-roles-view.tsx';
+
+const RolesView = lazyPart('elsewhere', async () => (await import('./legacy/roles-view.tsx')).RolesView);
+
+/** The community's roles, for those who may manage them. */
+export function RolesPane() {
+  const { community, control } = useCommunityPage();
+  if (!community) return null;
+  return control?.rankedRoster ? <RankedRolesView community={community} /> : <RolesView community={community} />;
+}

@@ -1,0 +1,47 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useRoles } from '#src/community/admin/roles/use-roles.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  admin: { id: 'tavrinePage.tier.madeAdmin', defaultMessage: 'Made admin' },
+  moderator: { id: 'tavrinePage.tier.madeModerator', defaultMessage: 'Made moderator' },
+  removed: { id: 'tavrinePage.roles.removed', defaultMessage: 'Role removed' },
+  failed: { id: 'tavrinePage.tier.changeFailed', defaultMessage: "Couldn't change role" },
+});
+const ACTIONS = messageDescriptorMap({
+  makeAdmin: { id: 'tavrinePage.member.makeAdmin', defaultMessage: 'Make admin' },
+  demoteToModerator: { id: 'tavrinePage.member.demoteToModerator', defaultMessage: 'Demote to moderator' },
+  makeModerator: { id: 'tavrinePage.member.makeModerator', defaultMessage: 'Make moderator' },
+  removeAdmin: { id: 'tavrinePage.member.removeAdmin', defaultMessage: 'Remove admin' },
+  removeModerator: { id: 'tavrinePage.member.removeModerator', defaultMessage: 'Remove moderator' },
+});
+
+/** What it is called to bring somebody to this place in the staff; null takes them out. */
+export function tierActionText(tier: StaffTier | null, current: StaffTier | undefined): MessageDescriptor {
+  if (tier === 'admin') return ACTIONS.makeAdmin;
+  if (tier === 'moderator') return current === 'admin' ? ACTIONS.demoteToModerator : ACTIONS.makeModerator;
+  return current === 'admin' ? ACTIONS.removeAdmin : ACTIONS.removeModerator;
+}
+
+/** Changes somebody's place in the staff, and says how that went. */
+export function useTierChange(community: Community | undefined) {
+  const { formatMessage } = useAppIntl();
+  const { isSettingTier, setTier } = useRoles(community);
+  /** Whether it worked. */
+  const changeTier = async (member: Pubkey, tier: StaffTier | null): Promise<boolean> => {
+    try {
+      await setTier({ member, ...(tier && { tier }) });
+      toast({ title: formatMessage(MESSAGES[tier ?? 'removed']) });
+      return true;
+    } catch (error) {
+      const description = error instanceof Error ? error.message : undefined;
+      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      return false;
+    }
+  };
+  return { changeTier, isChangingTier: isSettingTier };
+}

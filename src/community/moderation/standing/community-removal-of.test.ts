@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { communityRemovalOf, type OwnStanding } from './community-removal-of.ts';
+
+const [me, owner] = ['a', 'b'] as unknown as [Pubkey, Pubkey];
+const kick = (ms: number) => ({ guestbook: { state: 'kick', ms } }) as const;
+const ban = (banlistHeadAtSecs: number) => ({ banned: true, banlistHeadAtSecs });
+
+test.each<[string, Partial<OwnStanding>, string | undefined]>([
+  ['a ban', ban(11), 'ban'],
+  ['a ban from before they came back', ban(10), undefined],
+  ['a kick', kick(10_001), 'kick'],
+  ['a kick from before they came back', kick(10_000), undefined],
+  ['both', { ...ban(11), ...kick(10_001) }, 'ban'],
+  ['a ban of the owner', { ...ban(11), ownerHex: me }, undefined],
+  ['a ban from a community that is not in their list', { ...ban(11), addedAtMs: undefined }, undefined],
+])('%s', (_, facts, removal) => {
+  const member = { selfHex: me, ownerHex: owner, banned: false, banlistHeadAtSecs: undefined, guestbook: undefined };
+  expect(communityRemovalOf({ ...member, addedAtMs: 10_000, ...facts })).toBe(removal);
+});

@@ -1,0 +1,27 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { GuestbookEntry } from '#src/community/protocol/guestbook/types.ts';
+
+export type CommunityRemoval = 'ban' | 'kick';
+
+export interface OwnStanding {
+  readonly selfHex: Pubkey;
+  readonly ownerHex: Pubkey | undefined;
+  readonly banned: boolean;
+  /** When the ban list last changed, in unix seconds. */
+  readonly banlistHeadAtSecs: number | undefined;
+  /** The latest that the guestbook says of the member. */
+  readonly guestbook: Pick<GuestbookEntry, 'state' | 'ms'> | undefined;
+  /** When the account has taken up the community. What happened before has been settled by it. */
+  readonly addedAtMs: number | undefined;
+}
+
+/** Why the member is no longer in the community; nothing for who is, and for the owner always. */
+export function communityRemovalOf(standing: OwnStanding): CommunityRemoval | undefined {
+  const { addedAtMs, banlistHeadAtSecs, banned, ownerHex, selfHex } = standing;
+  if (addedAtMs === undefined || selfHex === ownerHex) return undefined;
+  if (banned && banlistHeadAtSecs !== undefined && banlistHeadAtSecs * 1000 > addedAtMs) return 'ban';
+  return kickedSince(standing) ? 'kick' : undefined;
+}
+
+const kickedSince = ({ addedAtMs, guestbook }: Pick<OwnStanding, 'addedAtMs' | 'guestbook'>): boolean =>
+  addedAtMs !== undefined && guestbook?.state === 'kick' && guestbook.ms > addedAtMs;

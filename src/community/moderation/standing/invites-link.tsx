@@ -1,0 +1,24 @@
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Link } from '#src/shell/routes/router.tsx';
+import { buttonClass } from '#src/shell/ui/button.tsx';
+import { useDirectInvites } from '#src/community/admin/invites/received/use-invite-inbox.ts';
+
+const WAITING = messageDescriptor({
+  id: 'invitesPage.waiting',
+  defaultMessage: '{count, plural, one {Look at your invite} other {Look at your # invites}}',
+});
+
+/** The way in for whom a member has invited. Strangers can invite too, and of theirs nothing else tells. */
+export function InvitesLink() {
+  const { formatMessage } = useAppIntl();
+  const { mutedPubkeys } = useMuteList();
+  const count = useDirectInvites().filter(({ sender }) => !mutedPubkeys.has(sender)).length;
+  if (count === 0) return null;
+  return (
+    <Link to="/invites" className={`${buttonClass()} mt-4`}>
+      {formatMessage(WAITING, { count })}
+    </Link>
+  );
+}

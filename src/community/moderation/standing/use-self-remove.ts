@@ -1,0 +1,94 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { useEffect, useEffectEvent } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { newestControlState } from '#src/community/admin/community-access.ts';
+import { deriveGuestbookState } from '#src/community/admin/guestbook/derive-guestbook-state.ts';
+import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
+import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
+import type { GuestbookStates } from '#src/community/protocol/guestbook/types.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { readControlPlane, readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
+import { communityRemovalOf, type CommunityRemoval } from './community-removal-of.ts';
+
+const TEXTS = messageDescriptorMap({
+  title: { id: 'useSelfRemove.removed.title', defaultMessage: 'Removed from community' },
+  ban: {
+    id: 'useSelfRemove.banned.description',
+    defaultMessage: 'You no longer have access to this community.',
+  },
+  kick: {
+    id: 'useSelfRemove.kicked.description',
+    defaultMessage: 'A moderator removed you from this community. You can rejoin with a new invite.',
+  },
+});
+
+/** Takes the community off the account that was banned or kicked from it. */
+export function useSelfRemove(community: Community | undefined, onRemoved: () => void): void {
+  const { nostr: pool } = useNostr();
+  const me = useCurrentUser().user?.pubkey;
+  const addedAtMs = useCommunityListEntry(community?.idHex)?.added_at;
+  const { data: control } = useControlState(community);
+  const { coalesced } = useGuestbook(community);
+  const { drop } = useCommunityActions(community);
+  const removal = community && me && control && removalIn(community, me, control, coalesced, addedAtMs);
+
+  const confirmAndRemove = useEffectEvent(async (isWanted: () => boolean) => {
+    if (!community || !me) return;
+    // What is on the screen can be out of date, and being taken out by mistake is worse than staying a moment longer.
+    const confirmed = await readRemoval(pool, community, me, addedAtMs);
+    if (!confirmed || !isWanted()) return;
+    syncLog('control', `${community.idHex.slice(0, 8)} ${confirmed} names ME — silent self-removal`);
+    await drop();
+    toast({ title: translate(TEXTS.title), description: translate(TEXTS[confirmed]) });
+    onRemoved();
+  });
+  useEffect(() => {
+    if (!removal) return undefined;
+    let isWanted = true;
+    confirmAndRemove(() => isWanted).catch(() => {}); // The next opening of the page finds the same.
+    return () => {
+      isWanted = false;
+    };
+  }, [removal, community?.idHex, me]);
+}
+
+/** As the relays have it now. */
+async function readRemoval(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  me: Pubkey,
+  addedAtMs: number | undefined,
+): Promise<CommunityRemoval | undefined> {
+  await Promise.allSettled([readControlPlane(pool, community), readGuestbookPlane(pool, community)]);
+  const [control, rumors] = await Promise.all([newestControlState(community), loadStoredGuestbook(community)]);
+  const { coalesced } = deriveGuestbookState(community, rumors, control, undefined, nowMs());
+  return removalIn(community, me, control, coalesced, addedAtMs);
+}
+
+const removalIn = (
+  { id, owner }: Community,
+  me: Pubkey,
+  { banned, headEditions }: ControlState,
+  guestbook: GuestbookStates | undefined,
+  addedAtMs: number | undefined,
+): CommunityRemoval | undefined =>
+  communityRemovalOf({
+    selfHex: me,
+    ownerHex: owner,
+    banned: banned.has(me),
+    banlistHeadAtSecs: headEditions.get(bytesToHex(banListEntityId(id)))?.createdAt,
+    guestbook: guestbook?.get(me),
+    addedAtMs,
+  });

@@ -1,0 +1,32 @@
+import { ShieldAlert } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useControlPlaneWatchdog } from './use-control-plane-watchdog.ts';
+import { useTimeTravelers } from './use-time-travelers.ts';
+
+const MESSAGES = messageDescriptorMap({
+  label: { id: 'suspiciousActivityBanner.label', defaultMessage: 'Suspicious Activity' },
+});
+
+/** Leads to what somebody tries in the community, for as long as that has not been looked at. */
+export function SuspiciousActivityBanner({ onSelect }: { readonly onSelect: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community, control, openPane } = useCommunityPage();
+  const { actors, alert } = useControlPlaneWatchdog(community, control);
+  const travelers = useTimeTravelers();
+  if (!alert && travelers.length === 0) return null;
+  const count = actors.length + travelers.length;
+  const open = () => {
+    openPane('suspicious');
+    onSelect();
+  };
+  const label = formatMessage(MESSAGES.label);
+  return (
+    <Button variant="destructive" icon={<ShieldAlert />} data-tip={label} className="mt-2 w-full" onClick={open}>
+      <span className="column-wide truncate">{label}</span>
+      {count > 1 && <span className="column-wide rounded-full bg-black/25 px-1.5 text-xs">{count}</span>}
+    </Button>
+  );
+}

@@ -1,0 +1,125 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import {
+  controlPlaneJunkCount,
+  hasControlPlaneQuorum,
+  isControlPlaneReachedAnywhere,
+  isControlPlaneTruncated,
+  planeStatusVersion,
+  subscribePlaneStatus,
+} from '#src/community/sync/control/planes/plane-status.ts';
+import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
+import { suspiciousControlActors, type SuspiciousActor } from './suspicious-actors.ts';
+import {
+  markIdOf,
+  parseWatchdogMark,
+  readWatchdogMark,
+  subscribeWatchdogMarks,
+  watchdogMarksReady,
+  writeWatchdogMark,
+} from './watchdog-marks.ts';
+
+const LOOKBACK_SECS = 604_800;
+const UNREADABLE_ALERT_STEP = 10;
+
+interface Findings {
+  readonly actors: readonly SuspiciousActor[];
+  /** Wraps that nobody can open, nor trace to anybody. */
+  readonly unreadable: number;
+  /** There is more than any device reads, so that what counts may be missing. */
+  readonly flooded: boolean;
+}
+
+const NOTHING: Findings = { actors: [], unreadable: 0, flooded: false };
+
+export interface ControlPlaneWatchdog extends Findings {
+  /** There is something that this account has not taken note of. */
+  readonly alert: boolean;
+  readonly dismiss: () => void;
+}
+
+/** What members try to do to the community without the right to. Only who may ban hears of it. */
+export function useControlPlaneWatchdog(
+  community: Community | undefined,
+  control: ControlState | undefined,
+): ControlPlaneWatchdog {
+  const viewer = useCurrentUser().user?.pubkey;
+  const { data: rumors } = useControlRumors(community, false);
+  const readVersion = useSyncExternalStore(subscribePlaneStatus, planeStatusVersion);
+  const markId = viewer && community && markIdOf(viewer, community.idHex);
+  const stored = useSyncExternalStore(subscribeWatchdogMarks, () => markId && readWatchdogMark(markId));
+  useEffect(() => {
+    void watchdogMarksReady();
+  }, []);
+  const mark = parseWatchdogMark(stored);
+
+  const mayBan =
+    control !== undefined &&
+    viewer !== undefined &&
+    hasCommunityPermission(control.roster, viewer, control.ownerHex, PERMISSIONS.BAN);
+  const found = mayBan && community && rumors ? findIn(community, control, rumors, mark.at, readVersion) : NOTHING;
+  const { actors, flooded, unreadable } = found;
+
+  // What has gone down alerts again when it rises.
+  const isLess = unreadable < mark.unreadable || (mark.flooded && !flooded);
+  useEffect(() => {
+    if (!markId || !isLess) return;
+    const known = parseWatchdogMark(readWatchdogMark(markId));
+    writeWatchdogMark(markId, { ...known, unreadable: Math.min(unreadable, known.unreadable), flooded });
+  }, [markId, isLess, unreadable, flooded]);
+
+  return {
+    ...found,
+    alert: actors.length > 0 || unreadable - mark.unreadable >= UNREADABLE_ALERT_STEP || (flooded && !mark.flooded),
+    dismiss: () => markId && writeWatchdogMark(markId, { at: nowSeconds(), unreadable, flooded }),
+  };
+}
+
+interface Search {
+  readonly control: ControlState;
+  readonly since: number;
+  readonly readVersion: number;
+  readonly found: Findings;
+}
+
+/** The last search in each list of entries: the banner, the members and the pane show the same. */
+const searches = new WeakMap<readonly PlainRumor[], Search>();
+
+function findIn(
+  community: Community,
+  control: ControlState,
+  rumors: readonly PlainRumor[],
+  since: number,
+  readVersion: number,
+): Findings {
+  const known = searches.get(rumors);
+  if (known?.control === control && known.since === since && known.readVersion === readVersion) return known.found;
+  const found = isControlPlaneReachedAnywhere(community) ? search(community, control, rumors, since) : NOTHING;
+  searches.set(rumors, { control, since, readVersion, found });
+  return found;
+}
+
+function search(
+  community: Community,
+  control: ControlState,
+  rumors: readonly PlainRumor[],
+  markedAt: number,
+): Findings {
+  const flooded = isControlPlaneTruncated(community);
+  const since = Math.max(markedAt, nowSeconds() - LOOKBACK_SECS);
+  const isWhole = !flooded && hasControlPlaneQuorum(community);
+  const actors = isWhole
+    ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, { since, opened: rumors })
+    : [];
+  return { actors, flooded, unreadable: controlPlaneJunkCount(community) };
+}
+
+/** Those whom the member list marks. Of the banned it says so already. */
+export const suspiciousMembers = (actors: readonly SuspiciousActor[]): ReadonlyMap<Pubkey, SuspiciousActor> =>
+  new Map(actors.filter(({ banned }) => !banned).map((actor) => [actor.author, actor]));

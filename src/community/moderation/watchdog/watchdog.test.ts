@@ -1,0 +1,72 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, test } from 'vitest';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import type { ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { findTimeTravelers } from './find-time-travelers.ts';
+import { describeAttempts, isControlFlood, suspiciousControlActors } from './suspicious-actors.ts';
+import { parseWatchdogMark } from './watchdog-marks.ts';
+
+const COMMUNITY = new Uint8Array(32).fill(7);
+const [OWNER, MALLORY] = ['0', 'a'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
+const idOf = (id: number) => new Uint8Array(32).fill(id);
+const entry = (id: number, vsk: string, createdAt: number, author = MALLORY) =>
+  ({
+    author,
+    vsk,
+    createdAt,
+    rumorId: idOf(id),
+    entityId: idOf(99),
+    selfHash: idOf(id),
+    opened: { rumorId: bytesToHex(idOf(id)) },
+  }) as unknown as ControlEdition;
+const stateWith = (headEditions: readonly (readonly [string, { createdAt: number }])[] = []) =>
+  ({
+    ownerHex: OWNER,
+    roster: { roles: [], grants: [] },
+    banned: new Set(),
+    bannedAt: new Map(),
+    headEditions: new Map(headEditions.map(([id, head]) => [id, { ...head, rumorId: idOf(200) }])),
+  }) as unknown as ControlState;
+const many = (count: number, vsk: string) => Array.from({ length: count }, (_, at) => entry(at + 1, vsk, 1_000 + at));
+const noise = (count: number) =>
+  many(count, '').map(
+    ({ author, createdAt }, at) => ({ author, createdAt, rumorId: `noise ${at}` }) as unknown as PlainRumor,
+  );
+const roleLoss = [bytesToHex(grantEntityId(COMMUNITY, new Uint8Array(32).fill(0xaa))), { createdAt: 1_000 }] as const;
+
+test.each<[string, readonly ControlEdition[], readonly PlainRumor[], ControlState, string]>([
+  ['one change of the settings', [entry(1, '0', 1_000)], [], stateWith(), '1 community setting change'],
+  ['what the owner writes', [entry(1, '0', 1_000, OWNER)], [], stateWith(), ''],
+  ['what was written before a role was lost', [entry(1, '0', 1_000)], [], stateWith([roleLoss]), ''],
+  ['a few links', many(19, '8'), [], stateWith(), ''],
+  ['very many links', many(20, '8'), [], stateWith(), '20 invite link changes'],
+  ['some noise', [], noise(19), stateWith(), ''],
+  ['a flood of noise', [], noise(20), stateWith(), '20 unrecognised events'],
+  ['noise of who does worse', [entry(1, '4', 1_000)], noise(2), stateWith(), '1 ban, 2 unrecognised events'],
+])('%s', (_, editions, opened, state, attempts) => {
+  const actors = suspiciousControlActors(editions, state, COMMUNITY, { opened });
+  expect(actors.map((actor) => describeAttempts(actor.attempts)).join()).toBe(attempts);
+});
+
+test('twenty within five minutes are a flood', () => {
+  const spread = (stepSecs: number) => Array.from({ length: 20 }, (_, index) => index * stepSecs);
+  expect(isControlFlood(spread(15))).toBe(true);
+  expect(isControlFlood(spread(16))).toBe(false);
+});
+
+test('messages from more than a minute ahead tell on their authors, the furthest first', () => {
+  const post = (author: Pubkey, aheadMs: number, content = '') => ({ author, ms: 5_000 + aheadMs, content });
+  const posts = [post(MALLORY, 61_000), post(MALLORY, 90_000, ' far \n off '), post(OWNER, 60_000)];
+  const found = findTimeTravelers(new Map([['c' as ChannelId, posts]]), 5_000, undefined);
+  expect(found).toEqual([{ author: MALLORY, aheadMs: 90_000, count: 2, sample: 'far off' }]);
+});
+
+test.each([
+  [undefined, { at: 0, unreadable: 0, flooded: false }],
+  [12, { at: 12, unreadable: 0, flooded: false }],
+  [
+    { at: 'x', unreadable: 3, flooded: 1 },
+    { at: 0, unreadable: 3, flooded: false },
+  ],
+])('what was seen is read from %o', (stored, mark) => expect(parseWatchdogMark(stored)).toEqual(mark));

@@ -1,0 +1,159 @@
+import { useQuery } from '@tanstack/react-query';
+import { Lock, TriangleAlert } from 'lucide-react';
+import type { MouseEvent, ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import type { InviteCardProps } from '#src/chat/render/cards/place-cards.ts';
+import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
+import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { PlaceFace } from './place-face.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  missingSecret: {
+    id: 'inviteEmbed.missingSecret',
+    defaultMessage: 'This invite link is missing its secret (the part after #). Ask for a fresh link.',
+  },
+  loadFailed: { id: 'inviteEmbed.loadFailed', defaultMessage: "Couldn't load this invite." },
+  invited: { id: 'inviteEmbed.invited', defaultMessage: "You've been invited to join a community" },
+  encrypted: { id: 'inviteEmbed.encrypted', defaultMessage: 'Encrypted' },
+  channelCount: {
+    id: 'inviteEmbed.channelCount',
+    defaultMessage: '{count, plural, one {# channel} other {# channels}}',
+  },
+  open: { id: 'inviteEmbed.open', defaultMessage: 'Open' },
+  expired: { id: 'inviteEmbed.expired', defaultMessage: 'Invite expired' },
+  join: { id: 'inviteEmbed.join', defaultMessage: 'Join' },
+  signIn: { id: 'inviteEmbed.signInToJoin', defaultMessage: 'Sign in to join' },
+  signInDescription: {
+    id: 'inviteEmbed.signInToJoinDescription',
+    defaultMessage: 'Create an account or sign in to accept this invite.',
+  },
+  joined: { id: 'inviteEmbed.joined', defaultMessage: 'Joined' },
+  joinFailed: { id: 'inviteEmbed.joinFailed', defaultMessage: "Couldn't join" },
+  joinFailedDescription: { id: 'inviteEmbed.joinFailedDescription', defaultMessage: "The invite didn't work." },
+});
+
+/** Where an invite link leads, and the way in. */
+export function InviteCard({ url }: InviteCardProps) {
+  const { formatMessage } = useAppIntl();
+  const invite = parseInviteLink(url);
+  if (!invite) return <Notice>{formatMessage(MESSAGES.missingSecret)}</Notice>;
+  return <OpenedInvite key={invite.naddr} invite={invite} />;
+}
+
+function OpenedInvite({ invite }: { readonly invite: ParsedInviteLink }) {
+  const { formatMessage } = useAppIntl();
+  const { preview } = useCreateAndJoin();
+  const { data, error } = useQuery({
+    queryKey: invitePreviewKey(invite.naddr, 'card', false),
+    // Nobody has asked for it yet, so the link's relays don't learn who reads.
+    queryFn: () => preview({ invite, isTrusted: false }),
+    retry: false,
+    staleTime: 300_000,
+  });
+  if (error) return <Notice>{error.message || formatMessage(MESSAGES.loadFailed)}</Notice>;
+  if (data) return <InvitePreviewCard invite={invite} preview={data} />;
+  return (
+    <Frame>
+      <Skeleton className="h-3 w-52" />
+      <div className="flex items-center gap-3">
+        <Skeleton className="size-11 rounded-md" />
+        <div className="grid flex-1 gap-2">
+          <Skeleton className="h-3.5 w-32" />
+          <Skeleton className="h-3 w-24" />
+        </div>
+        <Skeleton className="h-8 w-16 rounded-md" />
+      </div>
+    </Frame>
+  );
+}
+
+interface InvitePreviewCardProps {
+  readonly invite: ParsedInviteLink;
+  readonly preview: InvitePreview;
+}
+
+function InvitePreviewCard({ invite, preview: { bundle, channelCount, communityId, name } }: InvitePreviewCardProps) {
+  const { formatMessage } = useAppIntl();
+  const navigate = useNavigate();
+  const { user } = useCurrentUser();
+  const { isJoining, join } = useCreateAndJoin();
+  const isMember = useCommunity(communityId) !== undefined;
+  const icon = useDecryptedImage(bundle.icon);
+  const isExpired = bundle.expires_at !== undefined && nowMs() > bundle.expires_at;
+  const goThere = () => void navigate(`/c/${encodeURIComponent(communityId)}`);
+  const accept = async () => {
+    if (!user) {
+      toast({ title: formatMessage(MESSAGES.signIn), description: formatMessage(MESSAGES.signInDescription) });
+      return;
+    }
+    try {
+      await join({ invite, bundle });
+    } catch (error) {
+      const description = error instanceof Error ? error.message : formatMessage(MESSAGES.joinFailedDescription);
+      toast({ title: formatMessage(MESSAGES.joinFailed), description, variant: 'destructive' });
+      return;
+    }
+    toast({ title: formatMessage(MESSAGES.joined), description: name });
+    goThere();
+  };
+  const button = () => {
+    if (isMember) return <Button onClick={goThere}>{formatMessage(MESSAGES.open)}</Button>;
+    if (isExpired) return <Button disabled>{formatMessage(MESSAGES.expired)}</Button>;
+    return (
+      <Button variant="primary" busy={isJoining} onClick={() => void accept()}>
+        {formatMessage(MESSAGES.join)}
+      </Button>
+    );
+  };
+  return (
+    <Frame>
+      <div className="text-sm text-muted-foreground">{formatMessage(MESSAGES.invited)}</div>
+      <div className="flex items-center gap-3">
+        <PlaceFace name={name} src={icon} className="size-11 text-base" />
+        <div className="min-w-0 flex-1">
+          <bdi className="block truncate font-semibold">{name}</bdi>
+          <div className="flex items-center gap-1 text-sm text-muted-foreground">
+            <Lock aria-hidden className="size-3 flex-none stroke-2" />
+            <span className="truncate">
+              {formatMessage(MESSAGES.encrypted)}
+              {channelCount > 0 && ` · ${formatMessage(MESSAGES.channelCount, { count: channelCount })}`}
+            </span>
+          </div>
+        </div>
+        {button()}
+      </div>
+    </Frame>
+  );
+}
+
+const Notice = ({ children }: { readonly children: ReactNode }) => (
+  <div className="my-1 flex max-w-md items-start gap-2 rounded-lg border border-line bg-wash px-3 py-2.5 text-ui whitespace-normal text-muted-foreground">
+    <TriangleAlert aria-hidden className="mt-0.5 size-4 flex-none" />
+    <span className="min-w-0 wrap-anywhere">{children}</span>
+  </div>
+);
+
+/** What is pressed inside is no business of the message around it. */
+const Frame = ({ children }: { readonly children: ReactNode }) => (
+  // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
+  <div
+    className="my-1 grid h-26 max-w-md content-center gap-2.5 rounded-lg border border-line bg-card px-3 text-ui whitespace-normal"
+    onClick={keepInside}
+  >
+    {children}
+  </div>
+);
+
+const keepInside = (event: MouseEvent): void => event.stopPropagation();

@@ -1,0 +1,210 @@
+import { useQuery } from '@tanstack/react-query';
+import { Info, Lock, MessageSquare, Server, type LucideIcon } from 'lucide-react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/query-keys.ts';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
+import type { DmRoute, Nip29Route, TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import type { RouteCardProps } from '#src/chat/render/cards/place-cards.ts';
+import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
+import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
+import { PlaceFace } from './place-face.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  directMessage: { id: 'chatRouteEmbed.directMessage', defaultMessage: 'Direct message' },
+  directMessages: { id: 'chatRouteEmbed.directMessages', defaultMessage: 'Direct messages' },
+  encryptedCommunity: { id: 'chatRouteEmbed.encryptedCommunity', defaultMessage: 'Encrypted community' },
+  communityMessage: { id: 'chatRouteEmbed.communityMessage', defaultMessage: 'Community message' },
+  communityChannel: { id: 'chatRouteEmbed.communityChannel', defaultMessage: 'Community channel' },
+  blocked: { id: 'communityBlocked.title', defaultMessage: 'This community is unavailable in OSTREL' },
+  notMember: {
+    id: 'chatRouteEmbed.notMember',
+    defaultMessage:
+      "You're not a member of this community, so it holds nothing you can read. Ask a member for an invite link.",
+  },
+  open: { id: 'chatRouteEmbed.open', defaultMessage: 'Open' },
+  notCached: { id: 'chatRouteEmbed.notCached', defaultMessage: 'Open to load this message.' },
+  groupMessageAt: { id: 'chatRouteEmbed.groupMessageAt', defaultMessage: 'Group message · {host}' },
+  groupAt: { id: 'chatRouteEmbed.groupAt', defaultMessage: 'Group · {host}' },
+  serverAt: { id: 'chatRouteEmbed.serverAt', defaultMessage: 'Server · {host}' },
+});
+
+/** What the device doesn't have yet may come with the next sync. */
+const STALE_MS = 300_000;
+
+/** Where a link inside the program leads, with the message if the device has it. No relay is asked. */
+export function RouteCard({ url, route, path }: RouteCardProps) {
+  const navigate = useNavigate();
+  const open = (event: MouseEvent | KeyboardEvent) => {
+    event.stopPropagation();
+    // A link inside the card leads elsewhere.
+    if (event.target instanceof Element && event.target.closest('a, button')) return;
+    void navigate(path);
+  };
+  return (
+    <div
+      role="link"
+      tabIndex={0}
+      data-tip={url}
+      className="my-1 grid max-w-md cursor-pointer gap-1.5 rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal hover:bg-wash"
+      onClick={open}
+      onKeyDown={(event) => event.key === 'Enter' && open(event)}
+    >
+      {route.kind === 'dm' && <DmRouteCard route={route} />}
+      {route.kind === 'tavrine' && <CommunityRouteCard route={route} />}
+      {route.kind === 'nip29' && <GroupRouteCard route={route} />}
+    </div>
+  );
+}
+
+function DmRouteCard({ route: { messageId } }: { readonly route: DmRoute }) {
+  const { formatMessage } = useAppIntl();
+  const rumor = useSelfLinkRumor(messageId);
+  return (
+    <>
+      <RouteLabel icon={MessageSquare}>
+        {formatMessage(messageId ? MESSAGES.directMessage : MESSAGES.directMessages)}
+      </RouteLabel>
+      {messageId && <RouteMessage rumor={rumor} />}
+    </>
+  );
+}
+
+function CommunityRouteCard({ route }: { readonly route: TavrineRoute }) {
+  const { formatMessage } = useAppIntl();
+  const isBlocked = useCommunityBlockedPredicate()(route.communityId);
+  const joined = useCommunity(route.communityId);
+  const { data: list } = useCommunityList();
+  if (joined && !isBlocked) return <JoinedCommunity community={joined} route={route} />;
+  return (
+    <>
+      <RouteLabel icon={Lock}>{formatMessage(MESSAGES.encryptedCommunity)}</RouteLabel>
+      {isBlocked ? (
+        <span>{formatMessage(MESSAGES.blocked)}</span>
+      ) : list ? (
+        <span className="flex items-start gap-1.5 text-muted-foreground">
+          <Info aria-hidden className="mt-0.5 size-4 flex-none" />
+          {formatMessage(MESSAGES.notMember)}
+        </span>
+      ) : (
+        <span>{formatMessage(MESSAGES.open)}</span>
+      )}
+    </>
+  );
+}
+
+function JoinedCommunity({ community, route }: { readonly community: Community; readonly route: TavrineRoute }) {
+  const { formatMessage } = useAppIntl();
+  const { channelId, messageId, threadRoot } = route;
+  const targetId = messageId ?? threadRoot;
+  const metadata = useControlState(community, false).data?.metadata;
+  const icon = useDecryptedImage(isEncryptedImageRef(metadata?.icon) ? metadata.icon : undefined);
+  const channel = useCommunityChannels(community, false).find(({ idHex }) => idHex === channelId);
+  const { data: rumor } = useQuery({
+    queryKey: selfLinkCommunityRumorKey(community.idHex, targetId),
+    enabled: targetId !== undefined,
+    staleTime: STALE_MS,
+    networkMode: 'always',
+    queryFn: async () => {
+      const [row] = await queryRumorsByIds(community.idHex, [targetId as EventId]);
+      return row ? toUnsignedEvent(row) : null;
+    },
+  });
+  const label = messageId
+    ? MESSAGES.communityMessage
+    : channelId
+      ? MESSAGES.communityChannel
+      : MESSAGES.encryptedCommunity;
+  return (
+    <>
+      <RouteLabel icon={Lock}>{formatMessage(label)}</RouteLabel>
+      <RoutePlace name={metadata?.name ?? community.name} icon={icon} channel={channel?.name} />
+      {targetId && <RouteMessage rumor={rumor} />}
+    </>
+  );
+}
+
+function GroupRouteCard({ route }: { readonly route: Nip29Route }) {
+  const { formatMessage } = useAppIntl();
+  const { groupId, messageId, relayUrl, threadRoot } = route;
+  const rumor = useSelfLinkRumor(messageId ?? threadRoot, relayUrl);
+  const host = URL.canParse(relayUrl) ? new URL(relayUrl).host : relayUrl;
+  const label = messageId ? MESSAGES.groupMessageAt : groupId ? MESSAGES.groupAt : MESSAGES.serverAt;
+  return (
+    <>
+      <RouteLabel icon={Server}>{formatMessage(label, { host })}</RouteLabel>
+      {groupId && <RoutePlace name={groupId} icon={undefined} channel={undefined} />}
+      {(messageId || rumor) && <RouteMessage rumor={rumor} />}
+    </>
+  );
+}
+
+function useSelfLinkRumor(id: string | undefined, relay?: RelayUrl): Rumor | null | undefined {
+  const stored = useEventStore();
+  const { data } = useQuery({
+    queryKey: selfLinkRumorKey(id, relay),
+    enabled: id !== undefined,
+    staleTime: STALE_MS,
+    networkMode: 'always',
+    queryFn: async ({ signal }): Promise<Rumor | null> => {
+      const [event] = await (await stored).query([{ ids: [id ?? ''], limit: 1 }], { signal, ...(relay && { relay }) });
+      return event ?? null;
+    },
+  });
+  return data;
+}
+
+const RouteLabel = ({ icon: Icon, children }: { readonly icon: LucideIcon; readonly children: ReactNode }) => (
+  <span className="caps flex min-w-0 items-center gap-1.5 text-muted-foreground">
+    <Icon aria-hidden className="size-3.5 flex-none stroke-2" />
+    <span className="truncate">{children}</span>
+  </span>
+);
+
+interface RoutePlaceProps {
+  readonly name: string;
+  readonly icon: string | null | undefined;
+  readonly channel: string | undefined;
+}
+
+const RoutePlace = ({ name, icon, channel }: RoutePlaceProps) => (
+  <span className="flex min-w-0 items-center gap-2">
+    <PlaceFace name={name.trim().slice(0, 1) || '·'} src={icon} className="size-5 text-2xs" />
+    <span className="truncate">
+      <bdi className="font-semibold">{name}</bdi>
+      {channel && <span className="text-muted-foreground"> · #{channel}</span>}
+    </span>
+  </span>
+);
+
+/** Nothing while the device is being asked; a message that it doesn't have has to be opened. */
+function RouteMessage({ rumor }: { readonly rumor: Rumor | null | undefined }) {
+  const { formatMessage } = useAppIntl();
+  if (!rumor) return <span className="text-muted-foreground">{formatMessage(MESSAGES.notCached)}</span>;
+  return (
+    <div className="min-w-0">
+      <div className="text-sm">
+        <bdi className="font-medium">
+          <UserName pubkey={rumor.pubkey} />
+        </bdi>
+        <span className="text-muted-foreground"> · {formatShortAge(rumor.created_at)}</span>
+      </div>
+      <ChatContent event={rumor} disableNoteEmbeds clampLines={3} />
+    </div>
+  );
+}

@@ -1,0 +1,35 @@
+import { useImperativeHandle, type Ref, type RefObject } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { inListOrder } from '#src/community/sync/channels/channel-categories.ts';
+import { ChannelDragLayer } from './channel-drag-layer.tsx';
+import { type Arrange, useArrangeChannels } from './use-arrange-channels.ts';
+import { useChannelDragAndDrop } from './use-channel-drag-and-drop.ts';
+
+/** What a channel's menu can do about its place. */
+export interface ArrangingControls {
+  /** The next touch of the row drags it. */
+  readonly arm: (channelId: ChannelId) => void;
+  readonly step: (channelId: ChannelId, direction: -1 | 1) => void;
+}
+
+export interface ChannelArrangingProps {
+  readonly columnRef: RefObject<HTMLElement | null>;
+  readonly controls?: Ref<ArrangingControls>;
+  /** As they are shown. */
+  readonly channels: readonly CommunityChannel[];
+  readonly setArrange: (arrange: Arrange | undefined) => void;
+}
+
+/** Lets those who manage the channels put them into order where they are listed. */
+export function ChannelArranging({ channels, columnRef, controls, setArrange }: ChannelArrangingProps) {
+  const list = inListOrder(channels);
+  const onDrop = useArrangeChannels(list, setArrange);
+  const { arm, armed, drag, step } = useChannelDragAndDrop({
+    columnRef,
+    order: list.map(({ idHex }) => idHex),
+    onDrop,
+  });
+  useImperativeHandle(controls, () => ({ arm, step }));
+  return <ChannelDragLayer {...{ armed, channels, columnRef, drag }} />;
+}

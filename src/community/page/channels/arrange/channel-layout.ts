@@ -1,0 +1,97 @@
+// What a move makes of the channel list: what has to be written, and what is shown until that is stored.
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
+import { compareChannelsByPosition } from '#src/community/sync/channels/channel-order.ts';
+
+/** A gap between the channels of the whole list: 0 above the first, their number below the last. */
+export interface ChannelDropTarget {
+  readonly index: number;
+  /** The key of its group; absent above all categories. */
+  readonly category?: string | undefined;
+  /** Below the list, where a category is made for the channel. */
+  readonly newCategory?: boolean;
+}
+
+/** Where a channel stands. With ranked roles `category` is an id, otherwise a name. */
+export interface ChannelLayoutEntry {
+  readonly idHex: ChannelId;
+  readonly position?: number | undefined;
+  readonly category?: string | undefined;
+}
+
+export interface ChannelPlace {
+  readonly position: number;
+  readonly category?: string | undefined;
+}
+
+export type PendingLayout = ReadonlyMap<ChannelId, ChannelPlace>;
+
+/** `channels`: all of them in the order of the list, also those that stand elsewhere, such as the main one. */
+export const channelLayoutSnapshot = (channels: readonly CommunityChannel[], ranked: boolean): ChannelLayoutEntry[] =>
+  channels.map(({ category, categoryId, idHex, position }, index) =>
+    ranked ? { idHex, position: index, category: categoryId } : { idHex, position, category },
+  );
+
+export function moveChannelInLayout(
+  entries: readonly ChannelLayoutEntry[],
+  idHex: ChannelId,
+  gap: number,
+  category: string | undefined,
+): ChannelLayoutEntry[] {
+  const from = entries.findIndex((entry) => entry.idHex === idHex);
+  const moved = entries[from];
+  if (!moved) return [...entries];
+  // Without the channel, the gaps below it lie one place higher.
+  const to = Math.max(0, from < gap ? gap - 1 : gap);
+  return entries.toSpliced(from, 1).toSpliced(to, 0, { ...moved, category });
+}
+
+/** With ranked roles only the moved channel is written; otherwise all whose stored place is another. */
+export function layoutChangesForMove(
+  before: readonly ChannelLayoutEntry[],
+  after: readonly ChannelLayoutEntry[],
+  idHex: ChannelId,
+  ranked: boolean,
+): (ChannelPlace & { readonly idHex: ChannelId })[] {
+  if (!ranked) return changedLayoutEntries(before, after);
+  const isMoved = (entry: ChannelLayoutEntry) => entry.idHex === idHex;
+  const [from, position] = [before.findIndex(isMoved), after.findIndex(isMoved)];
+  const category = after[position]?.category || undefined;
+  const isSame = from === position && (before[from]?.category || undefined) === category;
+  return from < 0 || position < 0 || isSame ? [] : [{ idHex, position, category }];
+}
+
+function changedLayoutEntries(before: readonly ChannelLayoutEntry[], after: readonly ChannelLayoutEntry[]) {
+  const stored = new Map(before.map((entry) => [entry.idHex, entry]));
+  return after.flatMap(({ category, idHex }, position) => {
+    const old = stored.get(idHex);
+    const isSame = old?.position === position && sameCategoryName(old.category, category);
+    return isSame ? [] : { idHex, position, category: category?.trim() || undefined };
+  });
+}
+
+const sameCategoryName = (a = '', b = ''): boolean => categoryKey(a) === categoryKey(b);
+
+export const pendingLayoutOf = (entries: readonly ChannelLayoutEntry[]): PendingLayout =>
+  new Map(
+    entries.map(({ category, idHex }, position) => [idHex, { position, category: category?.trim() || undefined }]),
+  );
+
+/** `nameOf`: with ranked roles, what a category is called. */
+export function applyPendingLayout(
+  channels: readonly CommunityChannel[],
+  pending: PendingLayout,
+  nameOf: ((categoryId: string) => string | undefined) | undefined,
+): CommunityChannel[] {
+  const placed = channels.map((channel): CommunityChannel => {
+    const place = pending.get(channel.idHex);
+    if (!place) return channel;
+    const { category: _, categoryId: __, ...rest } = channel;
+    const { category, position } = place;
+    if (!nameOf) return { ...rest, position, category };
+    const name = category && nameOf(category);
+    return { ...rest, position, ...(name && { category: name, categoryId: category }) } as CommunityChannel;
+  });
+  return placed.toSorted(compareChannelsByPosition);
+}

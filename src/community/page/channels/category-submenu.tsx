@@ -1,0 +1,77 @@
+import { FolderInput } from 'lucide-react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { categoryKey, distinctCategoryNames } from '#src/community/sync/channels/channel-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+
+const MESSAGES = messageDescriptorMap({
+  moveToCategory: { id: 'tavrinePage.channelRow.moveToCategory', defaultMessage: 'Move to category' },
+  newCategory: { id: 'tavrinePage.channelRow.newCategory', defaultMessage: 'New category…' },
+  removeFromCategory: { id: 'tavrinePage.channelRow.removeFromCategory', defaultMessage: 'Remove from category' },
+  moveFailed: { id: 'tavrinePage.channel.moveFailed', defaultMessage: "Couldn't move the channel" },
+});
+
+export interface CategorySubmenuProps {
+  readonly channel: CommunityChannel;
+  /** It stands in that category now, or in none. */
+  readonly onMoved?: (category: string | undefined) => void;
+}
+
+/** The categories that a channel can be filed in. */
+export function CategorySubmenu({ channel, onMoved }: CategorySubmenuProps) {
+  const { formatMessage } = useAppIntl();
+  const { channels, community, control } = useCommunityPage();
+  const open = useOpenPageDialog();
+  const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
+  const channelIdHex: ChannelId = channel.idHex;
+  const categories = control?.rankedRoster
+    ? sortedCategories(control).map(({ idHex: id, name }) => name || id.slice(0, 8))
+    : distinctCategoryNames(channels, ({ category }) => category);
+  const own = categoryKey(channel.category ?? '');
+  const move = (category?: string) =>
+    void file({ channelIdHex, category }).then(
+      () => onMoved?.(category),
+      (error: unknown) =>
+        toast({
+          title: formatMessage(MESSAGES.moveFailed),
+          description: error instanceof Error ? error.message : undefined,
+          variant: 'destructive',
+        }),
+    );
+  return (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger>
+        <FolderInput aria-hidden />
+        {formatMessage(MESSAGES.moveToCategory)}
+      </DropdownMenuSubTrigger>
+      <DropdownMenuSubContent className="w-52">
+        {categories.map((name) => (
+          <DropdownMenuItem key={name} disabled={categoryKey(name) === own} onSelect={() => move(name)}>
+            <span className="truncate">{name}</span>
+          </DropdownMenuItem>
+        ))}
+        {categories.length > 0 && <DropdownMenuSeparator />}
+        <DropdownMenuItem onSelect={() => open({ kind: 'nameCategory', name: '', channelIds: [channelIdHex] })}>
+          {formatMessage(MESSAGES.newCategory)}
+        </DropdownMenuItem>
+        {channel.category && (
+          <DropdownMenuItem onSelect={() => move()}>{formatMessage(MESSAGES.removeFromCategory)}</DropdownMenuItem>
+        )}
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}

@@ -1,0 +1,264 @@
+import { ChevronDown, Hash, Lock, MessagesSquare, Volume2, type LucideIcon } from 'lucide-react';
+import { useId, useState } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { Input } from '#src/shell/ui/input.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
+import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'newChannelDialog.title', defaultMessage: 'Create a channel' },
+  heading: { id: 'newChannelDialog.headingText', defaultMessage: 'new channel' },
+  forumDescription: {
+    id: 'newChannelDialog.forumDescription',
+    defaultMessage: 'Titled posts with comments. Discussions that stay findable.',
+  },
+  chatDescription: {
+    id: 'newChannelDialog.chatDescription',
+    defaultMessage: 'A live conversation for your community.',
+  },
+  namePlaceholder: { id: 'newChannelDialog.namePlaceholder', defaultMessage: 'e.g. general, memes, dev-talk' },
+  channelName: { id: 'newChannelDialog.channelName', defaultMessage: 'Channel name' },
+  channelType: { id: 'newChannelDialog.channelType', defaultMessage: 'Channel type' },
+  category: { id: 'newChannelDialog.category', defaultMessage: 'Category' },
+  noCategory: { id: 'newChannelDialog.noCategory', defaultMessage: 'No category' },
+  createChannel: { id: 'newChannelDialog.createChannel', defaultMessage: 'Create channel' },
+  createFailed: { id: 'newChannelDialog.createFailed', defaultMessage: "Couldn't create the channel." },
+});
+const ACCESS = messageDescriptorMap({
+  access: { id: 'newChannelDialog.access', defaultMessage: 'Access' },
+  private: { id: 'newChannelDialog.private', defaultMessage: 'Private' },
+  public: { id: 'newChannelDialog.public', defaultMessage: 'Public' },
+  privateChannel: { id: 'newChannelDialog.privateChannel', defaultMessage: 'Private channel' },
+  rankedDescription: {
+    id: 'newChannelDialog.privateChannelDescriptionRanked',
+    defaultMessage: 'Its own key, and its permissions decide who can read it.',
+  },
+  roleDescription: {
+    id: 'newChannelDialog.privateChannelDescription',
+    defaultMessage: 'Its own key, and a role that decides who can read it.',
+  },
+  permissionsHint: {
+    id: 'newChannelDialog.rankedPermissionsHint',
+    defaultMessage:
+      "To hide a channel or limit who can post, open Permissions from its menu once it's created. That works on public channels too.",
+  },
+  roleName: { id: 'newChannelDialog.roleName', defaultMessage: 'Access role name' },
+  rolePlaceholderNamed: {
+    id: 'newChannelDialog.rolePlaceholderNamed',
+    defaultMessage: 'Role name (default: {name})',
+  },
+  rolePlaceholder: { id: 'newChannelDialog.rolePlaceholder', defaultMessage: 'Role name (default: channel name)' },
+  roleHint: {
+    id: 'newChannelDialog.roleHint',
+    defaultMessage: 'Holders of this role can read the channel. More roles can be added later.',
+  },
+});
+const DONE = messageDescriptorMap({
+  privateForum: { id: 'newChannelDialog.privateForumCreated', defaultMessage: 'Private forum created' },
+  privateChannel: { id: 'newChannelDialog.privateChannelCreated', defaultMessage: 'Private channel created' },
+  privateDescription: {
+    id: 'newChannelDialog.privateCreatedDescription',
+    defaultMessage: 'Only you can read #{name} so far. Use Add members in the channel menu to let others in.',
+  },
+  forum: { id: 'newChannelDialog.forumCreated', defaultMessage: 'Forum created' },
+  channel: { id: 'newChannelDialog.channelCreated', defaultMessage: 'Channel created' },
+});
+
+type View = NonNullable<CommunityChannel['view']> | 'chat';
+
+const CHANNEL_TYPE_OPTIONS: readonly (readonly [View, LucideIcon, MessageDescriptor])[] = [
+  ['chat', Hash, { id: 'newChannelDialog.viewText', defaultMessage: 'Text' }],
+  ['voice', Volume2, { id: 'newChannelDialog.viewVoice', defaultMessage: 'Voice' }],
+  ['forum', MessagesSquare, { id: 'newChannelDialog.viewForum', defaultMessage: 'Forum' }],
+];
+const NO_CATEGORY = 'none';
+const MAX_ROLE_NAME = 64;
+
+export interface NewChannelDialogProps {
+  /** Its id, to begin with. */
+  readonly category?: string;
+  readonly onClose: () => void;
+}
+
+/** A channel is made, and opened. */
+export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onClose }: NewChannelDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { community, control, openChannel } = useCommunityPage();
+  const { mutateAsync: create } = useCommunityChange(community, createChannel);
+  const { error, isRunning, run } = useRun(formatMessage(MESSAGES.createFailed));
+  const isRanked = control?.rankedRoster === true;
+  const categories = control && isRanked ? sortedCategories(control) : [];
+  const [text, setText] = useState('');
+  const [view, setView] = useState<View>('chat');
+  const [category, setCategory] = useState(initialCategory);
+  const [isPrivate, setPrivate] = useState(!isRanked);
+  const [roleName, setRoleName] = useState('');
+  const name = text.trim();
+
+  const submit = async () => {
+    if (!name || isRunning) return;
+    const accessRoleName = roleName.trim();
+    const input: NewChannelInput = {
+      name,
+      ...(isPrivate && { isPrivate, ...(!isRanked && accessRoleName && { accessRoleName }) }),
+      ...(view !== 'chat' && { view }),
+      ...(isRanked && category !== NO_CATEGORY && { category }),
+    };
+    let made: ChannelId | undefined;
+    const failure = await run(async () => {
+      made = (await create(input)).channelIdHex;
+    });
+    if (failure !== undefined || !made) return;
+    toast({ title: formatMessage(doneTitle(view, isPrivate)), description: describeDone() });
+    onClose();
+    openChannel(made);
+  };
+  const describeDone = () => (isPrivate ? formatMessage(DONE.privateDescription, { name }) : `#${name}`);
+
+  return (
+    <Dialog open onOpenChange={(open) => !open && !isRunning && onClose()}>
+      <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
+        <ChromeDialogHeader
+          icon={<Hash />}
+          title={formatMessage(MESSAGES.heading)}
+          description={formatMessage(view === 'forum' ? MESSAGES.forumDescription : MESSAGES.chatDescription)}
+        />
+        <form
+          className="grid gap-3"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void submit();
+          }}
+        >
+          <Input
+            value={text}
+            autoComplete="off"
+            aria-label={formatMessage(MESSAGES.channelName)}
+            placeholder={formatMessage(MESSAGES.namePlaceholder)}
+            disabled={isRunning}
+            onChange={(event) => setText(event.currentTarget.value)}
+          />
+          <div role="radiogroup" aria-label={formatMessage(MESSAGES.channelType)} className="grid grid-cols-3 gap-2">
+            {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
+              <Button
+                key={id}
+                role="radio"
+                aria-checked={id === view}
+                variant={id === view ? 'primary' : 'secondary'}
+                icon={<Icon className="size-4" />}
+                disabled={isRunning}
+                onClick={() => setView(id)}
+              >
+                {formatMessage(label)}
+              </Button>
+            ))}
+          </div>
+          {categories.length > 0 && (
+            <Select value={category} onValueChange={setCategory} disabled={isRunning}>
+              <SelectTrigger aria-label={formatMessage(MESSAGES.category)}>
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent>
+                <SelectItem value={NO_CATEGORY}>{formatMessage(MESSAGES.noCategory)}</SelectItem>
+                {categories.map((each) => (
+                  <SelectItem key={each.idHex} value={each.idHex}>
+                    {each.name || each.idHex.slice(0, 8)}
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          )}
+          <Access {...{ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }} />
+          {error && (
+            <p role="alert" className="text-sm text-destructive">
+              {error}
+            </p>
+          )}
+          <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
+            {formatMessage(MESSAGES.createChannel)}
+          </Button>
+        </form>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}
+
+function doneTitle(view: View, isPrivate: boolean): MessageDescriptor {
+  if (view === 'forum') return isPrivate ? DONE.privateForum : DONE.forum;
+  return isPrivate ? DONE.privateChannel : DONE.channel;
+}
+
+interface AccessProps {
+  readonly name: string;
+  readonly isRanked: boolean;
+  readonly isPrivate: boolean;
+  readonly setPrivate: (isPrivate: boolean) => void;
+  readonly roleName: string;
+  readonly setRoleName: (text: string) => void;
+}
+
+/** Who will read it. It unfolds for those who want to say so. */
+function Access({ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }: AccessProps) {
+  const { formatMessage } = useAppIntl();
+  const [isOpen, setOpen] = useState(false);
+  const id = useId();
+  const Icon = isPrivate ? Lock : Hash;
+  return (
+    <div className="frame cut rounded-sm">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        aria-controls={id}
+        onClick={() => setOpen(!isOpen)}
+        className="flex w-full items-center gap-2 px-3 py-2.5"
+      >
+        <Icon aria-hidden className="size-4" />
+        {formatMessage(ACCESS.access)}
+        <span className="ms-auto text-muted-foreground">
+          {formatMessage(isPrivate ? ACCESS.private : ACCESS.public)}
+        </span>
+        <ChevronDown aria-hidden className={cn('size-4 transition-transform', isOpen && 'rotate-180')} />
+      </button>
+      {isOpen && (
+        <div id={id} className="grid gap-3 px-3 pb-3">
+          <label className="flex gap-2.5">
+            <Checkbox className="mt-0.5" checked={isPrivate} onCheckedChange={(isOn) => setPrivate(isOn === true)} />
+            <span>
+              {formatMessage(ACCESS.privateChannel)}
+              <span className="block text-sm text-muted-foreground">
+                {formatMessage(isRanked ? ACCESS.rankedDescription : ACCESS.roleDescription)}
+              </span>
+            </span>
+          </label>
+          {isRanked && <p className="text-sm text-muted-foreground">{formatMessage(ACCESS.permissionsHint)}</p>}
+          {isPrivate && !isRanked && (
+            <div className="grid gap-1.5">
+              <Input
+                value={roleName}
+                maxLength={MAX_ROLE_NAME}
+                aria-label={formatMessage(ACCESS.roleName)}
+                placeholder={
+                  name ? formatMessage(ACCESS.rolePlaceholderNamed, { name }) : formatMessage(ACCESS.rolePlaceholder)
+                }
+                onChange={(event) => setRoleName(event.currentTarget.value)}
+              />
+              <p className="text-sm text-muted-foreground">{formatMessage(ACCESS.roleHint)}</p>
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+import { ArrowDown, ArrowUp, FolderMinus, Pencil, Shield, Trash2 } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
+import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
+import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import type { ListedCategory } from './plan-channel-groups.ts';
+
+const MESSAGES = messageDescriptorMap({
+  rename: { id: 'channelCategoryHeading.rename', defaultMessage: 'Rename category' },
+  ungroup: { id: 'channelCategoryHeading.ungroup', defaultMessage: 'Ungroup channels' },
+  moveUp: { id: 'channelCategoryHeading.moveUp', defaultMessage: 'Move up' },
+  moveDown: { id: 'channelCategoryHeading.moveDown', defaultMessage: 'Move down' },
+  permissions: { id: 'channelPermissions.title', defaultMessage: 'Permissions' },
+  delete: { id: 'channelCategoryHeading.delete', defaultMessage: 'Delete category' },
+  moveFailed: { id: 'rankedCategory.moveFailed', defaultMessage: "Couldn't move the category" },
+  partialMove: {
+    id: 'tavrinePage.category.partialMove',
+    defaultMessage: 'Only moved {moved} of {total} channels',
+  },
+  channelsFailed: { id: 'tavrinePage.category.moveFailed', defaultMessage: "Couldn't move the channels" },
+});
+
+interface CategoryMenuItemsProps {
+  readonly category: Pick<ListedCategory, 'key' | 'name'>;
+}
+
+/** What can be done with a whole category, by those who manage the channels, or the roles. */
+export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItemsProps) {
+  const { formatMessage } = useAppIntl();
+  const { can, channels, community, control } = useCommunityPage();
+  const open = useOpenPageDialog();
+  const { moveCategory } = useRankedRoles(community);
+  const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
+  const own = channels.filter(({ category, categoryId }) => category && (categoryId ?? categoryKey(category)) === key);
+  const ranked = control?.rankedRoster ? sortedCategories(control) : [];
+  const index = ranked.findIndex(({ idHex }) => idHex === key);
+  const categoryId = ranked[index]?.idHex;
+
+  const tellFailure = (title: string, error: unknown) =>
+    toast({ title, description: error instanceof Error ? error.message : undefined, variant: 'destructive' });
+  const move = (to: number) => {
+    if (!categoryId) return;
+    moveCategory({ idHex: categoryId, index: to }).catch((error: unknown) =>
+      tellFailure(formatMessage(MESSAGES.moveFailed), error),
+    );
+  };
+  const ungroup = async () => {
+    let moved = 0;
+    try {
+      for (const { idHex } of own) {
+        await file({ channelIdHex: idHex });
+        moved++;
+      }
+    } catch (error) {
+      const title =
+        moved > 0
+          ? formatMessage(MESSAGES.partialMove, { moved, total: own.length })
+          : formatMessage(MESSAGES.channelsFailed);
+      tellFailure(title, error);
+    }
+  };
+  const permissions = categoryId && can.manageRoles && (
+    <DropdownMenuItem
+      onSelect={() => open({ kind: 'permissions', scope: { kind: 'category', idHex: categoryId, name } })}
+    >
+      <Shield />
+      {formatMessage(MESSAGES.permissions)}
+    </DropdownMenuItem>
+  );
+  if (!can.manageChannels) return permissions;
+  return (
+    <>
+      <DropdownMenuItem
+        onSelect={() =>
+          open({
+            kind: 'nameCategory',
+            name,
+            channelIds: own.map(({ idHex }) => idHex),
+            ...(categoryId && { categoryId }),
+          })
+        }
+      >
+        <Pencil />
+        {formatMessage(MESSAGES.rename)}
+      </DropdownMenuItem>
+      {own.length > 0 && (
+        <DropdownMenuItem onSelect={() => void ungroup()}>
+          <FolderMinus />
+          {formatMessage(MESSAGES.ungroup)}
+        </DropdownMenuItem>
+      )}
+      {index > 0 && (
+        <DropdownMenuItem onSelect={() => move(index - 1)}>
+          <ArrowUp />
+          {formatMessage(MESSAGES.moveUp)}
+        </DropdownMenuItem>
+      )}
+      {categoryId && index < ranked.length - 1 && (
+        <DropdownMenuItem onSelect={() => move(index + 1)}>
+          <ArrowDown />
+          {formatMessage(MESSAGES.moveDown)}
+        </DropdownMenuItem>
+      )}
+      {permissions}
+      {categoryId && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem destructive onSelect={() => open({ kind: 'deleteCategory', categoryId, name })}>
+            <Trash2 />
+            {formatMessage(MESSAGES.delete)}
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  );
+}

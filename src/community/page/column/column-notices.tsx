@@ -1,0 +1,54 @@
+import { KeyRound, X } from 'lucide-react';
+import { legacyControlDismissedKey } from '#src/core/names/storage-keys.ts';
+import { useLocalStorage } from '#src/core/use-local-storage.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
+import { SuspiciousActivityBanner } from '#src/community/moderation/watchdog/suspicious-activity-banner.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+
+const MESSAGES = messageDescriptorMap({
+  upgrade: { id: 'legacyControlBanner.label', defaultMessage: 'Upgrade security' },
+  dismiss: { id: 'legacyControlBanner.dismiss', defaultMessage: 'Dismiss' },
+});
+
+/** What somebody should look after, above the channels. Mostly there is nothing. */
+export function ColumnNotices({ onSelect }: { readonly onSelect: () => void }) {
+  const { community, isDissolved, me, members, owner } = useCommunityPage();
+  const { canRotateKeys } = useModeration(community, members);
+  if (!me) return null;
+  const hasOldKeys = community !== undefined && !community.controlPk;
+  return (
+    <>
+      <SuspiciousActivityBanner onSelect={onSelect} />
+      {hasOldKeys && me === owner && canRotateKeys && !isDissolved && <LegacyControlBanner />}
+    </>
+  );
+}
+
+/** The owner of a community whose staff has no address of its own can give it one. */
+function LegacyControlBanner() {
+  const { formatMessage } = useAppIntl();
+  const openDialog = useOpenPageDialog();
+  const { communityId } = useCommunityPage();
+  const [dismissed, setDismissed] = useLocalStorage(legacyControlDismissedKey(communityId), 0);
+  if (dismissed === 1) return null;
+  return (
+    <div className="column-wide mt-2 flex items-center rounded-sm bg-warning/12">
+      <Button
+        variant="ghost"
+        icon={<KeyRound />}
+        className="min-w-0 flex-1 justify-start"
+        onClick={() => openDialog({ kind: 'rotateKeys' })}
+      >
+        {formatMessage(MESSAGES.upgrade)}
+      </Button>
+      <IconButton label={formatMessage(MESSAGES.dismiss)} onClick={() => setDismissed(1)}>
+        <X />
+      </IconButton>
+    </div>
+  );
+}

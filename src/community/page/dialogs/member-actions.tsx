@@ -1,0 +1,149 @@
+import { Ban, ClockFading, Pencil, Shield, ShieldMinus, ShieldPlus, Unlock, UserRoundX } from 'lucide-react';
+import { useEffect, useEffectEvent } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  memberTierConfirmation,
+  type TierChange,
+} from '#src/chat/timeline/panels/moderation/member-tier-confirmation.ts';
+import type { RolePicker } from '#src/chat/timeline/panels/moderation/role-picker.ts';
+import type { ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
+import type { UserModerationRules } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
+import { roleCatalog } from '#src/community/moderation/roles/role-catalog.ts';
+import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
+import { tierActionText, useTierChange } from '#src/community/moderation/roles/use-tier-change.ts';
+import { isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { assignableStaffTiers, staffTierByGrant, type StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+
+const MESSAGES = messageDescriptorMap({
+  nickname: { id: 'tavrinePage.member.nickname', defaultMessage: 'Change nickname' },
+  kick: { id: 'tavrinePage.member.kick', defaultMessage: 'Kick' },
+  timeout: { id: 'tavrinePage.member.timeout', defaultMessage: 'Time out' },
+  liftTimeout: { id: 'tavrinePage.member.liftTimeout', defaultMessage: 'Remove timeout' },
+  ban: { id: 'tavrinePage.member.ban', defaultMessage: 'Ban' },
+  banLockOut: { id: 'tavrinePage.member.banLockOut', defaultMessage: 'Ban & lock out' },
+  unban: { id: 'tavrinePage.member.unban', defaultMessage: 'Unban' },
+});
+
+export interface MemberActionsProps {
+  readonly onChange: (rules: UserModerationRules) => void;
+}
+
+/** Says what the reader may do to each member. Draws nothing. */
+export function MemberActions({ onChange }: MemberActionsProps) {
+  const rules = useMemberActions();
+  const tell = useEffectEvent(onChange);
+  useEffect(() => tell(rules), [rules]);
+  return null;
+}
+
+function useMemberActions(): UserModerationRules {
+  const { formatMessage } = useAppIntl();
+  const { can, community, control, me, members, owner } = useCommunityPage();
+  const open = useOpenPageDialog();
+  const guestbook = useGuestbookModeration(community);
+  const { banned, canBan, canKick, canRekey, unban } = useModeration(community, members);
+  const { changeTier } = useTierChange(community);
+  const toggles = useRoleToggles();
+  const catalog = control ? roleCatalog(control, me) : [];
+
+  const tierActions = (target: Pubkey): ModerationAction[] => {
+    if (!can.manageRoles || !control || !me) return [];
+    const current = staffTierByGrant(control.roster, target);
+    const entry = (tier: StaffTier | null): Pick<ModerationAction, 'id' | 'icon'> & { change: TierChange } => {
+      if (tier === 'admin') return { id: 'make-admin', icon: ShieldPlus, change: 'admin' };
+      if (!tier) return { id: 'remove-tier', icon: ShieldMinus, change: 'remove' };
+      return { id: 'make-moderator', icon: Shield, change: current === 'admin' ? 'demote' : 'moderator' };
+    };
+    return assignableStaffTiers(control.roster, me, control.ownerHex, target).map((tier) => {
+      const { change, ...action } = entry(tier);
+      return {
+        ...action,
+        label: formatMessage(tierActionText(tier, current)),
+        confirm: memberTierConfirmation('tavrine', change),
+        onSelect: () => void changeTier(target, tier),
+      };
+    });
+  };
+
+  const banActions = (target: Pubkey): ModerationAction[] => {
+    if (!can.ban || !control || !me) return [];
+    if (banned.has(target)) {
+      const lift = () => void unban({ target }).catch(() => {});
+      return [{ id: 'unban', icon: Unlock, label: formatMessage(MESSAGES.unban), onSelect: lift }];
+    }
+    if (!canBan(target)) return [];
+    const locksOut = canRekey && !hasOtherInviteRegistries(control, me, [target]);
+    const label = formatMessage(locksOut ? MESSAGES.banLockOut : MESSAGES.ban);
+    const ban = () => open({ kind: 'ban', targets: [target] });
+    return [{ id: 'ban', icon: Ban, destructive: true, label, onSelect: ban }];
+  };
+
+  const timeoutAction = (target: Pubkey): ModerationAction => {
+    const running = guestbook.timeouts?.get(target);
+    return running && isTimeoutActive(running, nowMs())
+      ? {
+          id: 'lift-timeout',
+          icon: ClockFading,
+          label: formatMessage(MESSAGES.liftTimeout),
+          onSelect: () => void guestbook.timeout(target, 0).catch(() => {}),
+        }
+      : {
+          id: 'timeout',
+          icon: ClockFading,
+          label: formatMessage(MESSAGES.timeout),
+          onSelect: () => open({ kind: 'timeout', pubkey: target }),
+        };
+  };
+
+  const actionsFor = (person: string): readonly ModerationAction[] => {
+    const target = person as Pubkey;
+    if (!me) return [];
+    const nickname: ModerationAction = {
+      id: 'nickname',
+      icon: Pencil,
+      label: formatMessage(MESSAGES.nickname),
+      onSelect: () => open({ kind: 'nickname', pubkey: target }),
+    };
+    const ofName = guestbook.mayNickname(target) ? [nickname] : [];
+    if (target === me) return ofName;
+    const kick: ModerationAction = {
+      id: 'kick',
+      icon: UserRoundX,
+      label: formatMessage(MESSAGES.kick),
+      onSelect: () => open({ kind: 'kick', targets: [target] }),
+    };
+    return [
+      ...ofName,
+      ...tierActions(target),
+      ...(can.kick && canKick(target) ? [kick] : []),
+      ...(guestbook.mayTimeout(target) ? [timeoutAction(target)] : []),
+      ...banActions(target),
+    ];
+  };
+
+  const rolePickerFor = (person: string): RolePicker | undefined => {
+    const target = person as Pubkey;
+    if (!can.manageRoles || !control || !me || !catalog.some(({ isAssignable }) => isAssignable)) return undefined;
+    const isOwnerSelf = me === owner && target === owner;
+    if (!isOwnerSelf && !canActOnMember(control.roster, me, control.ownerHex, target, PERMISSIONS.MANAGE_ROLES)) {
+      return undefined;
+    }
+    return {
+      catalog,
+      heldRoleIds: toggles.rolesFor(target),
+      isToggling: (roleId) => toggles.isToggling(target, roleId),
+      onToggle: (roleId, isOn) => toggles.toggle(target, roleId, isOn),
+    };
+  };
+  return { actionsFor, rolePickerFor };
+}

@@ -1,0 +1,125 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
+import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
+import { BanMemberDialog } from '#src/community/moderation/dialogs/ban-member-dialog.tsx';
+import { KickMembersDialog } from '#src/community/moderation/dialogs/kick-members-dialog.tsx';
+import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-nickname-dialog.tsx';
+import { MemberTimeoutDialog } from '#src/community/moderation/dialogs/member-timeout-dialog.tsx';
+import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { MembersDialog, PersonDialog } from '#src/community/sync/view/page-dialogs.ts';
+
+const MESSAGES = messageDescriptorMap({
+  kicked: { id: 'tavrinePage.kick.done', defaultMessage: 'Member kicked' },
+  kickedHint: {
+    id: 'tavrinePage.kick.description',
+    defaultMessage: "They're off the member list, but can rejoin from an invite.",
+  },
+  banned: { id: 'tavrinePage.ban.done', defaultMessage: 'Member banned' },
+  silenced: {
+    id: 'tavrinePage.ban.silenced',
+    defaultMessage: 'They are silenced for everyone in this community.',
+  },
+  rotationIncomplete: {
+    id: 'tavrinePage.ban.rotationIncomplete',
+    defaultMessage: "Added to the banlist; key rotation didn't complete (you can retry).",
+  },
+});
+const SEVERAL = messageDescriptorMap({
+  kicked: {
+    id: 'membersView.kicked',
+    defaultMessage: '{count, plural, one {Kicked # member} other {Kicked # members}}',
+  },
+  banned: {
+    id: 'membersView.banned',
+    defaultMessage: '{count, plural, one {Banned # member} other {Banned # members}}',
+  },
+  silenced: {
+    id: 'membersView.bannedSilenced',
+    defaultMessage: 'They are silenced for everyone in this community.',
+  },
+  rotationPending: {
+    id: 'membersView.bannedPending',
+    defaultMessage: "They're silenced; the final lock-out will finish on your next visit.",
+  },
+});
+
+interface Closing {
+  readonly onClose: () => void;
+}
+
+const closing = (onClose: () => void, onClosed: (() => void) | undefined) => () => {
+  onClose();
+  onClosed?.();
+};
+
+export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
+  const { formatMessage } = useAppIntl();
+  const { community, control, me, members } = useCommunityPage();
+  const { banMany, canRekey } = useModeration(community, members);
+  const willRotate =
+    canRekey && control !== undefined && me !== undefined && !hasOtherInviteRegistries(control, me, targets);
+  return (
+    <BanMemberDialog
+      {...{ ineligible, targets, willRotate }}
+      onClose={closing(onClose, onClosed)}
+      onConfirm={async (request) => {
+        const { banned, publicBan, rekeyed } = await banMany(request);
+        const isWhole = rekeyed || publicBan;
+        toast(
+          targets.length > 1
+            ? {
+                title: formatMessage(SEVERAL.banned, { count: banned.length }),
+                description: formatMessage(isWhole ? SEVERAL.silenced : SEVERAL.rotationPending),
+              }
+            : {
+                title: formatMessage(MESSAGES.banned),
+                description: formatMessage(isWhole ? MESSAGES.silenced : MESSAGES.rotationIncomplete),
+              },
+        );
+      }}
+    />
+  );
+}
+
+export function KickDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
+  const { formatMessage } = useAppIntl();
+  const { community, members } = useCommunityPage();
+  const { kickMany } = useModeration(community, members);
+  return (
+    <KickMembersDialog
+      {...{ ineligible, targets }}
+      onClose={closing(onClose, onClosed)}
+      onConfirm={async (request) => {
+        const outcome = await kickMany(request);
+        if (outcome.failed.length === 0) {
+          const count = targets.length;
+          const title = count > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
+          toast({ title, description: formatMessage(MESSAGES.kickedHint) });
+        }
+        return outcome;
+      }}
+    />
+  );
+}
+
+export function NicknameDialog({ onClose, pubkey }: PersonDialog & Closing) {
+  const { community, me } = useCommunityPage();
+  const { nicknames, setNickname } = useGuestbookModeration(community);
+  return (
+    <MemberNicknameDialog
+      {...{ pubkey, onClose }}
+      isSelf={pubkey === me}
+      initial={nicknames?.get(pubkey) ?? ''}
+      onSubmit={async (nickname) => setNickname(pubkey, nickname)}
+    />
+  );
+}
+
+export function TimeoutDialog({ onClose, pubkey }: PersonDialog & Closing) {
+  const { community } = useCommunityPage();
+  const { timeout } = useGuestbookModeration(community);
+  return <MemberTimeoutDialog {...{ pubkey, onClose }} onSubmit={async (seconds) => timeout(pubkey, seconds)} />;
+}

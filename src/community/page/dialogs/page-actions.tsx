@@ -1,0 +1,32 @@
+import { useState, type ReactNode } from 'react';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import {
+  UserModerationContext,
+  type UserModerationRules,
+} from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { PageDialogContext, type PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+
+const MemberActions = lazyPart('page', async () => (await import('./member-actions.tsx')).MemberActions);
+const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
+
+/** Tells everything inside what can be done to members, and opens what the page asks. */
+export function PageActions({ children }: { readonly children: ReactNode }) {
+  const [rules, setRules] = useState<UserModerationRules>();
+  const [dialog, setDialog] = useState<PageDialog>();
+  const close = () => setDialog(undefined);
+  return (
+    <PageDialogContext value={setDialog}>
+      <UserModerationContext value={rules}>{children}</UserModerationContext>
+      <LaterPart>
+        <MemberActions onChange={setRules} />
+      </LaterPart>
+      {dialog && (
+        <AskedPart onFailure={close}>
+          <PageDialogs dialog={dialog} onClose={close} />
+        </AskedPart>
+      )}
+    </PageDialogContext>
+  );
+}

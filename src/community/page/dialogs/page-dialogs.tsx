@@ -1,0 +1,49 @@
+import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
+import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
+import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
+import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
+import { ChannelPermissionsEditor } from '../channels/channel-permissions-editor.tsx';
+import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
+import { MemberSheet } from '../members/member-sheet.tsx';
+import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
+import { RotateKeys } from './rotate-keys.tsx';
+
+export interface PageDialogsProps {
+  readonly dialog: PageDialog;
+  readonly onClose: () => void;
+}
+
+/** The one that is asked for. */
+export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
+  switch (dialog.kind) {
+    case 'ban':
+      return <BanDialog {...dialog} onClose={onClose} />;
+    case 'kick':
+      return <KickDialog {...dialog} onClose={onClose} />;
+    case 'nickname':
+      return <NicknameDialog {...dialog} onClose={onClose} />;
+    case 'timeout':
+      return <TimeoutDialog {...dialog} onClose={onClose} />;
+    case 'rotateKeys':
+      return <RotateKeys onClose={onClose} />;
+    case 'invite':
+      return <InviteDialog onClose={onClose} />;
+    case 'members':
+      return <MemberSheet onClose={onClose} />;
+    case 'newChannel':
+      return <NewChannelDialog {...dialog} onClose={onClose} />;
+    case 'renameChannel':
+      return <RenameChannelDialog {...dialog} onClose={onClose} />;
+    case 'deleteChannel':
+      return <DeleteChannelDialog {...dialog} onClose={onClose} />;
+    case 'nameCategory':
+      return <CategoryNameDialog {...dialog} onClose={onClose} />;
+    case 'deleteCategory':
+      return <DeleteCategoryDialog {...dialog} onClose={onClose} />;
+    case 'permissions':
+      return <ChannelPermissionsEditor {...dialog} onClose={onClose} />;
+    case 'addChannelMembers':
+      return <AddChannelMembersDialog {...dialog} onClose={onClose} />;
+  }
+}

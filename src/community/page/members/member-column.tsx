@@ -1,0 +1,85 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { MemberList } from '#src/chat/timeline/panels/members/member-list.tsx';
+import type { CustomRoleBadge } from '#src/chat/timeline/panels/members/member-row.tsx';
+import type { RoleSection } from '#src/chat/timeline/panels/members/plan-member-sections.ts';
+import { usePresenceStates } from '#src/community/admin/presence/community-presence-beacon.tsx';
+import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
+import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
+import { DEFAULT_STAFF_ROLE_NAMES, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useChannelPanel } from '../channels/use-channel-panel.ts';
+
+export interface MemberColumnProps {
+  /** Where it lies over the page. */
+  readonly onClose?: () => void;
+}
+
+/** The members who see the open channel, those first who are here. */
+export function MemberColumn({ onClose }: MemberColumnProps) {
+  const { channel, control, isDissolved, me, members, owner, view } = useCommunityPage();
+  const presence = usePresenceStates();
+  const navigate = useNavigate();
+  const hasMessages = !useSetting('dmsDisabled');
+  const openDialog = useOpenPageDialog();
+  const { addableRoles, isEntitled } = useChannelPanel(view === 'channel' ? channel : undefined);
+  const shown = members.filter(isEntitled);
+  const staff = new Map<Pubkey, string>();
+  for (const { member } of control?.roster.grants ?? []) {
+    const tier = control && staffTierByGrant(control.roster, member);
+    if (tier && isEntitled(member)) staff.set(member, tier);
+  }
+  if (owner) staff.set(owner, 'owner');
+  const message = (pubkey: Pubkey) => {
+    const npub = safeNpubEncode(pubkey);
+    if (npub) void navigate(`/dm/${npub}`);
+  };
+  return (
+    <MemberList
+      admins={staff}
+      members={shown}
+      currentUserPubkey={me}
+      presence={presence}
+      roleSections={control && roleSections(control, shown)}
+      badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
+      onMessage={hasMessages ? message : undefined}
+      onAddMembers={
+        channel && addableRoles.length > 0 && !isDissolved
+          ? () => openDialog({ kind: 'addChannelMembers', channel })
+          : undefined
+      }
+      onClose={onClose}
+    />
+  );
+}
+
+/** Roles that the staff wants to see apart. Each member stands under the highest. */
+function roleSections({ roster }: ControlState, members: readonly Pubkey[]): RoleSection[] {
+  const placed = new Set<Pubkey>();
+  return roster.roles
+    .filter(({ display }) => display)
+    .toSorted(compareRoles)
+    .map(({ color, name, roleId }) => {
+      const holders = new Set(
+        roster.grants.filter(({ roleIds }) => roleIds.includes(roleId)).map(({ member }) => member),
+      );
+      const own = members.filter((member) => holders.has(member) && !placed.has(member));
+      for (const member of own) placed.add(member);
+      return { id: roleId, name, color, members: own };
+    })
+    .filter((section) => section.members.length > 0);
+}
+
+const STAFF_NAMES = new Set<string>(Object.values(DEFAULT_STAFF_ROLE_NAMES));
+
+/** The highest role that is no place in the staff and counts everywhere. */
+function ownBadge({ roster }: ControlState, pubkey: Pubkey): CustomRoleBadge | undefined {
+  const role = memberRoles(roster, pubkey)
+    .filter(({ name, scope }) => scope.kind === 'server' && !STAFF_NAMES.has(name))
+    .toSorted(compareRoles)[0];
+  return role && { id: role.roleId, name: role.name, color: role.color };
+}

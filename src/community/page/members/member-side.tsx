@@ -1,0 +1,29 @@
+'use no memo';
+
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { useIsCoarsePointer, useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { PaneResizeHandle } from '#src/shell/ui/pane-resize-handle.tsx';
+
+const MemberColumn = lazyPart('page', async () => (await import('./member-column.tsx')).MemberColumn);
+
+/** Whether the members stand beside the conversation. People with a mouse see them unless they have said no. */
+export function useMembersVisible(): boolean {
+  const isTouch = useIsCoarsePointer();
+  return useSetting('memberListVisible') ?? !isTouch;
+}
+
+/** Its place is there from the first frame, so that nothing moves when the members come. */
+export function MemberSide() {
+  const isVisible = useMembersVisible();
+  if (!useIsDesktop() || !isVisible) return null;
+  return (
+    <div className="relative flex w-(--member-list-w,16.5rem) flex-none flex-col border-s border-line bg-background">
+      <PaneResizeHandle pane="member" />
+      <LaterPart>
+        <MemberColumn />
+      </LaterPart>
+    </div>
+  );
+}

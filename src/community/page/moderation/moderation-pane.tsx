@@ -1,0 +1,120 @@
+import { Suspense } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { PANE_HEADINGS } from '../panes/pane-headings.ts';
+
+const MESSAGES = messageDescriptorMap({
+  views: { id: 'moderationView.views', defaultMessage: 'Moderation views' },
+  noPermission: { id: 'moderationView.noPermission', defaultMessage: "You don't have permission to see this." },
+});
+
+interface ModerationView {
+  readonly pane: TavrinePane;
+  readonly isOpenTo: (page: CommunityPage) => boolean;
+  /** Takes no properties: it reads `useCommunityPage`. */
+  readonly Part: LazyPart<object>;
+}
+
+const toAll = (): boolean => true;
+
+/** In the order of their tabs. A new one gets its line here. */
+const MODERATION_VIEWS: readonly ModerationView[] = [
+  {
+    pane: 'applications',
+    isOpenTo: ({ can, community }) => can.createInvite && community?.controlRoot !== undefined,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/apply/applications-view.tsx')).ApplicationsView,
+    ),
+  },
+  {
+    pane: 'members',
+    isOpenTo: ({ can }) => can.manageRoles || can.kick || can.ban || can.createInvite,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/members/members-view.tsx')).MembersView,
+    ),
+  },
+  {
+    pane: 'roles',
+    isOpenTo: ({ can, isDissolved }) => can.manageRoles && !isDissolved,
+    Part: lazyPart('elsewhere', async () => (await import('#src/community/moderation/roles/roles-pane.tsx')).RolesPane),
+  },
+  {
+    pane: 'invites',
+    isOpenTo: toAll,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/invites/invites-view.tsx')).InvitesView,
+    ),
+  },
+  {
+    pane: 'banned',
+    isOpenTo: ({ can }) => can.ban,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/members/banned-view.tsx')).BannedView,
+    ),
+  },
+  {
+    pane: 'reports',
+    isOpenTo: ({ community }) => community !== undefined && controlKeyForCommunity(community) !== undefined,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/reports/reports-view.tsx')).ReportsView,
+    ),
+  },
+  {
+    pane: 'audit',
+    isOpenTo: toAll,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/moderation/audit/audit-log-view.tsx')).AuditLogView,
+    ),
+  },
+];
+
+/** Where the member gets to from "Moderation". */
+export const firstModerationPane = (page: CommunityPage): TavrinePane | undefined =>
+  MODERATION_VIEWS.find(({ isOpenTo }) => isOpenTo(page))?.pane;
+
+/** What staff see of the community, and what everybody may see of the staff's work. */
+export function ModerationPane() {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const open = MODERATION_VIEWS.filter(({ isOpenTo }) => isOpenTo(page));
+  const view = open.find(({ pane }) => pane === page.view);
+  const tabs = open.map(({ pane }) => {
+    const { icon: Icon, ...label } = PANE_HEADINGS[pane];
+    return { id: pane, icon: <Icon aria-hidden className="size-4" />, label: formatMessage(label) };
+  });
+  return (
+    <>
+      <nav aria-label={formatMessage(MESSAGES.views)} className="flex-none px-2">
+        <PillTabs tabs={tabs} value={page.view as TavrinePane} onChange={page.openPane} />
+      </nav>
+      <ScrollArea
+        key={page.view}
+        aria-label={formatMessage(MESSAGES.views)}
+        className="flex min-h-0 flex-1 flex-col px-3 pb-4 md:px-5"
+      >
+        {view ? (
+          <div className="mx-auto flex w-full max-w-4xl flex-1 flex-col pt-2">
+            <Suspense fallback={<AwaitedPage />}>
+              <view.Part />
+            </Suspense>
+          </div>
+        ) : (
+          <p className="m-auto text-muted-foreground">{formatMessage(MESSAGES.noPermission)}</p>
+        )}
+      </ScrollArea>
+    </>
+  );
+}

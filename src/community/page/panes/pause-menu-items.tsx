@@ -1,0 +1,49 @@
+import { Pause, Play } from 'lucide-react';
+import { nowSeconds } from '#src/core/clock.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  DropdownMenuItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { PAUSE_DURATIONS, usePause } from '#src/community/sync/send/use-pause.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  pause: { id: 'tavrinePage.menu.pause', defaultMessage: 'Pause community' },
+  resume: { id: 'tavrinePage.menu.resume', defaultMessage: 'Resume community' },
+});
+
+/** Part of a menu, for those who manage channels. */
+export function PauseMenuItems() {
+  const { formatMessage } = useAppIntl();
+  const { clearPause, isPaused, setPaused } = usePause(useCommunityPage().community);
+  if (isPaused) {
+    return (
+      <DropdownMenuItem onSelect={() => clearPause.mutate()}>
+        <Play aria-hidden />
+        {formatMessage(MESSAGES.resume)}
+      </DropdownMenuItem>
+    );
+  }
+  return (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger>
+        <Pause aria-hidden />
+        {formatMessage(MESSAGES.pause)}
+      </DropdownMenuSubTrigger>
+      <DropdownMenuSubContent>
+        {PAUSE_DURATIONS.map(({ message, seconds }) => (
+          <DropdownMenuItem
+            key={message.id}
+            onSelect={() => setPaused.mutate(seconds === undefined ? {} : { untilSecs: nowSeconds() + seconds })}
+          >
+            {formatMessage(message)}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}

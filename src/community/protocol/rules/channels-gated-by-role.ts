@@ -1,0 +1,26 @@
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Hex64, Roster } from '../types.ts';
+import { canViewChannel } from './channel-access.ts';
+
+interface GatedChannel {
+  readonly idHex: ChannelId;
+  /** Whether this account holds the key. */
+  readonly heldByMe: boolean;
+}
+
+/** Those of the private channels that the member sees with the role and not without it. */
+export function channelsGatedByRole(
+  roster: Roster,
+  owner: Pubkey,
+  member: Pubkey,
+  roleId: Hex64,
+  channels: readonly GatedChannel[],
+): { readonly held: readonly ChannelId[]; readonly unheld: readonly ChannelId[] } {
+  const gated = channels.filter(
+    ({ idHex }) =>
+      canViewChannel(roster, owner, member, idHex, { withRoleIds: [roleId] }) &&
+      !canViewChannel(roster, owner, member, idHex, { withoutRoleIds: [roleId] }),
+  );
+  const idsOf = (heldByMe: boolean) => gated.filter((channel) => channel.heldByMe === heldByMe).map((c) => c.idHex);
+  return { held: idsOf(true), unheld: idsOf(false) };
+}

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import type { ApplyForm, ApplyQuestion } from '#src/community/admin/apply/types.ts';
+import { isAnswerValid, normalizeAnswer } from './answers.ts';
+import {
+  applyFormLanguages,
+  convertQuestionType,
+  lacksLanguage,
+  moveItem,
+  normalizeApplyForm,
+  validateApplyForm,
+} from './apply-form-draft.ts';
+
+const question: ApplyQuestion = { id: 'q', type: 'short', required: true, text: { en: 'Why?' }, maxLength: 300 };
+const options = [
+  { id: 'o1', text: { en: 'A ladder' } },
+  { id: 'o2', text: { en: 'Something else' }, freeText: true },
+] as const;
+const choice: ApplyQuestion = { ...question, type: 'choice', maxLength: 200, options };
+const formOf = (...questions: ApplyQuestion[]): ApplyForm => ({ ...defaultApplyForm('c', []), questions });
+
+test.each([
+  ['the usual length changes with the type', question, 'long', { maxLength: 1_000 }],
+  ['a chosen one stays', { ...question, maxLength: 120, minLength: 150 }, 'long', { maxLength: 120, minLength: 120 }],
+  [
+    'a choice begins with one option',
+    { ...question, maxLength: 1_000 },
+    'choice',
+    { maxLength: 200, options: [{ text: {} }] },
+  ],
+] as const)('%s', (_, from, type, expected) => {
+  expect(convertQuestionType(from, type)).toMatchObject({ type, ...expected });
+});
+
+test('a form is published without what is empty, and not at all while something is missing', () => {
+  const empty = { id: 'o3', text: { en: ' ' } };
+  const message = { en: ' Back soon ', de: ' ' };
+  const draft = { ...formOf({ ...choice, minLength: 5, options: [...options, empty] }), message };
+  const published = normalizeApplyForm(draft);
+  expect(published).toMatchObject({ message: { en: 'Back soon' }, questions: [{ options }] });
+  expect(published.questions[0]).not.toHaveProperty('minLength');
+  expect(normalizeApplyForm({ ...draft, ...published })).toEqual(published);
+
+  expect(validateApplyForm(formOf())).toEqual({ kind: 'noQuestions' });
+  expect(validateApplyForm({ ...formOf(), status: 'paused' })).toBeUndefined();
+  expect(validateApplyForm(formOf(question, { ...question, text: {} }))).toEqual({ kind: 'noText', question: 1 });
+  expect(validateApplyForm(formOf({ ...choice, options: [empty] }))).toEqual({ kind: 'noOptions', question: 0 });
+});
+
+test('a written language has its button, and is missed where others have a text', () => {
+  expect(applyFormLanguages([{ ja: 'はい', xx: '?' }, { fr: ' ' }], ['de'])).toEqual(['ru', 'en', 'de', 'ja', 'xx']);
+  expect([lacksLanguage([{ en: 'a' }, {}], 'en'), lacksLanguage([{ en: 'a' }], 'ru')]).toEqual([false, true]);
+  expect([moveItem([1, 2, 3], 0, 2), moveItem([1, 2], 0, -1)]).toEqual([
+    [2, 3, 1],
+    [1, 2],
+  ]);
+});
+
+test.each([
+  ['a trimmed text', { ...question, minLength: 3 }, { text: ' abc ' }, 'abc', true],
+  ['a text that is too short', { ...question, minLength: 4 }, { text: ' abc ' }, 'abc', false],
+  ['blanks', question, { text: '  ' }, undefined, false],
+  ['blanks that may be', { ...question, required: false }, { text: '  ' }, undefined, true],
+  ['an option', choice, { option: 'o1', text: 'left over' }, { option: 'o1' }, true],
+  ['an own answer', choice, { option: 'o2', text: ' rope ' }, { option: 'o2', text: 'rope' }, true],
+  ['an own answer without words', choice, { option: 'o2', text: ' ' }, undefined, false],
+  ['an option that is gone', choice, { option: 'o9', text: 'x' }, undefined, false],
+])('%s', (_, asked, input, expected, isValid) => {
+  const answer = normalizeAnswer(asked, input);
+  expect(answer).toEqual(expected);
+  expect(isAnswerValid(asked, answer)).toBe(isValid);
+});

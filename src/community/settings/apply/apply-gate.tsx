@@ -1,0 +1,205 @@
+import { useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { baseLanguage } from '#src/i18n/languages.ts';
+import { pickApplyText } from '#src/i18n/language-texts.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { mayApplyAgain } from '#src/community/admin/apply/applications.ts';
+import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
+import type { ApplicantState, Application, Decision, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import { useApplyForm, useMyApplication, useSubmitApplication } from '#src/community/admin/apply/use-application.ts';
+import { useInviteAfterApproval } from '#src/community/admin/apply/use-invite-after-approval.ts';
+import { OtherAccountButton } from '#src/community/moderation/standing/other-account-button.tsx';
+import { ThresholdPage } from '#src/community/moderation/standing/threshold-page.tsx';
+import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+import { ApplyQuestionnaire } from './apply-questionnaire.tsx';
+import { SaveKeyButton } from './save-key.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  loadFailed: { id: 'apply.loadFailed', defaultMessage: "Couldn't load the application form" },
+  approved: { id: 'apply.approved', defaultMessage: 'Approved. Joining…' },
+  askForInvite: {
+    id: 'apply.approved.noInviter',
+    defaultMessage: 'Somebody inside can send you an invite link.',
+  },
+  sent: { id: 'apply.sent.title', defaultMessage: 'Application sent' },
+  expect: { id: 'apply.sent.expect', defaultMessage: 'We usually reply within a day.' },
+  withdraw: { id: 'apply.sent.withdraw', defaultMessage: 'Withdraw' },
+  paused: { id: 'apply.paused', defaultMessage: 'Applications are paused' },
+  closed: { id: 'apply.closed', defaultMessage: 'Applications are closed' },
+});
+const REJECTED = messageDescriptorMap({
+  title: { id: 'apply.rejected.title', defaultMessage: 'Application declined' },
+  again: { id: 'apply.rejected.again', defaultMessage: 'Apply again' },
+  never: { id: 'apply.rejected.never', defaultMessage: "You can't apply again." },
+  retryAt: { id: 'apply.rejected.retryAt', defaultMessage: 'You can apply again from {date}.' },
+});
+
+/** Stands before a community that takes people in by application: the form, and what has become of it. */
+export function ApplyGate({ communityId }: { readonly communityId: string }) {
+  const { formatMessage } = useAppIntl();
+  const form = useApplyForm(communityId);
+  const state = useStanding(communityId, form.data);
+  if (form.data && state) return <ApplyState communityId={communityId} published={form.data} state={state} />;
+  const isLoading = form.data ? true : form.isLoading;
+  return (
+    <ThresholdPage title={formatMessage(isLoading ? COMMON_MESSAGES.loading : MESSAGES.loadFailed)}>
+      {isLoading ? (
+        <Spinner className="mt-8 size-6" />
+      ) : (
+        <div className="mt-8 grid w-full gap-2.5">
+          <Button variant="primary" size="large" busy={form.isFetching} onClick={() => void form.refetch()}>
+            {formatMessage(COMMON_MESSAGES.retry)}
+          </Button>
+          <OtherAccountButton />
+        </div>
+      )}
+    </ThresholdPage>
+  );
+}
+
+/** What holds now of the person's application; nothing until it is known. */
+function useStanding(communityId: string, form: PublishedApplyForm | null | undefined): ApplicantState | undefined {
+  const { user } = useCurrentUser();
+  const { data: communities } = useCommunityList();
+  const { data: state } = useMyApplication(form, true);
+  // Such a signer can't apply, and hears so when it tries.
+  if (user && !user.signer.nip44) return { kind: 'none' };
+  if (state?.kind !== 'approved') return state;
+  // Whoever has been inside and left would be taken back in at once.
+  const left = communities?.list.tombstones.find(({ community_id }) => community_id === communityId);
+  return left && left.removed_at >= state.decision.createdAt * 1000 ? { kind: 'none' } : state;
+}
+
+interface ApplyStateProps {
+  readonly communityId: string;
+  readonly published: PublishedApplyForm;
+  readonly state: ApplicantState;
+}
+
+function ApplyState({ communityId, published, state }: ApplyStateProps) {
+  const { formatMessage, locale } = useAppIntl();
+  const language = baseLanguage(locale);
+  /** Which application is being written: a new one, or one that was sent already. */
+  const [written, setWritten] = useState<'new' | Application>();
+  const { error, isPending: isSending, mutate: submit, reset } = useSubmitApplication(published);
+  const { message, status } = published.descriptor;
+  const write = (application: 'new' | Application | undefined) => {
+    reset();
+    setWritten(application);
+  };
+
+  if (state.kind === 'approved') return <ApplyApprovedScreen communityId={communityId} decision={state.decision} />;
+  if (written || (state.kind === 'none' && status === 'open')) {
+    const replaced = written === 'new' ? undefined : written;
+    return (
+      <ApplyQuestionnaire
+        key={replaced?.id}
+        form={published.descriptor}
+        language={language}
+        initial={replaced}
+        isSending={isSending}
+        error={error?.message}
+        onSubmit={(answers, name) =>
+          submit({ answers, lang: language, name, replaced }, { onSuccess: () => setWritten(undefined) })
+        }
+        onCancel={replaced && (() => write(undefined))}
+      />
+    );
+  }
+  if (state.kind === 'none') {
+    return (
+      <ThresholdPage title={formatMessage(status === 'paused' ? MESSAGES.paused : MESSAGES.closed)}>
+        <p role="status" className="mb-8 text-balance text-muted-foreground">
+          {pickApplyText(message, language)}
+        </p>
+        <OtherAccountButton />
+      </ThresholdPage>
+    );
+  }
+  if (state.kind === 'rejected') {
+    return <RejectedScreen decision={state.decision} onRetry={status === 'open' ? () => write('new') : undefined} />;
+  }
+  const { application } = state;
+  const withdraw = () =>
+    submit({ answers: application.content.answers, lang: language, replaced: application, withdrawn: true });
+  return (
+    <ThresholdPage title={formatMessage(MESSAGES.sent)}>
+      <p role="status" className="text-balance text-muted-foreground">
+        {formatMessage(MESSAGES.expect)}
+      </p>
+      <div className="my-8 flex w-full gap-2.5 *:flex-1">
+        <Button disabled={isSending} onClick={() => write(application)}>
+          {formatMessage(COMMON_MESSAGES.edit)}
+        </Button>
+        <Button busy={isSending} onClick={withdraw}>
+          {formatMessage(MESSAGES.withdraw)}
+        </Button>
+      </div>
+      <SaveKeyButton />
+      <OtherAccountButton />
+    </ThresholdPage>
+  );
+}
+
+interface ApplyApprovedScreenProps {
+  readonly communityId: string;
+  readonly decision: Decision;
+}
+
+/** Joining puts the community in place of this screen. */
+function ApplyApprovedScreen({ communityId, decision }: ApplyApprovedScreenProps) {
+  const { formatMessage } = useAppIntl();
+  const { failed } = useInviteAfterApproval(communityId, decision);
+  const line = decision.content.inviter ? failed : formatMessage(MESSAGES.askForInvite);
+  return (
+    <ThresholdPage title={formatMessage(MESSAGES.approved)}>
+      <p role="status" className="text-balance text-muted-foreground">
+        {line}
+      </p>
+      <Spinner className="mt-8 size-6" />
+    </ThresholdPage>
+  );
+}
+
+interface RejectedScreenProps {
+  readonly decision: Decision;
+  /** Absent while nobody can apply. */
+  readonly onRetry: (() => void) | undefined;
+}
+
+function RejectedScreen({ decision, onRetry }: RejectedScreenProps) {
+  const { formatMessage, locale } = useAppIntl();
+  const { comment, reason, retryAfter } = decision.content;
+  const mayRetry = mayApplyAgain(retryAfter, nowSeconds());
+  const dateOf = (seconds: number) => new Date(seconds * 1000).toLocaleDateString(locale, { dateStyle: 'medium' });
+  return (
+    <ThresholdPage title={formatMessage(REJECTED.title)}>
+      {reason && (
+        <p role="status" className="text-balance text-muted-foreground">
+          {formatMessage(reasonMessage(reason))}
+        </p>
+      )}
+      {comment && <p className="mt-3 wrap-anywhere whitespace-pre-line">{comment}</p>}
+      {!mayRetry && (
+        <p className="mt-3">
+          {typeof retryAfter === 'number'
+            ? formatMessage(REJECTED.retryAt, { date: dateOf(retryAfter) })
+            : formatMessage(REJECTED.never)}
+        </p>
+      )}
+      <div className="mt-8 grid w-full justify-items-center gap-2.5">
+        {mayRetry && onRetry && (
+          <Button variant="primary" size="large" className="w-full" onClick={onRetry}>
+            {formatMessage(REJECTED.again)}
+          </Button>
+        )}
+        <OtherAccountButton />
+      </div>
+    </ThresholdPage>
+  );
+}

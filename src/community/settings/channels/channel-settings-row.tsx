@@ -1,0 +1,227 @@
+import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { renameChannel, setChannelTopic, setChannelView } from '#src/community/admin/channels/change-channel.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { CategorySubmenu } from '#src/community/page/channels/category-submenu.tsx';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { ChannelAccessPanel, useAccessRights } from './channel-access-panel.tsx';
+import { ChannelTopicDialog } from './channel-topic-dialog.tsx';
+import { LineForm } from './line-form.tsx';
+import { useChannelAction } from './use-channel-action.ts';
+
+const MESSAGES = messageDescriptorMap({
+  reorder: {
+    id: 'communitySettingsView.channel.reorder',
+    defaultMessage: 'Move {name}. Use Alt with the arrow keys, or drag.',
+  },
+  saveName: { id: 'communitySettingsView.channel.saveName', defaultMessage: 'Save name' },
+  name: { id: 'ostrel.channelName', defaultMessage: 'Channel name' },
+  renameFailed: { id: 'communitySettingsView.channel.renameFailed', defaultMessage: 'Rename failed' },
+  setTopicFailed: {
+    id: 'communitySettingsView.channel.setTopicFailed',
+    defaultMessage: "Couldn't change the topic",
+  },
+  typeChanged: {
+    id: 'communitySettingsView.channel.typeChanged',
+    defaultMessage: '#{name} is now a {type, select, voice {voice} forum {forum} other {text}} channel',
+  },
+  setViewFailed: {
+    id: 'communitySettingsView.channel.setViewFailed',
+    defaultMessage: "Couldn't change how the channel opens",
+  },
+  movedTo: { id: 'communitySettingsView.channel.movedTo', defaultMessage: 'Moved to {name}' },
+  removedFromCategory: {
+    id: 'communitySettingsView.channel.removedFromCategory',
+    defaultMessage: 'Removed from category',
+  },
+});
+const MENU = messageDescriptorMap({
+  actions: { id: 'communitySettingsView.channel.actions', defaultMessage: 'Actions for {name}' },
+  rename: { id: 'communitySettingsView.channel.rename', defaultMessage: 'Rename' },
+  setTopic: { id: 'communitySettingsView.channel.setTopic', defaultMessage: 'Set topic' },
+  editTopic: { id: 'communitySettingsView.channel.editTopic', defaultMessage: 'Edit topic' },
+  type: { id: 'communitySettingsView.channel.type', defaultMessage: 'Type' },
+  access: { id: 'communitySettingsView.channel.access', defaultMessage: 'Channel access' },
+  makePrivate: { id: 'communitySettingsView.channel.makePrivateMenu', defaultMessage: 'Make private…' },
+  delete: { id: 'communitySettingsView.channel.delete', defaultMessage: 'Delete channel' },
+});
+
+type View = NonNullable<CommunityChannel['view']>;
+
+const CHANNEL_VIEW_OPTIONS: readonly (readonly [View, MessageDescriptor])[] = [
+  ['chat', { id: 'newChannelDialog.viewText', defaultMessage: 'Text' }],
+  ['voice', { id: 'newChannelDialog.viewVoice', defaultMessage: 'Voice' }],
+  ['forum', { id: 'newChannelDialog.viewForum', defaultMessage: 'Forum' }],
+];
+
+export interface ChannelSettingsRowProps {
+  readonly channel: CommunityChannel;
+  readonly canManage: boolean;
+}
+
+/** A channel as it is, and for those who manage it all that can be changed. */
+export function ChannelSettingsRow({ canManage, channel }: ChannelSettingsRowProps) {
+  const { formatMessage } = useAppIntl();
+  const { community } = useCommunityPage();
+  const { mutateAsync: setTopic } = useCommunityChange(community, setChannelTopic);
+  const { isBusy, run } = useChannelAction();
+  const [opened, setOpened] = useState<'name' | 'topic' | 'access'>();
+  const { category, idHex: channelIdHex, isPrivate, name, topic = '', view } = channel;
+  const close = () => setOpened(undefined);
+  return (
+    <li data-channel={channelIdHex} className="grid grid-cols-1 gap-2 rounded-sm py-1">
+      <div className="flex min-h-9 items-center gap-2">
+        {canManage && (
+          <IconButton
+            data-drag-handle=""
+            label={formatMessage(MESSAGES.reorder, { name })}
+            className="cursor-grab touch-none"
+          >
+            <GripVertical />
+          </IconButton>
+        )}
+        <ChannelGlyph isPrivate={isPrivate} view={view} className="text-muted-foreground" />
+        {opened === 'name' ? (
+          <ChannelName channel={channel} onClose={close} />
+        ) : (
+          <div className="min-w-0 flex-1">
+            <p className="flex items-baseline gap-2">
+              <span className="truncate font-medium">{name}</span>
+              {category && <span className="truncate text-xs text-muted-foreground">{category}</span>}
+            </p>
+            {topic && <p className="truncate text-sm text-muted-foreground">{topic}</p>}
+          </div>
+        )}
+        {canManage && opened !== 'name' && <ChannelActions {...{ channel, isBusy, run }} onOpen={setOpened} />}
+      </div>
+      {opened === 'access' && <ChannelAccessPanel channel={channel} onClose={close} />}
+      {opened === 'topic' && (
+        <ChannelTopicDialog
+          channelName={name}
+          initial={topic}
+          onClose={close}
+          onSubmit={(next) => void run(MESSAGES.setTopicFailed, () => setTopic({ channelIdHex, topic: next }))}
+        />
+      )}
+    </li>
+  );
+}
+
+interface ChannelActionsProps extends ReturnType<typeof useChannelAction> {
+  readonly channel: CommunityChannel;
+  readonly onOpen: (part: 'name' | 'topic' | 'access') => void;
+}
+
+function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
+  const { formatMessage } = useAppIntl();
+  const { channels, community } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  const { mutateAsync: setView } = useCommunityChange(community, setChannelView);
+  const rights = useAccessRights(channel);
+  const { idHex: channelIdHex, isPrivate, name, topic, view: current = 'chat' } = channel;
+  const changeView = async (view: View) => {
+    if (!(await run(MESSAGES.setViewFailed, () => setView({ channelIdHex, view })))) return;
+    toast({ title: formatMessage(MESSAGES.typeChanged, { name, type: view }) });
+  };
+  const tellPlace = (category: string | undefined) =>
+    toast({
+      title: category
+        ? formatMessage(MESSAGES.movedTo, { name: category })
+        : formatMessage(MESSAGES.removedFromCategory),
+    });
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton label={formatMessage(MENU.actions, { name })} disabled={isBusy}>
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className="w-52">
+        <DropdownMenuItem onSelect={() => onOpen('name')}>
+          <Pencil />
+          {formatMessage(MENU.rename)}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onOpen('topic')}>
+          <MessageSquareText />
+          {formatMessage(topic ? MENU.editTopic : MENU.setTopic)}
+        </DropdownMenuItem>
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger>
+            <Shapes aria-hidden />
+            {formatMessage(MENU.type)}
+          </DropdownMenuSubTrigger>
+          <DropdownMenuSubContent className="w-40">
+            {CHANNEL_VIEW_OPTIONS.map(([view, label]) => (
+              <DropdownMenuItem key={view} disabled={view === current} onSelect={() => void changeView(view)}>
+                <ChannelGlyph view={view} />
+                {formatMessage(label)}
+              </DropdownMenuItem>
+            ))}
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+        {(rights.makePrivate || rights.makePublic || rights.rotate) && (
+          <DropdownMenuItem onSelect={() => onOpen('access')}>
+            <Lock />
+            {formatMessage(isPrivate ? MENU.access : MENU.makePrivate)}
+          </DropdownMenuItem>
+        )}
+        <CategorySubmenu channel={channel} onMoved={tellPlace} />
+        <DropdownMenuSeparator />
+        <DropdownMenuItem
+          destructive
+          disabled={channels.length <= 1 || channelIdHex === MAIN_CHANNEL_ID}
+          onSelect={() => openDialog({ kind: 'deleteChannel', channel })}
+        >
+          <Trash2 />
+          {formatMessage(MENU.delete)}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+/** Is saved when it is left. */
+function ChannelName({ channel, onClose }: { readonly channel: CommunityChannel; readonly onClose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community } = useCommunityPage();
+  const { mutateAsync: rename } = useCommunityChange(community, renameChannel);
+  const { isBusy, run } = useChannelAction();
+  const save = async (name: string) => {
+    const isNew = name !== '' && name !== channel.name;
+    if (isNew) await run(MESSAGES.renameFailed, () => rename({ channelIdHex: channel.idHex, name }));
+    onClose();
+  };
+  return (
+    <LineForm
+      label={formatMessage(MESSAGES.name)}
+      initial={channel.name}
+      isBusy={isBusy}
+      onSubmit={(name) => void save(name)}
+      onLeave={(name) => void save(name)}
+      onCancel={onClose}
+      button={() => (
+        <IconButton type="submit" label={formatMessage(MESSAGES.saveName)} disabled={isBusy}>
+          <Check />
+        </IconButton>
+      )}
+    />
+  );
+}

@@ -1,0 +1,181 @@
+import { Ellipsis, Plus } from 'lucide-react';
+import { useRef, useState, type MouseEvent } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { createChannel } from '#src/community/admin/channels/create-channel.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { ChannelArranging } from '#src/community/page/channels/arrange/channel-arranging.tsx';
+import type { Arrange } from '#src/community/page/channels/arrange/use-arrange-channels.ts';
+import { CategoryHeading } from '#src/community/page/column/category-heading.tsx';
+import { CategoryMenuItems } from '#src/community/page/column/category-menu-items.tsx';
+import type { ListedCategory } from '#src/community/page/column/plan-channel-groups.ts';
+import { groupChannelsByCategory, orderChannelCategories } from '#src/community/sync/channels/channel-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { ChannelSettingsRow } from './channel-settings-row.tsx';
+import { LineForm } from './line-form.tsx';
+import { useChannelAction } from './use-channel-action.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'communitySettingsView.channels.title', defaultMessage: 'Channels' },
+  add: { id: 'communitySettingsView.channels.add', defaultMessage: 'Add channel' },
+  placeholder: { id: 'communitySettingsView.channels.newPlaceholder', defaultMessage: 'new-channel' },
+  create: { id: 'communitySettingsView.channels.create', defaultMessage: 'Create channel' },
+  createFailed: { id: 'communitySettingsView.channels.createFailed', defaultMessage: "Couldn't create channel" },
+  name: { id: 'ostrel.channelName', defaultMessage: 'Channel name' },
+});
+const CATEGORIES = messageDescriptorMap({
+  title: { id: 'communitySettingsView.categories.title', defaultMessage: 'Categories' },
+  add: { id: 'communitySettingsView.categories.add', defaultMessage: 'Add category' },
+  empty: { id: 'communitySettingsView.categories.empty', defaultMessage: 'No categories yet.' },
+  actions: { id: 'communitySettingsView.category.actions', defaultMessage: 'Actions for {name}' },
+});
+
+/** All channels of a community, and for those who manage them all that can be done with them. */
+export function ChannelsSettingsTab() {
+  const { formatMessage } = useAppIntl();
+  const { can, control, isDissolved } = useCommunityPage();
+  const canManage = can.manageChannels && !isDissolved;
+  const [isAdding, setAdding] = useState(false);
+  return (
+    <div className="grid gap-6">
+      <section className="grid gap-3">
+        <header className="flex min-h-9 items-center justify-between">
+          <h3 className="font-semibold">{formatMessage(MESSAGES.title)}</h3>
+          {canManage && !isAdding && (
+            <Button size="small" icon={<Plus className="size-4" />} onClick={() => setAdding(true)}>
+              {formatMessage(MESSAGES.add)}
+            </Button>
+          )}
+        </header>
+        <ChannelsByCategory canManage={canManage} />
+        {isAdding && <NewChannel onClose={() => setAdding(false)} />}
+      </section>
+      {canManage && control?.rankedRoster && <RankedCategoriesSection />}
+    </div>
+  );
+}
+
+function ChannelsByCategory({ canManage }: { readonly canManage: boolean }) {
+  const { channels: stored, control } = useCommunityPage();
+  const [arrange, setArrange] = useState<Arrange>();
+  const channels = arrange ? arrange(stored) : stored;
+  const [folded, setFolded] = useState<readonly string[]>([]);
+  const columnRef = useRef<HTMLDivElement>(null);
+  const menu = useContextMenuState();
+  const [menuCategory, setMenuCategory] = useState<ListedCategory>();
+  const groups = groupChannelsByCategory(channels, ({ category }) => category);
+  const categories = control?.rankedRoster ? sortedCategories(control) : [];
+  const toggle = (key: string) =>
+    setFolded((known) => (known.includes(key) ? known.filter((each) => each !== key) : [...known, key]));
+  const openMenu = (event: MouseEvent, category: ListedCategory) => {
+    setMenuCategory(category);
+    menu.onContextMenu(event);
+  };
+  return (
+    <div ref={columnRef} className="max-h-[60vh] touch-pan-y overflow-y-auto overscroll-contain">
+      <ul data-category="">
+        {groups.uncategorized.map((channel) => (
+          <ChannelSettingsRow key={channel.idHex} {...{ canManage, channel }} />
+        ))}
+      </ul>
+      {orderChannelCategories(groups.categories, categories, () => true).map(({ channels: own, key, name }) => {
+        const category = { key, name, isFolded: folded.includes(key) };
+        return (
+          <div key={key} role="group" aria-label={name} data-category={key}>
+            <CategoryHeading
+              name={name}
+              isFolded={category.isFolded}
+              onToggle={() => toggle(key)}
+              onContextMenu={canManage ? (event) => openMenu(event, category) : undefined}
+            />
+            {own.length === 0 && <div data-empty-category="" />}
+            {!category.isFolded && (
+              <ul>
+                {own.map((channel) => (
+                  <ChannelSettingsRow key={channel.idHex} {...{ canManage, channel }} />
+                ))}
+              </ul>
+            )}
+          </div>
+        );
+      })}
+      {canManage && <ChannelArranging setArrange={(next) => setArrange(() => next)} {...{ channels, columnRef }} />}
+      <PointMenu menu={menu} className="w-52">
+        {menuCategory && <CategoryMenuItems category={menuCategory} />}
+      </PointMenu>
+    </div>
+  );
+}
+
+function NewChannel({ onClose }: { readonly onClose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const { community } = useCommunityPage();
+  const { mutateAsync: create } = useCommunityChange(community, createChannel);
+  const { isBusy, run } = useChannelAction();
+  const submit = async (name: string) => {
+    if (name && (await run(MESSAGES.createFailed, () => create({ name })))) onClose();
+  };
+  return (
+    <LineForm
+      label={formatMessage(MESSAGES.name)}
+      placeholder={formatMessage(MESSAGES.placeholder)}
+      isBusy={isBusy}
+      onSubmit={(name) => void submit(name)}
+      onCancel={onClose}
+      button={(name) => (
+        <Button type="submit" variant="primary" busy={isBusy} disabled={!name}>
+          {formatMessage(MESSAGES.create)}
+        </Button>
+      )}
+    />
+  );
+}
+
+/** With ranked roles a category exists without channels too. */
+function RankedCategoriesSection() {
+  const { formatMessage } = useAppIntl();
+  const { control } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  const categories = control ? sortedCategories(control) : [];
+  return (
+    <section className="grid gap-2">
+      <header className="flex min-h-9 items-center justify-between">
+        <h3 className="font-semibold">{formatMessage(CATEGORIES.title)}</h3>
+        <Button
+          size="small"
+          icon={<Plus className="size-4" />}
+          onClick={() => openDialog({ kind: 'nameCategory', name: '', channelIds: [] })}
+        >
+          {formatMessage(CATEGORIES.add)}
+        </Button>
+      </header>
+      {categories.length === 0 && <p className="text-muted-foreground">{formatMessage(CATEGORIES.empty)}</p>}
+      <ul>
+        {categories.map(({ idHex: key, name: given }) => {
+          const name = given || key.slice(0, 8);
+          return (
+            <li key={key} className="flex min-h-9 items-center justify-between gap-2">
+              <span className="truncate">{name}</span>
+              <DropdownMenu>
+                <DropdownMenuTrigger asChild>
+                  <IconButton label={formatMessage(CATEGORIES.actions, { name })}>
+                    <Ellipsis />
+                  </IconButton>
+                </DropdownMenuTrigger>
+                <DropdownMenuContent align="end" className="w-52">
+                  <CategoryMenuItems category={{ key, name }} />
+                </DropdownMenuContent>
+              </DropdownMenu>
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

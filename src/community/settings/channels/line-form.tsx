@@ -1,0 +1,55 @@
+import { useState, type ReactNode } from 'react';
+import { Input } from '#src/shell/ui/input.tsx';
+
+export interface LineFormProps {
+  /** For readers. */
+  readonly label: string;
+  readonly placeholder?: string;
+  readonly initial?: string;
+  readonly maxLength?: number;
+  readonly isBusy: boolean;
+  /** What submits it. */
+  readonly button: (text: string) => ReactNode;
+  readonly onSubmit: (text: string) => void;
+  readonly onCancel: () => void;
+  /** The person went on to something else. */
+  readonly onLeave?: (text: string) => void;
+}
+
+/** Asks for one name where the person has just asked to give it. */
+export function LineForm(props: LineFormProps) {
+  const { button, initial = '', isBusy, label, maxLength, onCancel, onLeave, onSubmit, placeholder } = props;
+  const [value, setValue] = useState(initial);
+  const text = value.trim();
+  const atOnce = { autoFocus: true };
+  return (
+    <form
+      className="flex min-w-0 flex-1 items-center gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isBusy) onSubmit(text);
+      }}
+    >
+      <Input
+        {...atOnce}
+        autoComplete="off"
+        aria-label={label}
+        placeholder={placeholder}
+        maxLength={maxLength}
+        readOnly={isBusy}
+        value={value}
+        onChange={(event) => setValue(event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.preventDefault();
+          onCancel();
+        }}
+        // The button beside it submits by itself.
+        onBlur={({ currentTarget, relatedTarget }) =>
+          !isBusy && !currentTarget.form?.contains(relatedTarget) && onLeave?.(text)
+        }
+      />
+      {button(text)}
+    </form>
+  );
+}

@@ -1,0 +1,25 @@
+import { useState } from 'react';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+
+/** Runs one thing after another, and tells when it fails. */
+export function useChannelAction() {
+  const { formatMessage } = useAppIntl();
+  const [isBusy, setBusy] = useState(false);
+  /** Whether it was done. */
+  const run = async (failure: MessageDescriptor, action: () => Promise<unknown>): Promise<boolean> => {
+    setBusy(true);
+    try {
+      await action();
+      return true;
+    } catch (error) {
+      const description = error instanceof Error ? error.message : undefined;
+      toast({ title: formatMessage(failure), description, variant: 'destructive' });
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { isBusy, run };
+}

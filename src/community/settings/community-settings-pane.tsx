@@ -1,0 +1,83 @@
+import { ClipboardList, Hash, SlidersVertical, Tags, type LucideIcon } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+interface SettingsTab {
+  readonly id: string;
+  readonly icon: LucideIcon;
+  readonly label: MessageDescriptor;
+  readonly isOpenTo: (page: CommunityPage) => boolean;
+  /** Takes no properties: it reads `useCommunityPage`. */
+  readonly Part: LazyPart<object>;
+}
+
+const toAll = (): boolean => true;
+
+/** In the order of their tabs. A new one gets its line here. */
+const TABS: readonly SettingsTab[] = [
+  {
+    id: 'overview',
+    icon: SlidersVertical,
+    label: { id: 'communitySettingsView.tab.overview', defaultMessage: 'Overview' },
+    isOpenTo: toAll,
+    Part: lazyPart('elsewhere', async () => (await import('./overview/overview-tab.tsx')).OverviewTab),
+  },
+  {
+    id: 'channels',
+    icon: Hash,
+    label: { id: 'communitySettingsView.tab.channels', defaultMessage: 'Channels' },
+    isOpenTo: toAll,
+    Part: lazyPart('elsewhere', async () => (await import('./channels/channels-tab.tsx')).ChannelsSettingsTab),
+  },
+  {
+    id: 'hashtags',
+    icon: Tags,
+    label: { id: 'communitySettingsView.tab.hashtags', defaultMessage: 'Hashtags' },
+    isOpenTo: ({ can }) => can.manageMetadata,
+    Part: lazyPart(
+      'elsewhere',
+      async () => (await import('./hashtags/hashtag-aliases-editor.tsx')).HashtagAliasesEditor,
+    ),
+  },
+  {
+    id: 'join',
+    icon: ClipboardList,
+    label: { id: 'apply.settings.tab', defaultMessage: 'Joining' },
+    isOpenTo: ({ community }) => community?.controlRoot !== undefined,
+    Part: lazyPart('elsewhere', async () => (await import('./apply/apply-form-editor.tsx')).ApplyFormEditor),
+  },
+];
+
+/** What a community is and how it works: for everybody to see, for its staff to change. */
+export function CommunitySettingsPane() {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const [chosen, setChosen] = useState('overview');
+  const open = TABS.filter(({ isOpenTo }) => isOpenTo(page));
+  const tab = open.find(({ id }) => id === chosen) ?? open[0];
+  const tabs = open.map(({ icon: Icon, id, label }) => ({
+    id,
+    icon: <Icon aria-hidden className="size-4" />,
+    label: formatMessage(label),
+  }));
+  return (
+    <>
+      <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-3" />
+      <ScrollArea
+        key={tab?.id}
+        aria-label={tab ? formatMessage(tab.label) : ''}
+        className="flex min-h-0 flex-1 flex-col px-3 pb-6 md:px-5"
+      >
+        <div className="mx-auto flex w-full max-w-2xl flex-1 flex-col pt-2">
+          <Suspense fallback={<AwaitedPage />}>{tab && <tab.Part />}</Suspense>
+        </div>
+      </ScrollArea>
+    </>
+  );
+}

@@ -1,0 +1,114 @@
+import { useId, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import {
+  formatDisappearingDuration,
+  TAVRINE_DISAPPEARING_PRESETS,
+} from '#src/chat/timeline/fold/disappearing/duration-texts.ts';
+import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
+import { sendCommunityTimerChange } from '#src/community/sync/send/send-community-timer-change.ts';
+import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'communitySettingsView.disappearing.title', defaultMessage: 'Disappearing messages' },
+  timer: { id: 'communitySettingsView.disappearing.timer', defaultMessage: 'Disappearing messages timer' },
+  after: {
+    id: 'communitySettingsView.disappearing.after',
+    defaultMessage: 'New messages disappear after {duration}',
+  },
+  offShort: { id: 'communitySettingsView.disappearing.offShort', defaultMessage: 'Off' },
+  onHint: {
+    id: 'communitySettingsView.disappearing.onHint',
+    defaultMessage:
+      'Messages in every channel are deleted for everyone after this long. Changes apply to new messages only.',
+  },
+  offHint: {
+    id: 'communitySettingsView.disappearing.offHint',
+    defaultMessage:
+      'Messages are kept forever. When set, messages in every channel delete for everyone after the chosen time.',
+  },
+  set: { id: 'communitySettingsView.disappearing.set', defaultMessage: 'Disappearing messages: {duration}' },
+  off: { id: 'communitySettingsView.disappearing.off', defaultMessage: 'Disappearing messages turned off' },
+  failed: {
+    id: 'communitySettingsView.disappearing.failed',
+    defaultMessage: "Couldn't update disappearing messages",
+  },
+});
+
+/** How long messages of the whole community stay. */
+export function DisappearingSection() {
+  const { formatMessage } = useAppIntl();
+  const { can, channels, community, control } = useCommunityPage();
+  const { user } = useCurrentUser();
+  const { nostr } = useNostr();
+  const { updateMetadata } = useCommunityMetadata(community);
+  const [isSaving, setSaving] = useState(false);
+  const id = useId();
+  const seconds = messageExpirationSeconds(control?.metadata && { ...control.metadata });
+  const duration = formatDisappearingDuration(seconds);
+  const isPreset = TAVRINE_DISAPPEARING_PRESETS.some((preset) => preset.seconds === seconds);
+
+  const choose = async (next: number) => {
+    if (next === seconds || !user || !community) return;
+    setSaving(true);
+    try {
+      await updateMetadata({ message_expiration: next });
+      // The new time holds, also where a channel doesn't hear of it.
+      await sendCommunityTimerChange(
+        nostr,
+        community,
+        channels,
+        user.signer,
+        user.pubkey,
+        next,
+        ingestChannelMessages,
+      ).catch(() => {});
+      toast({
+        title:
+          next > 0
+            ? formatMessage(MESSAGES.set, { duration: formatDisappearingDuration(next) })
+            : formatMessage(MESSAGES.off),
+      });
+    } catch (error) {
+      const description = error instanceof Error ? error.message : undefined;
+      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+    } finally {
+      setSaving(false);
+    }
+  };
+  return (
+    <section aria-labelledby={id} className="grid gap-2">
+      <h3 id={id} className="font-semibold">
+        {formatMessage(MESSAGES.title)}
+      </h3>
+      {can.manageMetadata ? (
+        <div className="flex items-center gap-2">
+          <Select value={String(seconds)} disabled={isSaving} onValueChange={(value) => void choose(Number(value))}>
+            <SelectTrigger aria-label={formatMessage(MESSAGES.timer)} className="w-44">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {TAVRINE_DISAPPEARING_PRESETS.map((preset) => (
+                <SelectItem key={preset.seconds} value={String(preset.seconds)}>
+                  {preset.label}
+                </SelectItem>
+              ))}
+              {!isPreset && <SelectItem value={String(seconds)}>{duration}</SelectItem>}
+            </SelectContent>
+          </Select>
+          {isSaving && <Spinner className="size-4" />}
+        </div>
+      ) : (
+        <p>{seconds > 0 ? formatMessage(MESSAGES.after, { duration }) : formatMessage(MESSAGES.offShort)}</p>
+      )}
+      <p className="text-sm text-muted-foreground">{formatMessage(seconds > 0 ? MESSAGES.onHint : MESSAGES.offHint)}</p>
+    </section>
+  );
+}

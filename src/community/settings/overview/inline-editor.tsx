@@ -1,0 +1,66 @@
+import { Check, X } from 'lucide-react';
+import { useState, type KeyboardEvent } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Input, Textarea } from '#src/shell/ui/input.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+
+export interface InlineEditorProps {
+  /** For readers. */
+  readonly label: string;
+  readonly initial: string;
+  readonly isSaving: boolean;
+  /** Such a text can be empty, too. */
+  readonly multiline?: boolean;
+  readonly placeholder?: string;
+  readonly onSave: (text: string) => void;
+  readonly onCancel: () => void;
+}
+
+/** Changes a text where it stands. */
+export function InlineEditor(props: InlineEditorProps) {
+  const { initial, isSaving, label, multiline = false, onCancel, onSave, placeholder } = props;
+  const { formatMessage } = useAppIntl();
+  const [value, setValue] = useState(initial);
+  const text = value.trim();
+  const cannotSave = isSaving || (!multiline && !text);
+  const field = {
+    value,
+    placeholder,
+    'aria-label': label,
+    // The person has just asked for it.
+    autoFocus: true,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || isSaving) return;
+      event.preventDefault();
+      onCancel();
+    },
+  };
+  return (
+    <form
+      className="flex w-full items-start gap-1"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!cannotSave) onSave(text);
+      }}
+    >
+      {multiline ? (
+        <Textarea {...field} rows={3} onChange={(event) => setValue(event.currentTarget.value)} />
+      ) : (
+        <Input
+          {...field}
+          autoComplete="off"
+          className="text-center"
+          onChange={(event) => setValue(event.currentTarget.value)}
+        />
+      )}
+      <IconButton type="submit" label={formatMessage(COMMON_MESSAGES.save)} disabled={cannotSave}>
+        {isSaving ? <Spinner /> : <Check />}
+      </IconButton>
+      <IconButton label={formatMessage(COMMON_MESSAGES.cancel)} disabled={isSaving} onClick={onCancel}>
+        <X />
+      </IconButton>
+    </form>
+  );
+}

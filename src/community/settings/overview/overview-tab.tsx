@@ -1,0 +1,266 @@
+import { ImagePlus, Link, Pencil, Users } from 'lucide-react';
+import { useState } from 'react';
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
+import { ImageLightbox } from '#src/media/lightbox/lightbox.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Pill } from '#src/shell/ui/pill.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
+import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { DisappearingSection } from './disappearing-section.tsx';
+import { DiscordBridgeSection } from './discord-bridge-section.tsx';
+import { InlineEditor } from './inline-editor.tsx';
+import { useCommunityImages } from './use-community-images.tsx';
+
+const IMAGES = messageDescriptorMap({
+  viewBanner: { id: 'communitySettingsView.viewBanner', defaultMessage: 'View banner' },
+  addBanner: { id: 'communitySettingsView.addBanner', defaultMessage: 'Add banner' },
+  changeBanner: { id: 'communitySettingsView.changeBanner', defaultMessage: 'Change banner' },
+  viewIcon: { id: 'communitySettingsView.viewIcon', defaultMessage: 'View icon' },
+  addIcon: { id: 'communitySettingsView.addIcon', defaultMessage: 'Add icon' },
+  changeIcon: { id: 'communitySettingsView.changeIcon', defaultMessage: 'Change icon' },
+});
+const MESSAGES = messageDescriptorMap({
+  editName: { id: 'communitySettingsView.editName', defaultMessage: 'Edit name' },
+  editDescription: { id: 'communitySettingsView.editDescription', defaultMessage: 'Edit description' },
+  addDescription: { id: 'communitySettingsView.addDescription', defaultMessage: 'Add a description' },
+  descriptionPlaceholder: {
+    id: 'communitySettingsView.descriptionPlaceholder',
+    defaultMessage: "What's this community about?",
+  },
+  saveFailed: { id: 'communitySettingsView.saveFailed', defaultMessage: "Couldn't save changes." },
+  owner: { id: 'communitySettingsView.owner', defaultMessage: 'Owner' },
+  memberCount: {
+    id: 'communitySettingsView.memberCount',
+    defaultMessage: '{count, plural, one {# member} other {# members}}',
+  },
+});
+const VISIBILITY = messageDescriptorMap({
+  public: {
+    id: 'communitySettingsView.visibility.public',
+    defaultMessage: 'Public · anyone with an invite link can join',
+  },
+  private: {
+    id: 'communitySettingsView.visibility.private',
+    defaultMessage: 'Private · join by direct invite only',
+  },
+  manage: { id: 'communitySettingsView.visibility.manage', defaultMessage: 'Manage' },
+});
+
+const imageOf = (value: unknown): EncryptedImageRef | undefined => (isEncryptedImageRef(value) ? value : undefined);
+
+/** What the community looks like from outside. */
+export function OverviewTab() {
+  const { formatMessage } = useAppIntl();
+  const { can, community, control, members, name, owner } = useCommunityPage();
+  const { isUpdating, updateMetadata } = useCommunityMetadata(community);
+  const [error, setError] = useState<string>();
+  const [edited, setEdited] = useState<'name' | 'description'>();
+  const images = useCommunityImages(setError);
+  const metadata = control?.metadata;
+  const canManage = can.manageMetadata;
+  const description = metadata?.description?.trim() ?? '';
+
+  const save = async (patch: { readonly name: string } | { readonly description: string }) => {
+    setError(undefined);
+    try {
+      await updateMetadata(patch);
+      setEdited(undefined);
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.saveFailed));
+    }
+  };
+  const editing = { isSaving: isUpdating, onCancel: () => setEdited(undefined) };
+  return (
+    <div className="grid gap-5">
+      <Look
+        images={images}
+        icon={imageOf(metadata?.icon)}
+        banner={imageOf(metadata?.banner)}
+        name={name}
+        canManage={canManage}
+      />
+      <div className="grid justify-items-center gap-2 text-center">
+        {edited === 'name' ? (
+          <InlineEditor
+            {...editing}
+            label={formatMessage(MESSAGES.editName)}
+            initial={name}
+            onSave={(text) => void save({ name: text })}
+          />
+        ) : (
+          <h2 className="flex items-center gap-1 text-xl font-semibold">
+            {name}
+            {canManage && (
+              <IconButton label={formatMessage(MESSAGES.editName)} onClick={() => setEdited('name')}>
+                <Pencil className="size-4" />
+              </IconButton>
+            )}
+          </h2>
+        )}
+        {edited === 'description' && (
+          <InlineEditor
+            {...editing}
+            multiline
+            label={formatMessage(MESSAGES.editDescription)}
+            placeholder={formatMessage(MESSAGES.descriptionPlaceholder)}
+            initial={description}
+            onSave={(text) => void save({ description: text })}
+          />
+        )}
+        {edited !== 'description' && description && (
+          <p className="whitespace-pre-line text-muted-foreground">
+            {description}
+            {canManage && (
+              <IconButton
+                label={formatMessage(MESSAGES.editDescription)}
+                className="ms-1 inline-grid align-middle"
+                onClick={() => setEdited('description')}
+              >
+                <Pencil className="size-4" />
+              </IconButton>
+            )}
+          </p>
+        )}
+        {edited !== 'description' && !description && canManage && (
+          <Button variant="ghost" size="small" onClick={() => setEdited('description')}>
+            {formatMessage(MESSAGES.addDescription)}
+          </Button>
+        )}
+      </div>
+      {error && (
+        <p role="alert" className="hatch rounded-sm px-3 py-2 text-destructive">
+          {error}
+        </p>
+      )}
+      <div className="grid gap-2">
+        {owner && <OwnerRow pubkey={owner} />}
+        <p className="flex items-center gap-2">
+          <Users aria-hidden className="size-4 text-muted-foreground" />
+          {formatMessage(MESSAGES.memberCount, { count: members.length })}
+        </p>
+        <Visibility />
+      </div>
+      <DisappearingSection />
+      <DiscordBridgeSection canManage={canManage} />
+      {images.dialog}
+    </div>
+  );
+}
+
+interface LookProps {
+  readonly images: ReturnType<typeof useCommunityImages>;
+  readonly icon: EncryptedImageRef | undefined;
+  readonly banner: EncryptedImageRef | undefined;
+  readonly name: string;
+  readonly canManage: boolean;
+}
+
+function Look({ banner, canManage, icon, images, name }: LookProps) {
+  const { formatMessage } = useAppIntl();
+  const [viewed, setViewed] = useState<EncryptedImageRef>();
+  const bannerSrc = useDecryptedImage(banner);
+  const iconSrc = useDecryptedImage(icon);
+  const [initial = '?'] = Array.from(name.trim().toUpperCase());
+  const change = (field: 'icon' | 'banner', label: string, className: string) => (
+    <IconButton
+      label={label}
+      disabled={images.isUploading(field)}
+      className={`bg-black/60! text-white! ${className}`}
+      onClick={() => images.pick(field)}
+    >
+      {images.isUploading(field) ? <Spinner /> : <ImagePlus className="size-4" />}
+    </IconButton>
+  );
+  return (
+    <div className="relative">
+      {(bannerSrc || canManage) && (
+        <div className="relative aspect-3/1 overflow-hidden rounded-sm border border-line bg-wash">
+          {bannerSrc ? (
+            <button
+              type="button"
+              aria-label={formatMessage(IMAGES.viewBanner)}
+              className="size-full"
+              onClick={() => setViewed(banner)}
+            >
+              <img src={bannerSrc} alt="" className="size-full object-cover" />
+            </button>
+          ) : (
+            <button
+              type="button"
+              className="grid size-full place-items-center text-muted-foreground hover:bg-wash-2"
+              onClick={() => images.pick('banner')}
+            >
+              {formatMessage(IMAGES.addBanner)}
+            </button>
+          )}
+          {canManage && change('banner', formatMessage(IMAGES.changeBanner), 'absolute! end-2 top-2')}
+        </div>
+      )}
+      <div className="relative mx-auto mt-3 size-20">
+        {iconSrc ? (
+          <button
+            type="button"
+            aria-label={formatMessage(IMAGES.viewIcon)}
+            className="size-full"
+            onClick={() => setViewed(icon)}
+          >
+            <img src={iconSrc} alt="" className="size-full rounded-sm object-cover" />
+          </button>
+        ) : (
+          <span aria-hidden className="grid size-full place-items-center rounded-sm bg-wash-2 text-2xl font-semibold">
+            {initial}
+          </span>
+        )}
+        {canManage &&
+          change('icon', formatMessage(iconSrc ? IMAGES.changeIcon : IMAGES.addIcon), 'absolute! -end-2 -bottom-2')}
+      </div>
+      {viewed && (
+        <ImageLightbox
+          src={viewed.url}
+          imeta={{
+            url: viewed.url,
+            encryption: { algorithm: 'aes-gcm', key: viewed.key, nonce: viewed.nonce, ox: viewed.hash },
+          }}
+          onClose={() => setViewed(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div className="flex items-center gap-2">
+      <PersonFace pubkey={pubkey} className="size-6" />
+      <UserName pubkey={pubkey} />
+      <Pill>{formatMessage(MESSAGES.owner)}</Pill>
+    </div>
+  );
+}
+
+/** Whether anybody outside can come in. */
+function Visibility() {
+  const { formatMessage } = useAppIntl();
+  const { control, openPane } = useCommunityPage();
+  if (!control) return null;
+  const isPublic = [...control.registriesByCreator.values()].some((links) => links.length > 0);
+  return (
+    <div className="flex items-center gap-2">
+      <Link aria-hidden className="size-4 text-muted-foreground" />
+      {formatMessage(isPublic ? VISIBILITY.public : VISIBILITY.private)}
+      <Button variant="ghost" size="small" onClick={() => openPane('invites')}>
+        {formatMessage(VISIBILITY.manage)}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { areDutiesOwed } from './are-duties-owed.ts';
+import { SettleJournal } from './settle-journal.ts';
+
+test.each([
+  ['may ban: a ban of theirs can get lost', PERMISSIONS.BAN, true],
+  ['may only write', PERMISSIONS.SEND_MESSAGES, false],
+])('in a community without private channels, duties of somebody who %s', (_, permissions, isOwed) => {
+  const member = 'a'.repeat(64) as Pubkey;
+  const roleId = 'b'.repeat(64);
+  const state = {
+    rankedRoster: true,
+    ownerHex: 'c'.repeat(64),
+    banned: new Set(),
+    channels: new Map(),
+    roster: {
+      roles: [{ roleId, name: 'Warden', rank: '1', permissions, color: 0, scope: { kind: 'server' } }],
+      grants: [{ member, roleIds: [roleId] }],
+    },
+  } as unknown as ControlState;
+  expect(areDutiesOwed(state, { privateChannels: [] }, member)).toBe(isOwed);
+});
+
+test('a change in the moment in which a run ends is followed up as well', async () => {
+  const journal = new SettleJournal('d'.repeat(64) as CommunityId);
+  await journal.owe();
+  await journal.begin();
+  const [isOwed] = await Promise.all([journal.end(true), journal.owe()]);
+  expect([isOwed, (await journal.begin()).settle]).toEqual([true, true]);
+});

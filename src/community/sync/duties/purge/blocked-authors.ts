@@ -1,0 +1,82 @@
+// Finds out who has to leave this device: people whom the operator has blocked, and media of those whom the account has.
+import { useQueryClient, type QueryClient } from '@tanstack/react-query';
+import { useContext, useEffect } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import {
+  blocklistRevision,
+  blockedUsersSeen,
+  isUserBlocked,
+  onBlockedUserSeen,
+  onBlocklistChange,
+} from '#src/core/blocklist/blocklist.ts';
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { evictedMediaKey, PROFILE_FRESH_PREFIX, PURGED_AUTHORS_KEY } from '#src/core/names/kv-prefixes.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { evictMediaOf, purgeBlockedAuthor } from '../../store/local/purge-author.ts';
+
+/** Purges each blocked person of whom the device knows, once for as long as it runs. */
+export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): Release {
+  const purged = new Set<string>();
+  let isOver = false;
+  const purge = (author: Pubkey) => {
+    if (isOver || purged.has(author)) return;
+    purged.add(author);
+    purgeBlockedAuthor(author, { viewer, queryClient }).catch(() => purged.delete(author));
+  };
+  const check = async () => {
+    if (blocklistRevision() === 0) return; // Nobody counts as freed before the list is there.
+    const { kv } = getLocalDb();
+    const looked = await kv.list({ prefix: PROFILE_FRESH_PREFIX }).catch(() => []);
+    const before = await readPubkeys(PURGED_AUTHORS_KEY);
+    // Asking is what makes them known.
+    for (const { key } of looked) isUserBlocked(key.slice(PROFILE_FRESH_PREFIX.length));
+    for (const pubkey of before) isUserBlocked(pubkey);
+    const blocked = blockedUsersSeen();
+    for (const author of blocked) purge(author);
+    if (blocked.toSorted().join() !== before.toSorted().join()) await kv.set(PURGED_AUTHORS_KEY, blocked);
+  };
+  const checkSafely = () => void check().catch(() => {}); // The next change of the list checks again.
+  const releases = [onBlockedUserSeen(purge), onBlocklistChange(checkSafely)];
+  checkSafely();
+  return () => {
+    isOver = true;
+    for (const release of releases) release();
+  };
+}
+
+/** Each of them once, until they are unmuted. */
+export async function evictMutedMedia(viewer: Pubkey, muted: ReadonlySet<string>, signal: AbortSignal): Promise<void> {
+  const key = evictedMediaKey(viewer);
+  const before = await readPubkeys(key);
+  const done = new Set(before.filter((pubkey) => muted.has(pubkey)));
+  for (const pubkey of muted) {
+    if (signal.aborted) break;
+    if (done.has(pubkey)) continue;
+    await evictMediaOf(pubkey);
+    done.add(pubkey);
+  }
+  if ([...done].join() !== before.join()) await getLocalDb().kv.set(key, [...done]);
+}
+
+export function BlockedAuthors(): null {
+  const queryClient = useQueryClient();
+  const pubkey = useCurrentUser().user?.pubkey;
+  const { mutedPubkeys, ready } = useContext(MuteListContext);
+  useEffect(() => (pubkey ? watchBlockedAuthors(pubkey, queryClient) : undefined), [pubkey, queryClient]);
+  useEffect(() => {
+    if (!pubkey || !ready) return undefined;
+    const left = new AbortController();
+    evictMutedMedia(pubkey, mutedPubkeys, left.signal).catch(() => {}); // The next visit does it.
+    return () => left.abort();
+  }, [mutedPubkeys, pubkey, ready]);
+  return null;
+}
+
+async function readPubkeys(key: string): Promise<string[]> {
+  const stored = await getLocalDb()
+    .kv.get(key)
+    .catch(() => undefined);
+  return Array.isArray(stored) ? stored.filter((value) => typeof value === 'string' && isHex64(value)) : [];
+}

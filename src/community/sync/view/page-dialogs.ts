@@ -1,0 +1,56 @@
+// What the page of a community can ask its member, from wherever it is asked for.
+import { createContext, useContext } from 'react';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
+
+export interface MembersDialog {
+  readonly targets: readonly Pubkey[];
+  /** Were chosen too, but stand too high. */
+  readonly ineligible?: readonly Pubkey[];
+  /** It is closed, whatever was decided. */
+  readonly onClosed?: () => void;
+}
+
+export interface PersonDialog {
+  readonly pubkey: Pubkey;
+}
+
+export interface ChannelDialog {
+  readonly channel: CommunityChannel;
+}
+
+export interface CategoryDialog {
+  /** With ranked roles: the category that is renamed. */
+  readonly categoryId?: Hex64;
+  /** Empty for a new one. */
+  readonly name: string;
+  readonly channelIds: readonly ChannelId[];
+}
+
+export interface NamedCategory {
+  readonly categoryId: Hex64;
+  readonly name: string;
+}
+
+/** Where permissions can be set apart from those of the community. */
+export interface PermissionScope {
+  readonly kind: 'channel' | 'category';
+  readonly idHex: Hex64;
+  readonly name: string;
+}
+
+export type PageDialog =
+  | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
+  | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
+  | { readonly kind: 'rotateKeys' | 'invite' | 'members' }
+  | { readonly kind: 'newChannel'; readonly category?: Hex64 }
+  | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
+  | ({ readonly kind: 'nameCategory' } & CategoryDialog)
+  | ({ readonly kind: 'deleteCategory' } & NamedCategory)
+  | { readonly kind: 'permissions'; readonly scope: PermissionScope }
+  | ({ readonly kind: 'addChannelMembers' } & ChannelDialog);
+
+/** Opens it over the page. Outside a community nothing opens. */
+export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});
+
+export const useOpenPageDialog = (): ((dialog: PageDialog) => void) => useContext(PageDialogContext);

@@ -1,0 +1,25 @@
+// The player of the iOS shell. Films of this site do not play inside the shell's page.
+import { isIos } from '../config/platform.ts';
+import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
+
+const PLUGIN = 'SarvikYouTube';
+
+export interface YouTubeRequest {
+  readonly videoId: string;
+  readonly startSeconds?: number | undefined;
+}
+
+const player = nativePlugin<{ open(request: YouTubeRequest): Promise<void> }>(PLUGIN);
+
+export const isNativeYouTubeAvailable = (): boolean => isIos() && isNativePluginAvailable(PLUGIN);
+
+/** False when the shell has no player, or one that refuses. */
+export async function openYouTubeNative(request: YouTubeRequest): Promise<boolean> {
+  if (!isNativeYouTubeAvailable()) return false;
+  try {
+    await player.open(request);
+    return true;
+  } catch {
+    return false;
+  }
+}

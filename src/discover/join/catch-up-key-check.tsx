@@ -1,0 +1,95 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toast } from '#src/shell/ui/toast.ts';
+import { takeChannelKeys } from '#src/community/admin/invites/received/answer-direct-invite.ts';
+import { setCatchUpVerdict } from '#src/community/admin/invites/received/catch-up-judgements.ts';
+import type { DirectInvite } from '#src/community/admin/invites/received/direct-invites.ts';
+import {
+  type CatchUpJudgement,
+  catchUpNeedsUser,
+  catchUpVerdict,
+} from '#src/community/admin/invites/received/judge-catch-up.ts';
+import { DissolvedCommunityError } from '#src/community/admin/join/join-errors.ts';
+import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
+import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';
+import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunity, useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+
+const MESSAGES = messageDescriptorMap({
+  channelsAdded: {
+    id: 'directInviteNotifier.channelsAdded',
+    defaultMessage: '{count, plural, one {Channel added} other {# channels added}}',
+  },
+  channelsAddedDescription: {
+    id: 'directInviteNotifier.channelsAddedDescription',
+    defaultMessage: '{channels} in {community}',
+  },
+});
+
+const UNDECIDED: CatchUpJudgement = { verdict: 'no-fold', channelIds: [] };
+const READ_AGAIN_MS = 4_000;
+const ASK_AFTER_MS = 20_000;
+
+/**
+ * Takes up channel keys that somebody was right to send, and leaves the doubtful ones to the person. The role that would
+ * settle a doubt may still be on its way, so nobody is asked at once.
+ */
+export function CatchUpKeyCheck({ invite }: { readonly invite: DirectInvite }) {
+  const { bundle, communityId, sender, wrapId } = invite;
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  const entry = useCommunityListEntry(communityId);
+  const community = useCommunity(communityId);
+  const { data: state } = useControlState(community);
+  const [hasWaited, setWaited] = useState(false);
+  const judgement = user && entry ? catchUpVerdict(state, user.pubkey, sender, bundle, heldKeyState(entry)) : UNDECIDED;
+  const isInDoubt = catchUpNeedsUser(judgement.verdict) && !hasWaited;
+  const reported = isInDoubt ? UNDECIDED : judgement;
+
+  useEffect(() => setCatchUpVerdict(wrapId, reported), [wrapId, reported]);
+  useEffect(() => {
+    if (!isInDoubt || !community) return undefined;
+    const readAgain = () =>
+      readControlPlane(pool, community)
+        .then(() => invalidateControlQuery(queryClient, community.idHex))
+        .catch(() => {}); // Then the person decides.
+    const timers = [setTimeout(() => void readAgain(), READ_AGAIN_MS), setTimeout(() => setWaited(true), ASK_AFTER_MS)];
+    return () => timers.forEach(clearTimeout);
+  }, [isInDoubt, community, pool, queryClient]);
+  useAdoption(invite, judgement);
+  return null;
+}
+
+function useAdoption(invite: DirectInvite, { channelIds, verdict }: CatchUpJudgement): void {
+  const { formatMessage } = useAppIntl();
+  const { nostr: pool } = useNostr();
+  const { mutateAsync: changeList } = useCommunityListActions();
+  const entry = useCommunityListEntry(invite.communityId);
+  const isBegun = useRef(false);
+  const adopt = useEffectEvent(async () => {
+    if (!entry || isBegun.current) return;
+    isBegun.current = true;
+    try {
+      const names = await takeChannelKeys({ changeList, pool }, invite, entry, channelIds);
+      const channels = names.map((name) => `#${name}`).join(', ');
+      toast({
+        title: formatMessage(MESSAGES.channelsAdded, { count: names.length }),
+        description: formatMessage(MESSAGES.channelsAddedDescription, { channels, community: invite.name }),
+      });
+    } catch (error) {
+      // Any other failure may be over when the keys are judged again.
+      isBegun.current = error instanceof DissolvedCommunityError;
+    }
+  });
+  const ids = channelIds.join();
+  useEffect(() => {
+    if (verdict === 'adopt') void adopt();
+  }, [verdict, ids, entry]);
+}

@@ -1,0 +1,77 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { toast } from '#src/shell/ui/toast.ts';
+import {
+  useAcceptDirectInvite,
+  useDeclineDirectInvite,
+} from '#src/community/admin/invites/received/answer-direct-invite.ts';
+import type { DirectInvite } from '#src/community/admin/invites/received/direct-invites.ts';
+import { BannedFromCommunityError, DissolvedCommunityError } from '#src/community/admin/join/join-errors.ts';
+import { InviteDetail } from './invite-detail.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  joined: { id: 'invitesPage.toast.joined', defaultMessage: 'Joined encrypted community' },
+  bannedTitle: { id: 'invitesPage.toast.bannedTitle', defaultMessage: "You're banned" },
+  bannedDescription: { id: 'invitesPage.toast.bannedDescription', defaultMessage: "You can't join this community." },
+  dissolved: { id: 'invitesPage.toast.dissolved', defaultMessage: '{name} was dissolved' },
+  joinFailed: { id: 'invitesPage.toast.joinFailed', defaultMessage: "Couldn't join" },
+  declineFailed: { id: 'invitesPage.toast.declineFailed', defaultMessage: "Couldn't decline the invite" },
+  unknownError: { id: 'invitesPage.toast.unknownError', defaultMessage: 'Unknown error' },
+});
+
+export interface DirectInviteDetailProps {
+  readonly invite: DirectInvite;
+  readonly isRequest: boolean;
+  /** The person has answered, or will do so later. */
+  readonly onDone: () => void;
+  readonly onBack: () => void;
+}
+
+/** One invite that somebody has sent, with the person's answer to it. */
+export function DirectInviteDetail({ invite, isRequest, onBack, onDone }: DirectInviteDetailProps) {
+  const { formatMessage } = useAppIntl();
+  const navigate = useNavigate();
+  const { bundle, catchUp, communityId, name, receivedAt, sender } = invite;
+  const accept = useAcceptDirectInvite(communityId);
+  const decline = useDeclineDirectInvite();
+  const fail = (title: string, description?: string) =>
+    void toast({ title, ...(description && { description }), variant: 'destructive' });
+  const textOf = (error: unknown) => (error instanceof Error ? error.message : formatMessage(MESSAGES.unknownError));
+
+  const refuse = async () => {
+    try {
+      // Keys that are not wanted now can be taken later.
+      if (!catchUp) await decline.mutateAsync(invite);
+      onDone();
+    } catch (error) {
+      fail(formatMessage(MESSAGES.declineFailed), textOf(error));
+    }
+  };
+  const take = async () => {
+    try {
+      await accept.mutateAsync(invite);
+      toast({ title: formatMessage(MESSAGES.joined), description: name });
+      await navigate(MAIN_CHAT_ROUTE);
+    } catch (error) {
+      if (error instanceof BannedFromCommunityError) {
+        fail(formatMessage(MESSAGES.bannedTitle), formatMessage(MESSAGES.bannedDescription));
+        await refuse();
+      } else if (error instanceof DissolvedCommunityError) {
+        fail(formatMessage(MESSAGES.dissolved, { name }), error.message);
+        await refuse();
+      } else fail(formatMessage(MESSAGES.joinFailed), textOf(error));
+    }
+  };
+  return (
+    <InviteDetail
+      {...{ bundle, communityId, isRequest, name, onBack, receivedAt, sender }}
+      isCatchUp={catchUp}
+      accepting={accept.isPending}
+      declining={decline.isPending}
+      onAccept={() => void take()}
+      onDecline={() => void refuse()}
+    />
+  );
+}

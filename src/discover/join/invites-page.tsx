@@ -1,0 +1,139 @@
+import { ChevronRight, Inbox } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SwipeRailPane } from '#src/shell/gestures/swipe-rail-pane.tsx';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import type { InviteInbox } from '#src/community/admin/invites/received/direct-invites.ts';
+import { useInviteInbox } from '#src/community/admin/invites/received/use-invite-inbox.ts';
+import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { DirectInviteDetail } from './direct-invite-detail.tsx';
+import { InviteRow } from './invite-row.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'invitesPage.title', defaultMessage: 'Invites' },
+  empty: {
+    id: 'invitesPage.empty',
+    defaultMessage: 'No invites. When someone hands you the keys to an encrypted community, it’ll show up here.',
+  },
+  requests: { id: 'invitesPage.requests', defaultMessage: 'Requests ({count})' },
+  noPending: { id: 'invitesPage.noPending', defaultMessage: 'You have no pending invites.' },
+  selectInvite: { id: 'invitesPage.selectInvite', defaultMessage: 'Select an invite to review it.' },
+});
+
+/** The invites that others have sent to the account. */
+export const InvitesPage = () => (
+  <StartedConversationsProvider>
+    <ProfileCardProvider>
+      <ReceivedInvites />
+    </ProfileCardProvider>
+  </StartedConversationsProvider>
+);
+
+/** The list, and beside it the chosen invite. On phones that lies over the list. */
+function ReceivedInvites() {
+  const { formatMessage } = useAppIntl();
+  const inbox = useInviteInbox();
+  const [selectedId, setSelectedId] = useState<string>();
+  useMarkRead(inbox);
+  const all = [...inbox.items, ...inbox.requests];
+  // It is gone once it is answered, also on another device.
+  const selected = all.find(({ invite }) => invite.wrapId === selectedId);
+  const leave = () => setSelectedId(undefined);
+  return (
+    <SwipeRailPane
+      open={!selected}
+      onReveal={leave}
+      onClose={() => {}}
+      canClose={false}
+      underlay={
+        <>
+          <RailSlot />
+          <InviteList inbox={inbox} selectedId={selected?.invite.wrapId} onSelect={setSelectedId} />
+        </>
+      }
+    >
+      <main className="flex min-w-0 flex-1 flex-col overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
+        {selected ? (
+          <DirectInviteDetail
+            key={selected.invite.wrapId}
+            invite={selected.invite}
+            isRequest={inbox.requests.includes(selected)}
+            onDone={leave}
+            onBack={leave}
+          />
+        ) : (
+          <EmptyState icon={<Inbox />}>
+            {formatMessage(all.length > 0 ? MESSAGES.selectInvite : MESSAGES.noPending)}
+          </EmptyState>
+        )}
+      </main>
+    </SwipeRailPane>
+  );
+}
+
+/** Whatever is listed has been seen, unless the settings lie over it. */
+function useMarkRead({ items, requests }: InviteInbox): void {
+  const { markRead } = useReadState();
+  const isCovered = useIsSettingsOverlayOpen();
+  const newest = Math.max(items[0]?.invite.receivedAt ?? 0, requests[0]?.invite.receivedAt ?? 0);
+  useEffect(() => {
+    if (newest > 0 && !isCovered) markRead(tavrineInviteReadKey, newest);
+  }, [markRead, newest, isCovered]);
+}
+
+interface InviteListProps {
+  readonly inbox: InviteInbox;
+  readonly selectedId: string | undefined;
+  readonly onSelect: (wrapId: string) => void;
+}
+
+function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selectedId }: InviteListProps) {
+  const { formatMessage, formatNumber } = useAppIntl();
+  const [isExpanded, setExpanded] = useState(false);
+  const rowProps = ({ invite: { wrapId } }: InviteInbox['items'][number]) => ({
+    key: wrapId,
+    selected: wrapId === selectedId,
+    onOpen: () => onSelect(wrapId),
+  });
+  return (
+    <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0">
+      <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
+        <Inbox aria-hidden />
+        <h1 className="text-base font-semibold">{formatMessage(MESSAGES.title)}</h1>
+        {unreadCount > 0 && <span className="num text-sm text-ring">{formatNumber(unreadCount)}</span>}
+      </header>
+      <div className="flex min-h-0 flex-1 touch-pan-y flex-col overflow-y-auto overscroll-contain px-2 pb-2">
+        {items.length + requests.length === 0 && (
+          <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>
+        )}
+        {items.map((item) => {
+          const { key, ...props } = rowProps(item);
+          return <InviteRow key={key} item={item} {...props} />;
+        })}
+        {requests.length > 0 && (
+          <button
+            type="button"
+            aria-expanded={isExpanded}
+            onClick={() => setExpanded(!isExpanded)}
+            className="cut-sm flex min-h-9 items-center gap-1 px-2 text-sm font-medium text-muted-foreground hover:bg-wash hover:text-foreground touch:min-h-11"
+          >
+            <ChevronRight aria-hidden className={cn('size-4 transition-transform', isExpanded && 'rotate-90')} />
+            {formatMessage(MESSAGES.requests, { count: formatNumber(requests.length) })}
+          </button>
+        )}
+        {isExpanded &&
+          requests.map((item) => {
+            const { key, ...props } = rowProps(item);
+            return <InviteRow key={key} item={item} request {...props} />;
+          })}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,25 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
+import { routeWireEvents } from '#src/core/wire/router.ts';
+import { Person } from '../person.fixture.ts';
+import { watchLegacyMessages } from './watch-legacy-messages.ts';
+
+test('whoever notifies hears once of what others write the old way', async () => {
+  const [me, ana] = [new Person(), new Person()];
+  const heard: NotifyCandidate[] = [];
+  const scopes: string[] = [];
+  const releases = [
+    watchLegacyMessages(me.pubkey, getEventStore()),
+    onNotifyCandidates((candidates) => heard.push(...candidates)),
+    subscribeWireScopes((changed) => scopes.push(...changed)),
+  ];
+  const letters = [await ana.oldLetter(me, 'psst'), await me.oldLetter(ana, 'yes?')];
+  for (let relay = 0; relay < 2; relay++) await routeWireEvents(getEventStore(), letters, { live: true });
+  expect(heard).toMatchObject([{ plane: 'dm', author: ana.pubkey, roomKey: `dm:${ana.pubkey}`, mention: true }]);
+  expect(heard[0]?.body).toBeUndefined();
+  await expect.poll(() => scopes).toContain(`dm-thread:${ana.pubkey}`);
+  for (const release of releases) release();
+});

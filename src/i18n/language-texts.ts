@@ -1,0 +1,25 @@
+// What somebody has written in several languages, such as the rules of a community.
+
+/** By language tag: "en", "pt-BR". */
+export type LanguageTexts = Readonly<Record<string, string>>;
+
+export const RULES_TEXT_MAX = 4_000;
+const TEXT_MAX = 500;
+const LANGUAGE_TAG = /^[a-z]{2}(?:-[a-zA-Z]{2})?$/;
+
+/** The texts that can be shown, cut to `max` characters; nothing when there is none. */
+export function parseApplyTexts(value: unknown, max = TEXT_MAX): LanguageTexts | undefined {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
+  const texts = Object.entries(value).flatMap(([tag, text]: [string, unknown]) =>
+    LANGUAGE_TAG.test(tag) && typeof text === 'string' && text.trim() ? [[tag, text.slice(0, max)] as const] : [],
+  );
+  return texts.length > 0 ? Object.fromEntries(texts) : undefined;
+}
+
+/** In the reader's language, else in one that the reader may know; empty when there is no text at all. */
+export function pickApplyText(texts: LanguageTexts | undefined, locale: string): string {
+  if (!texts) return '';
+  const [language = ''] = locale.split('-');
+  const known = [locale, language, 'en', 'ru'].find((tag) => texts[tag]);
+  return (known ? texts[known] : Object.values(texts)[0]) ?? '';
+}

@@ -1,0 +1,9 @@
+import { BackupKeyDialog } from '#src/accounts/login/backup-key-dialog.tsx';
+import { useActiveNsec } from '#src/accounts/login/current-user.ts';
+import { snoozeKeyBackup } from '#src/accounts/login/key-backup-reminder.ts';
+
+/** Closed without saving, it comes back the next day. */
+export function BackupKeyNudge() {
+  const opened = useActiveNsec();
+  return opened && <BackupKeyDialog open onOpenChange={() => snoozeKeyBackup(opened.pubkey)} {...opened} />;
+}

@@ -1,0 +1,47 @@
+import { Suspense, useEffect, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
+import { registerSecretKeySaver } from '#src/accounts/login/key-backup.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { saveSecretKey } from './credential-manager.ts';
+
+const BackupKeyNudge = lazyPart('elsewhere', async () => (await import('./backup-key-nudge.tsx')).BackupKeyNudge);
+
+/** Timers can't wait longer. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** Reminds of a key that was made here and never saved, and knows where keys are saved. */
+export function KeyBackupService() {
+  useEffect(() => registerSecretKeySaver(saveSecretKey), []);
+  const { user } = useCurrentUser();
+  const remindAt = useKeyBackupRemindAt(user?.method === 'nsec' ? user.pubkey : undefined);
+  const isSigningUp = useIsSigningUp(user?.pubkey);
+  const isDue = useIsPast(remindAt);
+  return (
+    isDue &&
+    !isSigningUp && (
+      <Suspense>
+        <BackupKeyNudge />
+      </Suspense>
+    )
+  );
+}
+
+/** Also once it happens. */
+function useIsPast(timeMs: number | null): boolean {
+  const [passedMs, setPassedMs] = useState<number>();
+  useEffect(() => {
+    if (timeMs === null) return undefined;
+    let timer: ReturnType<typeof setTimeout>;
+    const wait = () => {
+      const leftMs = timeMs - deviceMs();
+      if (leftMs <= 0) setPassedMs(timeMs);
+      else timer = setTimeout(wait, Math.min(leftMs, LONGEST_TIMER_MS));
+    };
+    timer = setTimeout(wait);
+    return () => clearTimeout(timer);
+  }, [timeMs]);
+  return timeMs !== null && passedMs === timeMs;
+}

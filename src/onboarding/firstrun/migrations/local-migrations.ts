@@ -1,0 +1,111 @@
+// The device database's small values have a version of their own. What older builds have written is brought up to date
+// in these steps.
+import type { KvStore } from '#src/core/contracts/store.ts';
+import {
+  CHANNEL_SEALS_PREFIX,
+  FORMER_GUESTBOOK_MARKS_PREFIX,
+  FORMER_JUNK_WRAPS,
+  FORMER_SEEN_WRAPS,
+  foldedKey,
+  guestbookMarksPrefix,
+  JUNK_WRAPS_PREFIX,
+  PLANE_FLOORS,
+  scopeCursorName,
+  SEEN_WRAPS_PREFIX,
+  CONTROL_MARKS_PREFIX,
+} from '#src/core/names/kv-prefixes.ts';
+import { PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+
+export interface LocalMigration {
+  /** The version after it. */
+  readonly to: number;
+  readonly label: string;
+  needed(kv: KvStore): Promise<boolean>;
+  run(kv: KvStore): Promise<void>;
+}
+
+const PAGE_SIZE = 500;
+const GUESTBOOK_CURSORS = foldedKey(scopeCursorName('guestbook:'));
+const SWEEP_MEMOS = [
+  SEEN_WRAPS_PREFIX,
+  JUNK_WRAPS_PREFIX,
+  foldedKey(FORMER_SEEN_WRAPS),
+  foldedKey(FORMER_JUNK_WRAPS),
+  foldedKey(PLANE_FLOORS),
+  GUESTBOOK_CURSORS,
+];
+
+export const LOCAL_MIGRATIONS: readonly LocalMigration[] = [
+  {
+    to: 4,
+    label: 'Guestbook addresses',
+    needed: (kv) => holds(kv, FORMER_GUESTBOOK_MARKS_PREFIX),
+    run: (kv) =>
+      splitLists(kv, FORMER_GUESTBOOK_MARKS_PREFIX, true, ([communityId, streamPk], rumorId) =>
+        communityId && streamPk ? `${guestbookMarksPrefix(communityId)}${rumorId}:${streamPk}` : undefined,
+      ),
+  },
+  {
+    to: 5,
+    label: 'Control snapshots',
+    needed: async (kv) => (await kv.list({ prefix: CONTROL_MARKS_PREFIX })).some(isFormerSnapshot),
+    run: (kv) =>
+      splitLists(kv, CONTROL_MARKS_PREFIX, false, (parts, rumorId) =>
+        [CONTROL_MARKS_PREFIX + parts[0], parts[1], rumorId].join(':'),
+      ),
+  },
+  { to: 6, label: 'Plane sweep memos', needed: (kv) => holds(kv, ...SWEEP_MEMOS), run: (kv) => drop(kv, SWEEP_MEMOS) },
+  {
+    to: 7,
+    label: 'Guestbook read state',
+    needed: (kv) => holds(kv, GUESTBOOK_CURSORS),
+    run: (kv) => drop(kv, [GUESTBOOK_CURSORS]),
+  },
+  { to: 8, label: 'Chat seals', needed: (kv) => holds(kv, CHANNEL_SEALS_PREFIX), run: dropEncryptedSeals },
+];
+
+const partsOf = (key: string, prefix: string): string[] => key.slice(prefix.length).split(':');
+const isFormerSnapshot = ({ key, value }: { readonly key: string; readonly value: unknown }): boolean =>
+  partsOf(key, CONTROL_MARKS_PREFIX).length === 2 && Array.isArray(value);
+
+async function holds(kv: KvStore, ...prefixes: readonly string[]): Promise<boolean> {
+  const found = await Promise.all(prefixes.map((prefix) => kv.list({ prefix }, { limit: 1 })));
+  return found.some(({ length }) => length > 0);
+}
+
+/** A list of rumor ids under one key becomes a mark for each. */
+async function splitLists(
+  kv: KvStore,
+  prefix: string,
+  dropsOthers: boolean,
+  markOf: (parts: readonly string[], rumorId: string) => string | undefined,
+): Promise<void> {
+  for (const { key, value } of await kv.list({ prefix })) {
+    const parts = partsOf(key, prefix);
+    const isList = parts.length === 2 && Array.isArray(value);
+    if (!isList && !dropsOthers) continue;
+    for (const rumorId of isList ? value : []) {
+      const mark = typeof rumorId === 'string' ? markOf(parts, rumorId) : undefined;
+      if (mark) await kv.set(mark, 1);
+    }
+    await kv.delete(key);
+  }
+}
+
+async function drop(kv: KvStore, prefixes: readonly string[]): Promise<void> {
+  for (const prefix of prefixes) for (const { key } of await kv.list({ prefix })) await kv.delete(key);
+}
+
+/** Only the seals that can be read without a key are kept on the device. There can be very many. */
+async function dropEncryptedSeals(kv: KvStore): Promise<void> {
+  let start = CHANNEL_SEALS_PREFIX;
+  while (true) {
+    const page = await kv.list({ prefix: CHANNEL_SEALS_PREFIX, start }, { limit: PAGE_SIZE });
+    for (const { key, value } of page) {
+      if ((value as { kind?: unknown } | null)?.kind !== PLAIN_SEAL_KIND) await kv.delete(key);
+    }
+    const last = page.at(-1);
+    if (!last || page.length < PAGE_SIZE) return;
+    start = `${last.key}\0`;
+  }
+}

@@ -1,0 +1,55 @@
+import type { KvStore } from '#src/core/contracts/store.ts';
+import { SCHEMA_VERSION_KEY } from '#src/core/names/kv-prefixes.ts';
+import { LOCAL_MIGRATIONS, type LocalMigration } from './local-migrations.ts';
+
+export const LOCAL_SCHEMA_VERSION = 8;
+
+export interface MigrationProgress {
+  readonly label: string;
+  readonly done: number;
+  readonly total: number;
+}
+
+/** Nothing when there is none that can be read. */
+export async function readSchemaVersion(kv: KvStore): Promise<number | undefined> {
+  const version = await kv.get(SCHEMA_VERSION_KEY).catch(() => undefined);
+  return Number.isInteger(version) ? (version as number) : undefined;
+}
+
+/** What a database of this version still needs. One of a newer build needs nothing that this one could do. */
+export async function pendingMigrations(kv: KvStore, version = 0): Promise<readonly LocalMigration[]> {
+  const steps = LOCAL_MIGRATIONS.filter(({ to }) => to > version && version <= LOCAL_SCHEMA_VERSION);
+  const areNeeded = await Promise.all(steps.map((step) => step.needed(kv).catch(() => true)));
+  return steps.filter((_, index) => areNeeded[index]);
+}
+
+/** Where nothing of older builds lies, whatever comes is of this one. */
+export async function markNewSchema(kv: KvStore): Promise<void> {
+  const version = await readSchemaVersion(kv);
+  if (version === undefined && (await pendingMigrations(kv)).length === 0) await markSchemaCurrent(kv);
+}
+
+export async function markSchemaCurrent(kv: KvStore): Promise<void> {
+  const version = (await readSchemaVersion(kv)) ?? 0;
+  if (version < LOCAL_SCHEMA_VERSION) await kv.set(SCHEMA_VERSION_KEY, LOCAL_SCHEMA_VERSION);
+}
+
+/** False when a step has failed: the next start goes on from there. */
+export async function runLocalMigrations(
+  kv: KvStore,
+  onProgress: (progress: MigrationProgress) => void,
+): Promise<boolean> {
+  const steps = await pendingMigrations(kv, await readSchemaVersion(kv));
+  try {
+    for (const [done, step] of steps.entries()) {
+      onProgress({ label: step.label, done, total: steps.length });
+      await step.run(kv);
+      await kv.set(SCHEMA_VERSION_KEY, step.to);
+    }
+    await markSchemaCurrent(kv);
+    return true;
+  } catch (error) {
+    console.warn('The device database could not be brought up to date:', error);
+    return false;
+  }
+}

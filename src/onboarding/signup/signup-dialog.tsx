@@ -1,0 +1,7 @@
+import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
+import { SignupSteps } from './signup-steps.tsx';
+
+const leave = () => setSignupInProgress(false);
+
+/** A new account for somebody who is in the middle of something else, such as an invite. */
+export const SignupDialog = () => <SignupSteps zClassName="z-255" onExit={leave} onFinish={leave} />;

@@ -1,0 +1,268 @@
+import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
+import { useContext, useEffect, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import {
+  CommandDialog,
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+} from '#src/shell/ui/command.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
+import type { DmConversationKey } from '#src/dm/types.ts';
+import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts';
+import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
+import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.ts';
+import { searchAllMessages, type MessageHit } from './search-all-messages.ts';
+
+const MESSAGES = messageDescriptorMap({
+  placeholder: { id: 'quickSwitcher.placeholder', defaultMessage: 'Where would you like to go?' },
+  noResults: { id: 'quickSwitcher.noResults', defaultMessage: 'No results found.' },
+  loadingDms: { id: 'quickSwitcher.loadingDms', defaultMessage: 'Loading direct messages…' },
+  searching: { id: 'quickSwitcher.searchingMessages', defaultMessage: 'Searching messages…' },
+  directMessages: { id: 'quickSwitcher.goTo.directMessages', defaultMessage: 'Direct messages' },
+  directMessage: { id: 'quickSwitcher.directMessage', defaultMessage: 'Direct message' },
+  peopleCount: {
+    id: 'quickSwitcher.peopleCount',
+    defaultMessage: '{count, plural, one {# person} other {# people}}',
+  },
+});
+const HEADINGS = messageDescriptorMap({
+  directMessages: { id: 'quickSwitcher.heading.directMessages', defaultMessage: 'Direct messages' },
+  channels: { id: 'quickSwitcher.heading.channels', defaultMessage: 'Channels' },
+  dmMessages: { id: 'quickSwitcher.heading.dmMessages', defaultMessage: 'DM messages' },
+  messages: { id: 'quickSwitcher.heading.messages', defaultMessage: 'Messages' },
+  goTo: { id: 'quickSwitcher.heading.goTo', defaultMessage: 'Go to' },
+});
+const SCOPES = messageDescriptorMap({
+  all: { id: 'quickSwitcher.scope.all', defaultMessage: 'All' },
+  messages: { id: 'quickSwitcher.scope.messages', defaultMessage: 'Messages' },
+  dms: { id: 'quickSwitcher.scope.dms', defaultMessage: 'DMs' },
+  channels: { id: 'quickSwitcher.scope.channels', defaultMessage: 'Channels' },
+});
+type Tab = keyof typeof SCOPES;
+
+const SEARCH_DELAY_MS = 150;
+const NOBODY: ReadonlySet<string> = new Set();
+
+/** Leads anywhere by a few letters: to channels, people, messages and settings. */
+export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void }) {
+  const { formatMessage } = useAppIntl();
+  const navigate = useNavigate();
+  const settings = useContext(SettingsOverlayContext);
+  const self = useCurrentUser().user?.pubkey;
+  const hasMessages = !useSetting('dmsDisabled');
+  const community = useCommunity(CONFIGURED_COMMUNITY_ID);
+  const channels = useCommunityChannels(community);
+  const { inbox, isLoading } = useConversationLists(undefined);
+  const { reopen } = useClosedDms();
+  const [text, setText] = useState('');
+  const [tab, setTab] = useState<Tab>('all');
+
+  const conversations = hasMessages ? inbox : [];
+  const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
+  const showsChannels = tab === 'all' || tab === 'channels';
+  const inChannels = tab === 'all' || tab === 'messages';
+  const { hits, isSearching } = useMessageSearch(tab === 'channels' ? '' : text, {
+    self,
+    communityId: community?.idHex,
+    channelIds: inChannels ? channels.map(({ idHex }) => idHex) : [],
+    conversations: showsPeople ? new Set<string>(conversations.map(({ key }) => key)) : NOBODY,
+  });
+  const go = (path: string, conversation?: DmConversationKey) => {
+    onClose();
+    if (conversation) reopen(conversation);
+    void navigate(path);
+  };
+  const nameOf = (id: string) => channels.find(({ idHex }) => idHex === id)?.name ?? '';
+  const tabs = (Object.keys(SCOPES) as Tab[]).filter((each) => hasMessages || each !== 'dms');
+  return (
+    <CommandDialog open onOpenChange={(open) => !open && onClose()} title={formatMessage(MESSAGES.placeholder)}>
+      <CommandInput value={text} onValueChange={setText} placeholder={formatMessage(MESSAGES.placeholder)} />
+      {/* A press here leaves the cursor in the text. */}
+      <div className="flex gap-1 px-2 pt-2" onPointerDown={(event) => event.preventDefault()}>
+        {tabs.map((each) => (
+          <button
+            key={each}
+            type="button"
+            aria-pressed={each === tab}
+            className="pill-tab"
+            onClick={() => setTab(each === tab ? 'all' : each)}
+          >
+            {formatMessage(SCOPES[each])}
+          </button>
+        ))}
+      </div>
+      <CommandList className="max-h-[min(28rem,60dvh)]">
+        {!isSearching && !(isLoading && showsPeople) && (
+          <CommandEmpty>{formatMessage(MESSAGES.noResults)}</CommandEmpty>
+        )}
+        {isLoading && showsPeople && <Waiting text={formatMessage(MESSAGES.loadingDms)} />}
+        {showsPeople && conversations.length > 0 && (
+          <CommandGroup heading={formatMessage(HEADINGS.directMessages)}>
+            {conversations.map(({ key, peers }) => (
+              <DmItem key={key} id={key} peers={peers} onSelect={() => go(pathTo(key), key)} />
+            ))}
+          </CommandGroup>
+        )}
+        {showsChannels && community && channels.length > 0 && (
+          <CommandGroup heading={formatMessage(HEADINGS.channels)}>
+            {channels.map(({ idHex, name }) => (
+              <CommandItem
+                key={idHex}
+                value={`${name} ${community.name} ${idHex}`}
+                onSelect={() => go(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex }))}
+              >
+                <Hash aria-hidden />
+                <span className="truncate">{name}</span>
+                <span className="ms-auto truncate text-xs text-muted-foreground">{community.name}</span>
+              </CommandItem>
+            ))}
+          </CommandGroup>
+        )}
+        {isSearching && hits.length === 0 && <Waiting text={formatMessage(MESSAGES.searching)} />}
+        {hits.length > 0 && (
+          <CommandGroup heading={formatMessage(tab === 'dms' ? HEADINGS.dmMessages : HEADINGS.messages)}>
+            {hits.map((hit) => (
+              <MessageItem
+                key={hit.id}
+                hit={hit}
+                source={
+                  'channelId' in hit.place
+                    ? `${nameOf(hit.place.channelId)} · ${community?.name ?? ''}`
+                    : formatMessage(MESSAGES.directMessage)
+                }
+                onSelect={() => go(hit.path, 'conversation' in hit.place ? hit.place.conversation : undefined)}
+              />
+            ))}
+          </CommandGroup>
+        )}
+        {tab === 'all' && community && (
+          <CommandGroup heading="OSTREL">
+            <CommandItem
+              value={`${community.name} t2:${community.idHex}`}
+              onSelect={() => go(buildRoutePath({ kind: 'tavrine', communityId: community.idHex }))}
+            >
+              <Server aria-hidden />
+              {community.name}
+            </CommandItem>
+          </CommandGroup>
+        )}
+        {tab === 'all' && (
+          <CommandGroup heading={formatMessage(HEADINGS.goTo)}>
+            {hasMessages && (
+              <CommandItem value="direct messages dms" onSelect={() => go('/dm')}>
+                <MessageCircle aria-hidden />
+                {formatMessage(MESSAGES.directMessages)}
+              </CommandItem>
+            )}
+            <CommandItem
+              value="settings preferences"
+              onSelect={() => {
+                onClose();
+                settings.show();
+              }}
+            >
+              <Settings aria-hidden />
+              {formatMessage(COMMON_MESSAGES.settings)}
+            </CommandItem>
+          </CommandGroup>
+        )}
+      </CommandList>
+    </CommandDialog>
+  );
+}
+
+const pathTo = (conversation: DmConversationKey): string => buildRoutePath({ kind: 'dm', peer: conversation });
+
+function useMessageSearch(typed: string, places: Parameters<typeof searchAllMessages>[1]) {
+  const text = typed.trim();
+  const [answer, setAnswer] = useState<{ readonly to: string; readonly hits: readonly MessageHit[] }>();
+  const { channelIds, communityId, conversations, self } = places;
+  // Lists are new at each render; what they hold seldom is.
+  const question = text && [text, communityId, ...channelIds, ...conversations].join();
+  useEffect(() => {
+    if (!question) return undefined;
+    const stop = new AbortController();
+    const timer = setTimeout(() => {
+      searchAllMessages(text, { self, communityId, channelIds, conversations }, stop.signal).then(
+        (hits) => !stop.signal.aborted && setAnswer({ to: question, hits }),
+        () => !stop.signal.aborted && setAnswer({ to: question, hits: [] }),
+      );
+    }, SEARCH_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      stop.abort();
+    };
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [question]);
+  return { hits: (question && answer?.hits) || [], isSearching: question !== '' && answer?.to !== question };
+}
+
+const Waiting = ({ text }: { readonly text: string }) => (
+  <p role="status" className="flex items-center gap-2 px-3 py-2 text-muted-foreground">
+    <Spinner className="size-4" />
+    {text}
+  </p>
+);
+
+interface DmItemProps {
+  readonly id: string;
+  readonly peers: readonly Pubkey[];
+  readonly onSelect: () => void;
+}
+
+function DmItem({ id, onSelect, peers }: DmItemProps) {
+  const { formatMessage } = useAppIntl();
+  const { name, searchText } = useDmConversationName(peers);
+  return (
+    <CommandItem value={`${name} ${searchText} ${id}`} onSelect={onSelect}>
+      <ConversationAvatar peers={peers} sizePx={28} />
+      <span className="min-w-0">
+        <span className="block truncate">{name}</span>
+        <span className="block text-xs text-muted-foreground">
+          {peers.length > 1
+            ? formatMessage(MESSAGES.peopleCount, { count: peers.length })
+            : formatMessage(MESSAGES.directMessage)}
+        </span>
+      </span>
+    </CommandItem>
+  );
+}
+
+interface MessageItemProps {
+  readonly hit: MessageHit;
+  readonly source: string;
+  readonly onSelect: () => void;
+}
+
+function MessageItem({ hit: { author, content, createdAt, id }, onSelect, source }: MessageItemProps) {
+  const line = content.replaceAll(/\s+/g, ' ').trim();
+  return (
+    <CommandItem value={`${line} ${id}`} onSelect={onSelect}>
+      <PersonFace pubkey={author} className="size-7" />
+      <span className="min-w-0">
+        <span className="block truncate">{line}</span>
+        <span className="block truncate text-xs text-muted-foreground">
+          <UserName pubkey={author} /> · {source} · {formatShortAge(createdAt)}
+        </span>
+      </span>
+    </CommandItem>
+  );
+}

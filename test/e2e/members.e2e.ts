@@ -1,0 +1,69 @@
+// Staff look through the members, take some out, and read what members report.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openMemberPages } from './member-pages.ts';
+import { mainChat } from './steps.ts';
+
+const { arrive } = openMemberPages();
+
+async function openMembers(page: Page): Promise<void> {
+  await page.getByRole('button', { name: /Community menu/ }).click();
+  await page.getByRole('button', { name: 'Moderation' }).click();
+  await page
+    .getByRole('heading', { name: /^Members/ })
+    .last()
+    .waitFor();
+}
+
+const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();
+
+test('members are found, chosen and sent away together, and one who was banned is let in again', async () => {
+  const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
+  await openMembers(owner);
+  // The list beside the conversation has one too.
+  const search = owner.getByRole('region', { name: 'Moderation views' }).getByRole('searchbox');
+  await search.fill('aas');
+  await owner.getByRole('checkbox', { name: 'Select Lin' }).waitFor({ state: 'detached' });
+  await owner.getByRole('checkbox', { name: 'Select Sven Aas' }).waitFor();
+  await search.fill('');
+
+  await choose(owner, 'Lin');
+  await choose(owner, 'Sven Aas');
+  await owner.getByRole('button', { name: 'Kick (2)' }).click();
+  await owner.getByRole('button', { name: 'Kick 2 members' }).click();
+  await owner.getByText('Kicked 2 members').waitFor();
+  await lin.getByText('You can rejoin with a new invite').waitFor();
+  await lin.getByRole('heading', { name: 'Join OSTREL' }).waitFor();
+
+  await choose(owner, 'Jules Fontaine');
+  await choose(owner, 'Amara Obi');
+  await owner.getByRole('button', { name: 'Ban (2)' }).click();
+  await owner.getByRole('button', { name: 'Ban 2 members' }).click();
+  await owner.getByText('Banned 2 members').waitFor();
+  await owner.getByRole('button', { name: 'Banned', exact: true }).click();
+  const banned = owner.getByRole('listitem').filter({ has: owner.getByRole('button', { name: 'Unban' }) });
+  await banned.filter({ hasText: 'Jules Fontaine' }).getByRole('button', { name: 'Unban' }).click();
+  await banned.filter({ hasText: 'Jules Fontaine' }).waitFor({ state: 'detached' });
+  await banned.filter({ hasText: 'Amara Obi' }).waitFor();
+});
+
+test('the staff read what a member reports, and nobody else does', async () => {
+  const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
+  await greta.getByRole('article').filter({ hasText: 'Ours only reaches the stairs' }).click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Moderation' }).click();
+  await greta.getByRole('menuitem', { name: 'Report message' }).click();
+  const dialog = greta.getByRole('dialog', { name: 'Report message' });
+  await dialog.getByRole('combobox', { name: 'Reason' }).click();
+  await greta.getByRole('option', { name: 'Something else' }).click();
+  await dialog.getByRole('textbox', { name: 'Details' }).fill('He promised a longer one.');
+  await dialog.getByRole('button', { name: 'Report' }).click();
+  await greta.getByText('Report sent').waitFor();
+
+  const reports = mainChat().replace(/[^/]+$/, 'reports');
+  await Promise.all([owner.goto(reports), greta.goto(reports)]);
+  const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' });
+  await report.getByText('Ours only reaches the stairs').waitFor();
+  await report.getByText(/Reported by Greta Holm/).waitFor();
+  await greta.getByText("You don't have permission to see this.").waitFor();
+  expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
+});

@@ -1,0 +1,11 @@
+import { WebSocket } from 'ws';
+
+/** As somebody sends an event who uses another program. */
+export async function publish(url: string, event: object): Promise<void> {
+  const socket = new WebSocket(url);
+  await new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject));
+  const answer = new Promise((resolve) => socket.on('message', resolve));
+  socket.send(JSON.stringify(['EVENT', event]));
+  await answer;
+  socket.close();
+}

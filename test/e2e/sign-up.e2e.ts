@@ -1,0 +1,128 @@
+// Somebody new: from an invite link to a person with a name who has said something, and to a key that is kept.
+import { readFile } from 'node:fs/promises';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startOwnRelays } from './own-relays.ts';
+import { chooseFromAccountMenu, mainChat, member, signIn } from './steps.ts';
+
+let browser: Browser;
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const devices: BrowserContext[] = [];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  network = await startOwnRelays();
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+afterEach(() => Promise.all(devices.splice(0).map((device) => device.close())));
+
+async function openDevice(): Promise<BrowserContext> {
+  const device = await network.openDevice(browser);
+  // A picker of the system can't be used from here; without it the key goes where downloads go.
+  await device.addInitScript(() => Reflect.deleteProperty(globalThis, 'showSaveFilePicker'));
+  devices.push(device);
+  return device;
+}
+
+const nameField = (page: Page) => page.getByLabel('Your name');
+const textBox = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
+const shownWords = (page: Page) => page.evaluate(() => document.body.innerText);
+
+async function openInvite(device: BrowserContext): Promise<Page> {
+  const page = await device.newPage();
+  await page.goto(network.inviteUrl);
+  await page.getByRole('button', { name: 'Create account and join' }).waitFor();
+  return page;
+}
+
+/** From the invite into the chat, as somebody of this name. */
+async function arrive(device: BrowserContext, name: string): Promise<Page> {
+  const page = await openInvite(device);
+  await page.getByRole('button', { name: 'Create account and join' }).click();
+  await nameField(page).fill(name);
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await textBox(page).waitFor();
+  return page;
+}
+
+test('three screens lead from the link to the first message, without a word that only insiders know', async () => {
+  const page = await openInvite(await openDevice());
+  const words = [await shownWords(page)];
+  await page.getByRole('button', { name: 'Create account and join' }).click();
+  await nameField(page).fill('Nora');
+  await page.getByRole('button', { name: 'Toucan' }).click();
+  words.push(await shownWords(page));
+  await page.getByRole('button', { name: 'Continue' }).click();
+
+  await textBox(page).fill('Good morning from the new one');
+  await page.keyboard.press('Enter');
+  const own = page.getByRole('region', { name: 'Messages' }).getByRole('article').filter({ hasText: 'the new one' });
+  await own.first().waitFor();
+  expect(page.url()).toBe(mainChat());
+  expect(words.join('\n')).not.toMatch(/\b(keys?|relays?|nostr|nsec|npub|protocol)\b/i);
+  // The others see a name and a face.
+  const alice = await (await openDevice()).newPage();
+  await signIn(alice, member('alice').nsec);
+  const seen = alice.getByRole('article').filter({ hasText: 'the new one' }).first();
+  await seen.getByText('Nora').waitFor();
+  await seen.locator('.avatar [data-shown]').waitFor();
+});
+
+test('a reload, a second tab and a relay that is gone lose nothing', async () => {
+  const device = await openDevice();
+  const page = await openInvite(device);
+  await page.getByRole('button', { name: 'Create account and join' }).click();
+  await nameField(page).fill('Ida');
+  await page.getByRole('button', { name: 'Pig' }).click();
+  await page.reload();
+  expect(await nameField(page).inputValue()).toBe('Ida');
+  expect(await page.getByRole('button', { name: 'Pig' }).getAttribute('aria-pressed')).toBe('true');
+
+  const otherTab = await device.newPage();
+  await otherTab.goto(network.inviteUrl);
+  expect(await nameField(otherTab).inputValue()).toBe('Ida');
+  const [relay] = network.relays;
+  relay.script({ down: true });
+  relay.cut();
+  await otherTab.getByRole('button', { name: 'Continue' }).click();
+  // The first tab has answered the invite already, and goes on by itself.
+  await textBox(page).waitFor();
+  relay.script();
+  await page.getByRole('button', { name: 'Ida', exact: true }).waitFor();
+});
+
+test('a key that was never saved is asked for until it is, and signs in elsewhere', async () => {
+  const device = await openDevice();
+  const page = await arrive(device, 'Vera');
+  await chooseFromAccountMenu(page, 'Vera', 'Log out');
+  await page.getByText('Log out without it and this account is gone for good.').waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+
+  // An hour later.
+  const remind = () =>
+    page.evaluate(() => {
+      const key = Object.keys(localStorage).find((name) => name.startsWith('ostrel:key-backup-pending:'));
+      if (key) localStorage.setItem(key, '{"remindAt":1}');
+      return key !== undefined;
+    });
+  const dialog = page.getByRole('dialog', { name: 'Back up your secret key' });
+  expect(await remind()).toBe(true);
+  await page.reload();
+  await dialog.getByRole('button', { name: 'Later' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await remind()).toBe(true);
+  await page.reload();
+  const download = page.waitForEvent('download');
+  await dialog.getByRole('button', { name: 'Save key' }).click();
+  const nsec = await readFile(await (await download).path(), 'utf8');
+  await dialog.waitFor({ state: 'detached' });
+  expect(await remind()).toBe(false);
+
+  const otherDevice = await (await openDevice()).newPage();
+  await signIn(otherDevice, nsec);
+  await otherDevice.getByRole('button', { name: 'Vera', exact: true }).waitFor();
+});
