@@ -171,7 +171,6 @@ test('what no relay takes waits over a reload, and two tabs send it once', async
   await tab.goto(network.inviteUrl);
   await tab.getByRole('button', { name: 'Sign in to accept' }).click();
   await enterKey(tab, key);
-  await tab.getByRole('button', { name: 'Accept invite' }).click();
   await seesChat(tab);
   await tab.reload();
   await otherTab.goto(mainChat());

@@ -53,6 +53,14 @@ test('a dead relay is named, and the others are read to their bottom', async () 
   expect(await read()).toMatchObject({ count: 0, coveredDownTo: undefined, exhausted: false, failed: true });
 });
 
+test('a forged wrap does not end the history, although it makes an answer shorter', async () => {
+  for (const relay of relays) {
+    const [genuine] = relay.events.slice(70);
+    relay.add({ ...genuine!, id: genuine!.id.replace(/^./, (digit) => (digit === 'f' ? '0' : 'f')) });
+  }
+  expect(await read()).toMatchObject({ oldest: NOW - 119, exhausted: true });
+});
+
 test('hands on page by page, and says how far it has come', async () => {
   const pages: number[] = [];
   const covered: number[] = [];

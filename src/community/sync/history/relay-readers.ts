@@ -34,7 +34,7 @@ interface Reader {
   isSlow: boolean;
 }
 
-/** The largest answer that each relay has given. A shorter one was not cut off. */
+/** The largest answer that each relay has given. One half as long was not cut off; in between, forged events may lack. */
 const largestAnswers = new Map<RelayUrl, number>();
 
 /** Several relays, each reading the same channel backwards. */
@@ -106,7 +106,7 @@ export class RelayReaders {
   async #finishSecond(reader: Reader, wraps: readonly NostrEvent[]): Promise<NostrEvent[]> {
     const { relay } = reader;
     const largest = largestAnswers.get(relay) ?? 0;
-    if (wraps.length === 0 || (wraps.length < PAGE_WRAPS && wraps.length < largest)) {
+    if (wraps.length === 0 || wraps.length * 2 < Math.min(PAGE_WRAPS, largest)) {
       reader.state = 'done';
       return [];
     }

@@ -34,7 +34,10 @@ export interface PlaneWalkResult {
   readonly stoppedAt?: number;
 }
 
-/** The largest answer of each relay. Some send less than is asked for; a shorter answer was not cut off. */
+/**
+ * The largest answer of each relay. Some send less than is asked for. An answer half as long was not cut off; in between,
+ * forged events may lack.
+ */
 const largestPages = new Map<string, number>();
 
 export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[]): Promise<NostrEvent[]> =>
@@ -96,5 +99,5 @@ const oldestOf = (wraps: readonly NostrEvent[]): number =>
 function isCutOff(url: string, length: number, isExhaustive: boolean): boolean {
   const largest = largestPages.get(url) ?? 0;
   largestPages.set(url, Math.max(largest, length));
-  return length > 0 && (isExhaustive || length >= Math.min(largest, PAGE_WRAPS));
+  return length > 0 && (isExhaustive || length * 2 >= Math.min(largest, PAGE_WRAPS));
 }
