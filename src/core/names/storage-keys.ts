@@ -34,6 +34,11 @@ export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
 export const APP_CONFIG_CLAIMED_BY_KEY = 'ostrel:app-config:claimed-by';
 /** Scoped by account. */
 export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
+/** Whether this device notifies while the program is open. */
+export const FOREGROUND_INTENT_KEY = 'ostrel:foreground-notif-intent';
+/** Whether this device wants to be woken for notifications. */
+export const PUSH_INTENT_KEY = 'ostrel:push-intent';
+export const PUSH_PROMPT_SHOWN_KEY = 'ostrel:webpush-prompt-shown';
 export const TERMS_ACCEPTED_KEY = 'ostrel:terms-accepted';
 /** Scoped by account. */
 export const SIGNUP_PROFILE_PENDING_KEY = 'ostrel:signup-profile-pending';
