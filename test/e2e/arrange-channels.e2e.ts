@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 
-const { arrive } = openMemberPages();
+const { arrive } = openMemberPages({ inOwnCommunity: true });
 
 /** As a reader hears them, without what is said of unread messages. */
 const channelsIn = (page: Page, category: string) =>

@@ -2,19 +2,30 @@
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
 export const DESK = { viewport: { width: 1440, height: 900 } };
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 
+interface MemberPagesOptions {
+  /** For whoever changes the community: other files meet it as it was. */
+  readonly inOwnCommunity?: boolean;
+}
+
 /** Pages on new devices, which close with their test. Called once, at the head of a file. */
-export function openMemberPages() {
+export function openMemberPages({ inOwnCommunity = false }: MemberPagesOptions = {}) {
   let browser: Browser;
+  let own: Awaited<ReturnType<typeof startOwnRelays>> | undefined;
   const devices: BrowserContext[] = [];
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+    if (inOwnCommunity) own = await startOwnRelays();
   });
-  afterAll(() => browser.close());
+  afterAll(async () => {
+    await browser.close();
+    await own?.close();
+  });
   afterEach(async () => {
     await Promise.all(devices.splice(0).map((device) => device.close()));
   });
@@ -22,12 +33,8 @@ export function openMemberPages() {
   /** For somebody whom the device doesn't know. */
   async function openPage(options: BrowserContextOptions = DESK): Promise<Page> {
     const permissions = ['clipboard-read', 'clipboard-write'];
-    const device = await browser.newContext({
-      ...options,
-      permissions,
-      reducedMotion: 'reduce',
-      serviceWorkers: 'block',
-    });
+    const all: BrowserContextOptions = { ...options, permissions, reducedMotion: 'reduce', serviceWorkers: 'block' };
+    const device = await (own ? own.openDevice(browser, all) : browser.newContext(all));
     devices.push(device);
     return device.newPage();
   }

@@ -4,15 +4,12 @@ import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 import { mainChat } from './steps.ts';
 
-const { arrive } = openMemberPages();
+const { arrive } = openMemberPages({ inOwnCommunity: true });
 
 async function openMembers(page: Page): Promise<void> {
   await page.getByRole('button', { name: /Community menu/ }).click();
   await page.getByRole('button', { name: 'Moderation' }).click();
-  await page
-    .getByRole('heading', { name: /^Members/ })
-    .last()
-    .waitFor();
+  await page.getByRole('navigation', { name: 'Moderation views' }).getByRole('button', { name: 'Members' }).click();
 }
 
 const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();

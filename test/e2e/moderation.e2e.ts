@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 
-const { arrive, openPage } = openMemberPages();
+const { arrive, openPage } = openMemberPages({ inOwnCommunity: true });
 
 async function choose(page: Page, person: RegExp, action: string): Promise<void> {
   await page.getByRole('article').getByRole('button', { name: person }).last().click();

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 import { mainChat, member } from './steps.ts';
 
-const { arrive } = openMemberPages();
+const { arrive } = openMemberPages({ inOwnCommunity: true });
 
 const KEYS_MS = 90_000;
 
@@ -20,6 +20,7 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   const openRoles = async () => {
     await owner.getByRole('button', { name: /Community menu/ }).click();
     await owner.getByRole('button', { name: 'Moderation' }).click();
+    await owner.getByRole('button', { name: 'Roles', exact: true }).click();
   };
   const create = async (role: string, ...permissions: string[]) => {
     await owner.getByRole('button', { name: 'Create role' }).click();
