@@ -40,6 +40,12 @@ test('the key of a private channel follows the permissions, both ways', async ()
   await bob.follow();
   expect(await owner.read(backRoom)).toEqual(['before bob', 'without bob']);
   expect(await bob.read(backRoom)).not.toContain('without bob');
+
+  await permit(owner, { ...room, allow: VIEW_CHANNEL, deny: 0n });
+  await owner.runDuties();
+  await bob.collectKeys();
+  await alice.say(backRoom, 'with bob again');
+  expect(await bob.read(backRoom)).toContain('with bob again');
 });
 
 test('a restricted channel is written in by its writers, and by nobody else', async () => {

@@ -83,8 +83,9 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
 
   const needing = waiting.filter((member) => {
     if (now.wasRotatedTo(member) || now.wasDeliveredTo(member)) return false;
-    // Somebody who had the last key and was left out of this one was left out on purpose.
-    return !now.isMinted || !(before.wasRotatedTo(member) || before.wasDeliveredTo(member));
+    // Somebody who had the last key and was left out of this one was left out on purpose, unless let in again since.
+    const isLetInAgain = settledFrom !== undefined && !mayHoldKey(settledFrom, channelIdHex, member);
+    return !now.isMinted || isLetInAgain || !(before.wasRotatedTo(member) || before.wasDeliveredTo(member));
   });
   const readsHistory = (member: Pubkey) =>
     holdsAll(channelPermissions(roster, ownerHex, member, channelIdHex, true), PERMISSIONS.READ_MESSAGE_HISTORY);

@@ -63,6 +63,7 @@ export class KeyDevice {
   #pool = openPool();
   #list: CommunityList;
   readonly settleJournal: SettleJournal;
+  #owing: Promise<void> = Promise.resolve();
   /** Everything that others could notice: events sent, and changes of the account's list. */
   actCount = 0;
   /** The device goes dark before it does more than this. */
@@ -75,7 +76,9 @@ export class KeyDevice {
     this.#idHex = community.idHex;
     this.#list = listOf(community, nowMs() - 60_000);
     this.settleJournal = new SettleJournal(community.idHex);
-    onRosterEditionPublished(community.idHex, (before) => void this.settleJournal.owe(before));
+    onRosterEditionPublished(community.idHex, (before) => {
+      this.#owing = this.settleJournal.owe(before);
+    });
     const keySigner = new SecretKeySigner(member.sk);
     const signer: Signer = {
       getPublicKey: async () => member.pubkey,
@@ -160,6 +163,7 @@ export class KeyDevice {
       onGuestbookWalked: () => {},
     };
     const signal = new AbortController().signal;
+    await this.#owing;
     while (await runCommunityDuties(setup, this.settleJournal, signal));
   }
 
@@ -195,17 +199,22 @@ export class KeyDevice {
 
   /** The next edition of something that the community consists of. */
   async write(vsk: string, entityId: Uint8Array, content: string): Promise<void> {
-    const fields = nextEditionFields(await this.state(), this.community.id, this.member.pubkey, entityId);
+    const fields = nextEditionFields(await this.#shownState(), this.community.id, this.member.pubkey, entityId);
     await this.#publish(buildControlEditionRumor({ ...fields, vsk, entityId, content }));
   }
 
   async ban(...targets: readonly Pubkey[]): Promise<void> {
-    const state = await this.state();
+    const state = await this.#shownState();
     const { id } = this.community;
-    // As the screen has it on which somebody is banned.
-    await writeFolded(foldStateKey(this.#idHex), state);
     const fields = nextEditionFields(state, id, this.member.pubkey, banListEntityId(id));
     await this.#publish(buildBanListEdition(id, [...state.banned, ...targets], fields));
+  }
+
+  /** As the screen has it on which something is changed. */
+  async #shownState(): Promise<ControlState> {
+    const state = await this.state();
+    await writeFolded(foldStateKey(this.#idHex), state);
+    return state;
   }
 
   async join(): Promise<void> {
