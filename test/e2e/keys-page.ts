@@ -26,7 +26,7 @@ import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { getListData, type ListAccess } from '#src/community/sync/list/list-access.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { refoundCommunity } from '#src/community/sync/rekey/refound-community.ts';
-import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import type { CommunityListAction, CommunityListEntry } from '#src/community/sync/list/types.ts';
 
 export interface KeysPage {
   banForGood(relays: readonly string[], target: string): Promise<void>;
@@ -34,6 +34,9 @@ export interface KeysPage {
   rootOf(relays: readonly string[]): Promise<string>;
   rootBehind(relays: readonly string[], inviteUrl: string): Promise<string>;
 }
+
+/** What a copy of the storage would still hold when the program has forgotten it. */
+let kept: { readonly entry: CommunityListEntry; readonly community: Community } | undefined;
 
 /** What lies in the device's storage, with connections of its own. */
 async function openDevice(relays: readonly string[]) {
@@ -45,8 +48,9 @@ async function openDevice(relays: readonly string[]) {
   const access: ListAccess = { pool, user, queryClient: new QueryClient(), relays: relays as readonly RelayUrl[] };
   const [entry] = (await readDeviceCopy(user.pubkey))?.list.entries ?? [];
   const community = entry && communityFromEntry(entry);
-  if (!community) throw new Error('this device keeps no community');
-  return { access, community, entry };
+  if (community) kept = { community, entry };
+  if (!kept) throw new Error('this device keeps no community');
+  return { access, ...kept };
 }
 
 Object.assign(globalThis, {

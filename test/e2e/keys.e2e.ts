@@ -8,6 +8,8 @@ import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
 const SCRIPTS = '/keys-for-tests';
+/** Devices look for new keys once a minute. */
+const WHOLE_MS = 300_000;
 
 let browser: Browser;
 let scripts: ReadonlyMap<string, string | Uint8Array>;
@@ -64,27 +66,31 @@ async function call<Name extends keyof KeysPage>(page: Page, name: Name, argumen
   return result as Awaited<ReturnType<KeysPage[Name]>>;
 }
 
-test('a banned member opens nothing written afterwards; all others read on, also who was away', async () => {
-  const [owner, yuki, greta] = [await openDevice('owner'), await openDevice('yuki'), await openDevice('greta')];
-  await write(owner, 'Before the change');
-  for (const page of [yuki, greta]) await page.getByText('Before the change').first().waitFor();
-  const oldRoot = await call(greta, 'rootOf');
+test(
+  'a banned member opens nothing written afterwards; all others read on, also who was away',
+  async () => {
+    const [owner, yuki, greta] = [await openDevice('owner'), await openDevice('yuki'), await openDevice('greta')];
+    await write(owner, 'Before the change');
+    for (const page of [yuki, greta]) await page.getByText('Before the change').first().waitFor();
+    const oldRoot = await call(greta, 'rootOf');
 
-  await call(owner, 'banForGood', member('greta').pubkey);
-  const newRoot = await call(owner, 'rootOf');
-  expect(newRoot).not.toBe(oldRoot);
-  // Nobody does anything on the other pages.
-  await expect.poll(() => call(yuki, 'rootOf'), { timeout: 120_000 }).toBe(newRoot);
-  await write(yuki, 'Still here');
-  await owner.getByText('Still here').first().waitFor();
-  await write(owner, 'After the change');
-  await yuki.getByText('After the change').first().waitFor();
-  const lin = await openDevice('lin');
-  await lin.getByText('After the change').first().waitFor();
+    await call(owner, 'banForGood', member('greta').pubkey);
+    const newRoot = await call(owner, 'rootOf');
+    expect(newRoot).not.toBe(oldRoot);
+    // Nobody does anything on the other pages.
+    await expect.poll(() => call(yuki, 'rootOf'), { timeout: 120_000 }).toBe(newRoot);
+    await write(yuki, 'Still here');
+    await owner.getByText('Still here').first().waitFor();
+    await write(owner, 'After the change');
+    await yuki.getByText('After the change').first().waitFor();
+    const lin = await openDevice('lin');
+    await lin.getByText('After the change').first().waitFor();
 
-  await greta.getByText('You no longer have access to this community.').waitFor({ timeout: 120_000 });
-  const opened = await call(greta, 'readEverything');
-  expect(opened).toContain('Before the change');
-  expect(opened.filter((text) => ['After the change', 'Still here'].includes(text))).toEqual([]);
-  expect(await call(greta, 'rootBehind', own.inviteUrl)).toBe(oldRoot);
-});
+    await greta.getByRole('heading', { name: 'Join OSTREL' }).waitFor({ timeout: 120_000 });
+    const opened = await call(greta, 'readEverything');
+    expect(opened).toContain('Before the change');
+    expect(opened.filter((text) => ['After the change', 'Still here'].includes(text))).toEqual([]);
+    expect(await call(greta, 'rootBehind', own.inviteUrl)).toBe(oldRoot);
+  },
+  WHOLE_MS,
+);
