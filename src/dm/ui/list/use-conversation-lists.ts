@@ -21,6 +21,8 @@ import { readListRows, useListSnapshot } from './list-rows-snapshot.ts';
 export interface ConversationLists {
   /** With people whom the account knows, and its notes. */
   readonly inbox: readonly ConversationListRow[];
+  /** The same and the closed ones. */
+  readonly known: readonly ConversationListRow[];
   /** From strangers. */
   readonly requests: readonly ConversationListRow[];
   /** Also one that is closed. */
@@ -93,6 +95,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   };
   return {
     inbox: withNotes(showsCached ? withActive(lastSeen, active, self) : inbox, self),
+    known: withNotes(showsCached ? lastSeen : rows.inbox, self),
     requests: rows.requests.filter(isOpen),
     isRequest: (key) => rows.requests.some((row) => row.key === key),
     isStranger,

@@ -1,5 +1,5 @@
 import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
-import { useContext, useEffect, useState } from 'react';
+import { type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -19,11 +19,13 @@ import {
   CommandItem,
   CommandList,
 } from '#src/shell/ui/command.tsx';
+import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { splitPeerKey } from '#src/dm/conversation-key.ts';
 import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
 import type { DmConversationKey } from '#src/dm/types.ts';
 import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts';
@@ -38,6 +40,7 @@ const MESSAGES = messageDescriptorMap({
   searching: { id: 'quickSwitcher.searchingMessages', defaultMessage: 'Searching messages…' },
   directMessages: { id: 'quickSwitcher.goTo.directMessages', defaultMessage: 'Direct messages' },
   directMessage: { id: 'quickSwitcher.directMessage', defaultMessage: 'Direct message' },
+  dmMessageSource: { id: 'quickSwitcher.dmMessageSource', defaultMessage: 'Direct message · {conversation}' },
   peopleCount: {
     id: 'quickSwitcher.peopleCount',
     defaultMessage: '{count, plural, one {# person} other {# people}}',
@@ -59,6 +62,8 @@ const SCOPES = messageDescriptorMap({
 type Tab = keyof typeof SCOPES;
 
 const SEARCH_DELAY_MS = 150;
+const ROWS_AT_ONCE = 12;
+const ROW_PX = 52;
 const NOBODY: ReadonlySet<string> = new Set();
 
 /** Leads anywhere by a few letters: to channels, people, messages and settings. */
@@ -70,12 +75,13 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const hasMessages = !useSetting('dmsDisabled');
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const channels = useCommunityChannels(community);
-  const { inbox, isLoading } = useConversationLists(undefined);
+  const { isLoading, known } = useConversationLists(undefined);
   const { reopen } = useClosedDms();
   const [text, setText] = useState('');
   const [tab, setTab] = useState<Tab>('all');
+  const list = useRef<HTMLDivElement>(null);
 
-  const conversations = hasMessages ? inbox : [];
+  const conversations = hasMessages ? known : [];
   const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
   const showsChannels = tab === 'all' || tab === 'channels';
   const inChannels = tab === 'all' || tab === 'messages';
@@ -109,15 +115,23 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
           </button>
         ))}
       </div>
-      <CommandList className="max-h-[min(28rem,60dvh)]">
+      <CommandList ref={list} className="max-h-[min(28rem,60dvh)]">
         {!isSearching && !(isLoading && showsPeople) && (
           <CommandEmpty>{formatMessage(MESSAGES.noResults)}</CommandEmpty>
         )}
         {isLoading && showsPeople && <Waiting text={formatMessage(MESSAGES.loadingDms)} />}
         {showsPeople && conversations.length > 0 && (
           <CommandGroup heading={formatMessage(HEADINGS.directMessages)}>
-            {conversations.map(({ key, peers }) => (
-              <DmItem key={key} id={key} peers={peers} onSelect={() => go(pathTo(key), key)} />
+            {conversations.map(({ key, peers }, at) => (
+              // What is typed is looked for in all of them.
+              <DeferredRow
+                key={`${key} ${text !== ''}`}
+                active={text === '' && at >= ROWS_AT_ONCE}
+                minHeight={ROW_PX}
+                rootRef={list}
+              >
+                <DmItem id={key} peers={peers} onSelect={() => go(pathTo(key), key)} />
+              </DeferredRow>
             ))}
           </CommandGroup>
         )}
@@ -144,9 +158,11 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
                 key={hit.id}
                 hit={hit}
                 source={
-                  'channelId' in hit.place
-                    ? `${nameOf(hit.place.channelId)} · ${community?.name ?? ''}`
-                    : formatMessage(MESSAGES.directMessage)
+                  'channelId' in hit.place ? (
+                    `${nameOf(hit.place.channelId)} · ${community?.name ?? ''}`
+                  ) : (
+                    <DmSource conversation={hit.place.conversation} />
+                  )
                 }
                 onSelect={() => go(hit.path, 'conversation' in hit.place ? hit.place.conversation : undefined)}
               />
@@ -246,9 +262,15 @@ function DmItem({ id, onSelect, peers }: DmItemProps) {
   );
 }
 
+function DmSource({ conversation }: { readonly conversation: DmConversationKey }) {
+  const { formatMessage } = useAppIntl();
+  const { name } = useDmConversationName(splitPeerKey(conversation));
+  return formatMessage(MESSAGES.dmMessageSource, { conversation: name });
+}
+
 interface MessageItemProps {
   readonly hit: MessageHit;
-  readonly source: string;
+  readonly source: ReactNode;
   readonly onSelect: () => void;
 }
 

@@ -1,12 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { parseRoutePath, buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { useNavigate } from '#src/shell/routes/router.tsx';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 
 const QuickSwitcherDialog = lazyPart(
   'page',
@@ -17,11 +16,12 @@ const QuickSwitcherDialog = lazyPart(
 export function QuickSwitcher() {
   const { user } = useCurrentUser();
   const navigate = useNavigate();
-  const channels = useCommunityChannels(useCommunity(CONFIGURED_COMMUNITY_ID));
+  const route = parseRoutePath(useLocation().pathname);
+  const communityId = route?.kind === 'tavrine' ? route.communityId : undefined;
+  const channels = useCommunityChannels(useCommunity(communityId));
   const [isOpen, setOpen] = useState(false);
 
   const step = (direction: 1 | -1): boolean => {
-    const route = parseRoutePath(window.location.pathname);
     if (route?.kind !== 'tavrine' || channels.length === 0) return false;
     const at = channels.findIndex(({ idHex }) => idHex === route.channelId);
     const from = at < 0 && direction < 0 ? 0 : at;
