@@ -20,6 +20,10 @@ export const COMMON_MESSAGES = messageDescriptorMap({
   loading: { id: 'common.loading', defaultMessage: 'Loading…' },
   next: { id: 'common.next', defaultMessage: 'Next' },
   no: { id: 'common.no', defaultMessage: 'No' },
+  notLoaded: {
+    id: 'common.notLoaded',
+    defaultMessage: "This couldn't be loaded. Check your connection and try again.",
+  },
   ok: { id: 'common.ok', defaultMessage: 'OK' },
   remove: { id: 'common.remove', defaultMessage: 'Remove' },
   reply: { id: 'common.reply', defaultMessage: 'Reply' },

@@ -11,7 +11,7 @@ const profileOf = (page: Page) => page.getByRole('dialog', { name: 'Profile', ex
 
 async function openProfile(page: Page, name: string): Promise<void> {
   await page.getByRole('article').getByRole('button', { name, exact: true }).last().click();
-  await page.getByRole('button', { name: 'View profile' }).click();
+  await page.getByRole('button', { name: 'View profile', exact: true }).click();
   await profileOf(page).getByRole('heading', { name }).waitFor();
 }
 
@@ -42,12 +42,17 @@ test('another member sees a new name, picture and field without a reload', async
   await settings.getByRole('textbox', { name: 'Value or URL' }).fill('https://cables.example/');
   await settings.getByText('Profile saved').waitFor();
 
-  await bob
+  const name = bob
     .getByRole('article')
     .getByRole('button', { name: /^Farid/ })
-    .last()
-    .click();
-  await bob.getByRole('button', { name: 'View profile' }).click();
+    .last();
+  await name.click();
+  await bob.getByRole('button', { name: 'View profile picture' }).click();
+  await bob.getByRole('dialog', { name: 'Pictures' }).waitFor();
+  await bob.keyboard.press('Escape');
+  await expect.poll(() => name.evaluate((element) => element === document.activeElement)).toBe(true);
+  await name.click();
+  await bob.getByRole('button', { name: 'View profile', exact: true }).click();
   const seen = profileOf(bob);
   await seen.getByRole('heading', { name: 'Farid of the long cable' }).waitFor();
   await seen.getByRole('link', { name: 'cables.example' }).waitFor();

@@ -10,11 +10,11 @@ export function CustomEmojisSync() {
   const pubkey = useCurrentUser().user?.pubkey;
   const { data, isLoading } = useEmojiList();
   useEffect(() => {
-    if (!pubkey) return undefined;
+    if (!pubkey) return;
     const emojis = data ? knownOrNew(pubkey, data) : loadCustomEmojis(pubkey);
     setOwnCustomEmojis({ emojis, isLoading });
-    return () => setOwnCustomEmojis();
   }, [pubkey, data, isLoading]);
+  useEffect(() => () => setOwnCustomEmojis(), [pubkey]);
   return null;
 }
 

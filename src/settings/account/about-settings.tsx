@@ -32,14 +32,12 @@ export function AboutSettings() {
         </div>
       )}
       <SettingsSection id="about">
-        <SettingsRow
-          label={formatMessage(MESSAGES.version)}
-          value={
-            <span className="num">
-              <VersionLabel />
-            </span>
-          }
-        />
+        <SettingsRow label={formatMessage(MESSAGES.version)}>
+          {/* Whole also on phones: people read it out when they ask for help. */}
+          <span className="num text-muted-foreground">
+            <VersionLabel />
+          </span>
+        </SettingsRow>
         <SettingsRow label={formatMessage(MESSAGES.whatsNew)} to="/changelog" />
         <SettingsRow label={formatMessage(MESSAGES.getTheApps)} to="/downloads" />
       </SettingsSection>

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -55,8 +55,18 @@ export function QuickReactionsSettings() {
   const slots = buildQuickReactions(frequent, pinned, SLOTS);
   const isDisabled = !isFetched || isPending;
 
-  const save = (next: readonly QuickReaction[]) => {
+  const row = useRef<HTMLDivElement>(null);
+  /** Where the keyboard was when its button gave way to another. */
+  const leftAt = useRef<number>(undefined);
+  useEffect(() => {
+    if (leftAt.current === undefined || document.activeElement !== document.body) return;
+    row.current?.children[leftAt.current]?.querySelector('button')?.focus({ preventScroll: true });
+    leftAt.current = undefined;
+  });
+
+  const save = (next: readonly QuickReaction[], at?: number) => {
     if (isDisabled) return;
+    leftAt.current = at;
     mutate(
       { reactions: next, basis: event?.id ?? null },
       {
@@ -72,8 +82,9 @@ export function QuickReactionsSettings() {
   const swap = (index: number, picked: QuickReaction) =>
     save(
       slots.flatMap((slot, at) => (at === index ? { ...picked, pinned: true } : slot.key === picked.key ? [] : slot)),
+      index,
     );
-  const { dragged, itemProps } = useSortable(slots, save, isDisabled);
+  const { dragged, itemProps } = useSortable(slots, (next) => save(next), isDisabled);
   return (
     <SettingsSection id="quick-reactions">
       <SettingsRow label={formatMessage(MESSAGES.title)} description={formatMessage(MESSAGES.description)}>
@@ -85,7 +96,7 @@ export function QuickReactionsSettings() {
       </SettingsRow>
       <SettingsRow>
         <div className="grid gap-3">
-          <div className="flex flex-wrap gap-2">
+          <div ref={row} className="flex flex-wrap gap-2">
             {slots.map((slot, index) => (
               <div
                 key={slot.key}
@@ -98,17 +109,24 @@ export function QuickReactionsSettings() {
                 <SlotButton
                   position={index + 1}
                   slot={slot}
-                  isDisabled={isDisabled}
+                  isDisabled={!isFetched}
+                  isSaving={isPending}
                   onPick={(picked) => swap(index, picked)}
                 />
                 {slot.pinned && dragged !== index && (
                   <button
                     type="button"
                     aria-label={formatMessage(MESSAGES.remove, { position: index + 1 })}
-                    disabled={isDisabled}
+                    aria-disabled={isPending}
+                    disabled={!isFetched}
                     className="absolute -end-1 -top-1 grid size-5 place-items-center rounded-full border border-line bg-card pointer-fine:not-focus-visible:not-group-hover:opacity-0"
                     onPointerDown={(press) => press.stopPropagation()}
-                    onClick={() => save(pinned.filter(({ key }) => key !== slot.key))}
+                    onClick={() =>
+                      save(
+                        pinned.filter(({ key }) => key !== slot.key),
+                        index,
+                      )
+                    }
                   >
                     <X aria-hidden className="size-3 stroke-2" />
                   </button>
@@ -130,19 +148,22 @@ interface SlotButtonProps {
   readonly position: number;
   readonly slot: Slot;
   readonly isDisabled: boolean;
+  /** It takes no press then, and keeps the focus. */
+  readonly isSaving: boolean;
   readonly onPick: (reaction: QuickReaction) => void;
 }
 
-function SlotButton({ position, slot, isDisabled, onPick }: SlotButtonProps) {
+function SlotButton({ position, slot, isDisabled, isSaving, onPick }: SlotButtonProps) {
   const { formatMessage } = useAppIntl();
   const [isPicking, setIsPicking] = useState(false);
   const label = formatMessage(slot.pinned ? MESSAGES.change : MESSAGES.changeFrequent, { position });
   return (
-    <Popover open={isPicking} onOpenChange={setIsPicking}>
+    <Popover open={isPicking} onOpenChange={(isOpen) => setIsPicking(isOpen && !isSaving)}>
       <PopoverTrigger asChild>
         <button
           type="button"
           aria-label={label}
+          aria-disabled={isSaving}
           disabled={isDisabled}
           className="grid size-11 place-items-center rounded-full bg-muted text-xl hover:bg-accent"
         >

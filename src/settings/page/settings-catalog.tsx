@@ -68,14 +68,6 @@ export interface SettingsPane {
 
 const CATALOG: readonly SettingsPane[] = [
   {
-    id: 'profile',
-    title: TITLES.profile,
-    icon: <User />,
-    tone: 'primary',
-    needsAccount: true,
-    Content: lazyPart('elsewhere', async () => (await import('../profile/edit/profile-settings.tsx')).ProfileSettings),
-  },
-  {
     id: 'account',
     title: TITLES.account,
     summary: <AccountSummary />,
@@ -117,19 +109,6 @@ const CATALOG: readonly SettingsPane[] = [
     Content: lazyPart('elsewhere', async () => (await import('../chat/chat-settings.tsx')).ChatSettings),
   },
   {
-    id: 'emojis',
-    title: TITLES.emojis,
-    summary: <AppMessage id="settingsPage.emojis.summary" defaultMessage="Custom emoji you made or added" />,
-    icon: <Smile />,
-    tone: 'warning',
-    group: 'use',
-    needsAccount: true,
-    Content: lazyPart(
-      'elsewhere',
-      async () => (await import('../appearance/emoji-pack-settings.tsx')).EmojiPackSettings,
-    ),
-  },
-  {
     id: 'dms',
     title: TITLES.dms,
     summary: <AppMessage id="settingsPage.dms.summary" defaultMessage="Requests and previews" />,
@@ -141,6 +120,15 @@ const CATALOG: readonly SettingsPane[] = [
       'elsewhere',
       async () => (await import('../dms/direct-message-settings.tsx')).DirectMessageSettings,
     ),
+  },
+  {
+    id: 'relays',
+    title: TITLES.relays,
+    summary: <AppMessage id="settingsPage.relays.summary" defaultMessage="Where your account and uploads live" />,
+    icon: <RadioTower />,
+    tone: 'accent2',
+    group: 'data',
+    Content: lazyPart('elsewhere', async () => (await import('../relays/relays-settings.tsx')).RelaysSettings),
   },
   {
     id: 'support',
@@ -159,6 +147,14 @@ const CATALOG: readonly SettingsPane[] = [
     tone: 'muted',
     group: 'help',
     Content: lazyPart('elsewhere', async () => (await import('../account/about-settings.tsx')).AboutSettings),
+  },
+  {
+    id: 'profile',
+    title: TITLES.profile,
+    icon: <User />,
+    tone: 'primary',
+    needsAccount: true,
+    Content: lazyPart('elsewhere', async () => (await import('../profile/edit/profile-settings.tsx')).ProfileSettings),
   },
   {
     id: 'blocked',
@@ -183,13 +179,17 @@ const CATALOG: readonly SettingsPane[] = [
     ),
   },
   {
-    id: 'relays',
-    title: TITLES.relays,
-    summary: <AppMessage id="settingsPage.relays.summary" defaultMessage="Where your account and uploads live" />,
-    icon: <RadioTower />,
-    tone: 'accent2',
-    group: 'data',
-    Content: lazyPart('elsewhere', async () => (await import('../relays/relays-settings.tsx')).RelaysSettings),
+    id: 'emojis',
+    title: TITLES.emojis,
+    summary: <AppMessage id="settingsPage.emojis.summary" defaultMessage="Custom emoji you made or added" />,
+    icon: <Smile />,
+    tone: 'warning',
+    group: 'use',
+    needsAccount: true,
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('../appearance/emoji-pack-settings.tsx')).EmojiPackSettings,
+    ),
   },
   {
     id: 'storage',

@@ -8,7 +8,9 @@ import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
+import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -16,9 +18,6 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
-import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -35,11 +34,16 @@ import { memberRoles } from '#src/community/protocol/roster/member-permissions.t
 import { roleColorHex } from '#src/community/protocol/roster/role-color.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { useProfileTheme } from './data/profile-theme.ts';
+import { useIsUserBlocked } from './data/use-is-user-blocked.ts';
 import { useMessageWay } from './data/use-message-way.ts';
 import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';
 import { NpubButton } from './npub-button.tsx';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfileBanner } from './profile-banner.tsx';
+import { ProfilePicture } from './profile-picture.tsx';
+import { SiteLink } from './site-link.tsx';
+import { UnavailableProfile } from './unavailable-profile.tsx';
 
 const MESSAGES = messageDescriptorMap({
   mention: { id: 'profilePreviewCard.mention', defaultMessage: 'Mention' },
@@ -57,7 +61,11 @@ const MESSAGES = messageDescriptorMap({
 const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
 
 /** Who somebody is, at a glance. */
-export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
+export function ProfileCard(props: ProfileCardBodyProps) {
+  return useIsUserBlocked(props.pubkey) ? <UnavailableProfile /> : <KnownCard {...props} />;
+}
+
+function KnownCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const { data = {} } = useAuthor(pubkey);
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;
@@ -65,6 +73,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const ownName = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
   const { actions, dialogs, rolePicker } = useUserModeration(pubkey);
+  const { data: { theme } = {} } = useProfileTheme(pubkey);
   const [hasActed, setActed] = useState(false);
   const leave = useEffectEvent(onClose);
   // What an action asks stands in the card's place, and the card has done its work when that is answered.
@@ -73,16 +82,14 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
     if (isOver) leave();
   }, [isOver]);
   return (
-    <>
+    <div
+      className={cn(theme && 'in-theme bg-background text-foreground [--popover:var(--background)]')}
+      style={theme && (themePaletteCssVars(theme.colors) as CSSProperties)}
+    >
       <ProfileBanner src={metadata?.banner} imeta={imeta?.banner} />
       <MoreActions {...{ pubkey, actions, rolePicker }} onAct={() => setActed(true)} />
       <div className="grid gap-2 px-4 pb-4">
-        <Avatar shape={getAvatarShape(metadata)} className="-mt-9 size-18 ring-4 ring-popover">
-          <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
-          <AvatarFallback className="text-xl">
-            <AvatarInitial name={name} pubkey={pubkey} />
-          </AvatarFallback>
-        </Avatar>
+        <ProfilePicture pubkey={pubkey} name={name} className="-mt-9 size-18 ring-popover" onViewed={onClose} />
         <div>
           <h2 className="name flex items-center gap-1.5 text-lg">
             <span className="truncate">
@@ -101,19 +108,20 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
         <PersonStatus pubkey={pubkey} />
         <NpubButton pubkey={pubkey} />
         {metadata?.about && <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
-        <Ways {...{ pubkey, isMe, onClose }} />
+        <Ways {...{ pubkey, name: ownName, isMe, onClose }} />
       </div>
       {dialogs}
-    </>
+    </div>
   );
 }
 
 interface WaysProps extends ProfileCardBodyProps {
+  readonly name: string;
   readonly isMe: boolean;
 }
 
 /** To the person, and to all that there is to know about them. */
-function Ways({ pubkey, isMe, onClose }: WaysProps) {
+function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
   const { formatMessage } = useAppIntl();
   const openProfile = useOpenProfile();
   const prefetchStats = usePrefetchProfileStats();
@@ -141,6 +149,7 @@ function Ways({ pubkey, isMe, onClose }: WaysProps) {
         }}
         onClick={leave(() => openProfile(pubkey))}
       />
+      <SiteLink {...{ pubkey, name }} className="flex-none!" onClick={onClose} />
     </div>
   );
 }

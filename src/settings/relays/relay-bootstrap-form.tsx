@@ -14,6 +14,7 @@ import { Input } from '#src/shell/ui/input.tsx';
 import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { isStaleChunkError } from '#src/shell/ui/stale-build.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useSetupAction } from '../sync/use-setup-access.ts';
 import { stripRelayScheme } from './setup-list-row.tsx';
@@ -225,7 +226,11 @@ function useRelayListSteps() {
     try {
       setError(await step());
     } catch (reason) {
-      setError((reason as Error).message || formatMessage(failure));
+      setError(
+        isStaleChunkError(reason)
+          ? formatMessage(COMMON_MESSAGES.notLoaded)
+          : (reason as Error).message || formatMessage(failure),
+      );
     } finally {
       setIsBusy(false);
     }

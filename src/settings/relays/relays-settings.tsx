@@ -172,16 +172,17 @@ function RelayLists() {
     relays: readonly string[],
     onChange: (urls: readonly string[]) => void,
     defaults: () => readonly string[],
-    more?: ReactNode,
+    { before, after }: { readonly before?: ReactNode; readonly after?: ReactNode } = {},
   ) => (
     <SetupListRow {...rowOf(name, relays)}>
+      {before}
       <RelayListEditor
         relays={relays}
         onChange={onChange}
         onReset={() => onChange([...defaults()])}
         emptyText={formatMessage(EMPTY[name])}
       />
-      {more}
+      {after}
     </SetupListRow>
   );
   const hasHome = settings.useAppRelays || (settings.useUserRelays && published.length > 0);
@@ -203,15 +204,11 @@ function RelayLists() {
         settings.appRelays,
         (urls) => change({ appRelays: urls }),
         () => DEFAULT_APP_RELAYS,
-        isSignedIn && <PublishedListPart />,
+        { after: isSignedIn && <PublishedListPart /> },
       )}
-      {list(
-        'dm',
-        dmRelays,
-        changeDmRelays,
-        () => defaultDmInboxRelays(getConfig()),
-        <DmInboxNotice className="mt-3" />,
-      )}
+      {list('dm', dmRelays, changeDmRelays, () => defaultDmInboxRelays(getConfig()), {
+        before: <DmInboxNotice className="mx-4 mb-2" />,
+      })}
       {list('search', searchRelays, changeSearchRelays, () => DEFAULT_SEARCH_RELAYS)}
       <MediaServers rowOf={(servers) => rowOf('media', servers)} />
       {list(

@@ -33,8 +33,8 @@ test('what the device holds is told by what people know of it', () => {
 });
 
 test.each([
-  [-3, '0 byte'],
-  [999, '999 byte'],
+  [-3, '0 bytes'],
+  [999, '999 bytes'],
   [1_500, '1.5 kB'],
   [12_400_000, '12 MB'],
   [3e15, '3,000 TB'],

@@ -156,7 +156,8 @@ export function formatStorageBytes(
   return formatNumber(value, {
     style: 'unit',
     unit: UNITS[step] ?? 'byte',
-    unitDisplay: 'short',
+    // In some languages the short form of a byte knows no plural.
+    unitDisplay: step > 0 ? 'short' : 'long',
     maximumFractionDigits: step > 0 && value < 10 ? 1 : 0,
   });
 }

@@ -138,6 +138,17 @@ test('"sync now" gives every relay the newest edition of everything, and a silen
   expect(communities.list.entries.map(({ community_id }) => community_id)).toEqual([communityId]);
 });
 
+test.each([
+  ['the relay list is nowhere', {}],
+  ['all relays are silent', { down: true }],
+])('nothing is published when %s', async (_, script) => {
+  const device = await withKeys(await openDevice(relayListOf(one, two), { mutedWords: ['crane'] }));
+  const before = [...at(one).events];
+  for (const url of [one, two] as const) at(url).script(script);
+  await expect(syncNow(device)).rejects.toThrow('nothing was published');
+  expect(at(one).events).toEqual(before);
+});
+
 test('what only this device still has goes out again, and gives way to a newer edition on a silent relay', async () => {
   const list = relayListOf(one, two);
   at(one).add(list);

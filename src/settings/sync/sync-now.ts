@@ -2,9 +2,10 @@
 import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
-import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { queryRelayListOn, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { DM_RELAY_LIST_KIND } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
@@ -32,6 +33,10 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
+const READ_TIMEOUT_MS = 8_000;
+/** The list lies on many relays. */
+const LIST_GRACE_MS = 2_000;
+
 export interface SyncReport {
   /** How many events the setup consists of. */
   readonly records: number;
@@ -46,15 +51,33 @@ export async function syncNow(access: SetupAccess): Promise<SyncReport> {
   const targets = publishedWriteRelays(settings.getConfig(), user.pubkey);
   if (!user.signer.nip44) throw new Error(translate(MESSAGES.noEncryptedSettings));
   if (targets.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
+  await requireRelayList(access, targets);
   await Promise.all([writeConfigDocs(access), syncDmIndex(access), publishMissingLists(access)]);
 
   const { count, records, undelivered } = await copySetup(access, targets);
-  const relayList = records.find(({ kind }) => kind === RELAY_LIST_KIND);
-  if (!relayList) throw new Error(translate(MESSAGES.listUnread));
   // Other programs and devices look for the list here, and for nothing else.
   const lookup = PROFILE_LOOKUP_RELAYS.filter((url) => !targets.includes(url));
-  const { rejected } = await deliverEvent(pool, relayList, { relays: lookup }, publishTimeoutFor(user.method));
-  return { records: count, destinations: targets.length, rejectedDeliveries: undelivered + rejected.length };
+  const deliveries = records
+    .filter(({ kind }) => kind === RELAY_LIST_KIND)
+    .map((list) => deliverEvent(pool, list, { relays: lookup }, publishTimeoutFor(user.method)));
+  const missed = (await Promise.all(deliveries)).flatMap(({ rejected }) => rejected);
+  return { records: count, destinations: targets.length, rejectedDeliveries: undelivered + missed.length };
+}
+
+/** By this list other devices find all the rest, so nothing leaves without it, or when nobody would take it. */
+async function requireRelayList(
+  { pool, relays, store, user: { pubkey } }: SetupAccess,
+  targets: readonly RelayUrl[],
+): Promise<void> {
+  const places = [...relays, ...targets];
+  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+  const [{ answered, discovery }, stored] = await Promise.all([
+    queryRelayListOn(pool, pubkey, [...places, ...PROFILE_LOOKUP_RELAYS], signal, { graceMs: LIST_GRACE_MS }),
+    store.query([{ kinds: [RELAY_LIST_KIND], authors: [pubkey], limit: 1 }]).catch(() => []),
+  ]);
+  const isHeard = places.some((url) => answered.includes(url));
+  if (!isHeard || !(discovery ?? stored[0])) throw new Error(translate(MESSAGES.listUnread));
+  if (discovery) await store.event(discovery.event);
 }
 
 /** The settings of this device, joined with what other devices have written. */

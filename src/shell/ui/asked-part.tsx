@@ -1,14 +1,9 @@
 import { Suspense, useEffect, useEffectEvent, type ReactNode } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { OptionalPart } from './optional-part.tsx';
 import { toast } from './toast.ts';
 import { useIsServerAway } from './use-is-server-away.ts';
-
-const NOT_LOADED = messageDescriptor({
-  id: 'askedPart.notLoaded',
-  defaultMessage: "This couldn't be loaded. Check your connection and try again.",
-});
 
 interface AskedPartProps {
   /** Stands there until it comes. */
@@ -22,7 +17,7 @@ interface AskedPartProps {
 /** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
 export function AskedPart({ place, onFailure, children }: AskedPartProps) {
   const giveUp = () => {
-    toast({ title: translate(NOT_LOADED), variant: 'destructive' });
+    toast({ title: translate(COMMON_MESSAGES.notLoaded), variant: 'destructive' });
     onFailure?.();
   };
   return (

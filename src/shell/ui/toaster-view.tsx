@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsMobile } from '../gestures/use-media-query.ts';
 import { cn } from './cn.ts';
 import { IconButton } from './icon-button.tsx';
+import { isStaleChunkError } from './stale-build.ts';
 import { useToastSwipe } from './toast-swipe.ts';
 import { dismissToast, presentToasts, type Toast } from './toast.ts';
 
@@ -50,6 +51,8 @@ function ToastCard({ toast }: { readonly toast: Toast }) {
   const swipe = useToastSwipe(close);
   const closeAfterAction = (event: MouseEvent) => !event.defaultPrevented && close();
   const failed = variant === 'destructive';
+  // Most failures say why. That a file did not come is said for programmers.
+  const isUnloaded = typeof description === 'string' && isStaleChunkError(description);
   return (
     <div className="lift">
       <div role={failed ? 'alert' : 'status'} className="toast cut frame" {...swipe}>
@@ -58,7 +61,11 @@ function ToastCard({ toast }: { readonly toast: Toast }) {
         )}
         <div className="min-w-0 flex-1 py-3 ps-4">
           {title && <p className="font-semibold">{title}</p>}
-          {description && <div className="text-muted-foreground">{description}</div>}
+          {description && (
+            <div className="text-muted-foreground">
+              {isUnloaded ? formatMessage(COMMON_MESSAGES.notLoaded) : description}
+            </div>
+          )}
           {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- only hears the click of the button inside */}
           {action && <div onClick={closeAfterAction}>{action}</div>}
         </div>

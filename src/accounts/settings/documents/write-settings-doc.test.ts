@@ -131,7 +131,7 @@ test('what older builds have synced is brought under the first root, each part i
 });
 
 test.each<[string, string, RegExp]>([
-  ['the newest edition can not be read', 'unreadable', /could not be decrypted/],
+  ['the newest edition can not be read', 'unreadable', /Could not decrypt/],
   ['no relay answers', 'all silent', /No account relay answered/],
 ])('a document is not written when %s', async (_, trouble, reason) => {
   const access = await setUp();

@@ -7,6 +7,8 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsDocLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { nextEditionSecs } from '../../lists/own/editions.ts';
 import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
@@ -38,6 +40,11 @@ export interface SettingsDocWriteOptions {
   readonly ancestors?: () => readonly string[];
 }
 
+const UNREADABLE = messageDescriptor({
+  id: 'usePublishPortableSetup.settingsDecryptFailed',
+  defaultMessage: 'Could not decrypt your existing private settings ({name}); nothing was published',
+});
+
 const READ_TIMEOUT_MS = 8_000;
 
 /** Resolves with the new edition, if there is one. */
@@ -56,7 +63,7 @@ export function writeSettingsDoc(
     const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered the settings read');
     const editions = await openSettingsDocEditions(context, name, events);
-    if (!editions) throw new Error(`The newest ${name} settings could not be decrypted`);
+    if (!editions) throw new Error(translate(UNREADABLE, { name }));
     const [newest] = editions;
 
     const patch = change(editions);

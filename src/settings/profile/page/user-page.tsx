@@ -18,7 +18,9 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { JoinButton } from '#src/discover/join/join-button.tsx';
 import { NoticePage } from '#src/discover/join/notice-page.tsx';
 import { useNip05Resolve } from '../data/use-nip05-resolve.ts';
-import { ProfileDialog, UnavailableProfileScreen, useIsUserBlocked } from '../view/profile-dialog.tsx';
+import { useIsUserBlocked } from '../data/use-is-user-blocked.ts';
+import { UnavailableProfile } from '../unavailable-profile.tsx';
+import { ProfileDialog } from '../view/profile-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   pitch: {
@@ -52,7 +54,7 @@ function PersonPage({ pubkey }: { readonly pubkey: Pubkey }) {
   const { data } = useAuthor(pubkey);
   const displayName = useDisplayName(pubkey, data?.metadata);
   const name = isAnonymousName(displayName) ? shortNpub(pubkey) : displayName;
-  if (isBlocked && !isSignedIn) return <UnavailableProfileScreen />;
+  if (isBlocked && !isSignedIn) return <UnavailableProfile />;
   return (
     <DetailPage
       title={name}

@@ -1,19 +1,9 @@
-import {
-  BadgeCheck,
-  Ellipsis,
-  Globe,
-  MessageCircle,
-  Palette,
-  Pencil,
-  UserRoundCheck,
-  UserRoundPlus,
-} from 'lucide-react';
+import { BadgeCheck, Ellipsis, MessageCircle, Palette, Pencil, UserRoundCheck, UserRoundPlus } from 'lucide-react';
 import { Suspense, useState, type CSSProperties } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
-import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -23,15 +13,12 @@ import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { cssUrlValue } from '#src/shell/theme/theme-appliers.tsx';
 import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { Button, buttonClass } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/dialog.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
-import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
-import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -42,14 +29,15 @@ import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { useProfileTheme } from '../data/profile-theme.ts';
 import { useMessageWay } from '../data/use-message-way.ts';
-import { useNsiteLink } from '../data/use-site-link.ts';
 import { NpubButton } from '../npub-button.tsx';
 import { ProfileBanner } from '../profile-banner.tsx';
+import { ProfilePicture } from '../profile-picture.tsx';
+import { SiteLink } from '../site-link.tsx';
+import { ViewedPicture } from '../viewed-picture.tsx';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { FollowNumbers } from './follow-numbers.tsx';
 import { ProfileDetails } from './profile-details.tsx';
 
-const Lightbox = lazyPart('elsewhere', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
 const ProfileSettings = lazyPart(
   'elsewhere',
   async () => (await import('../edit/profile-settings.tsx')).ProfileSettings,
@@ -67,10 +55,7 @@ const MESSAGES = messageDescriptorMap({
   follow: { id: 'profileDialog.follow', defaultMessage: 'Follow' },
   following: { id: 'profileDialog.followingButton', defaultMessage: 'Following' },
   moreActions: { id: 'profileDialog.moreActions', defaultMessage: 'More actions' },
-  viewPicture: { id: 'profileDialog.viewPicture', defaultMessage: 'View profile picture' },
   viewBanner: { id: 'profileDialog.viewBanner', defaultMessage: 'View banner' },
-  viewWebsite: { id: 'profileDialog.viewWebsite', defaultMessage: 'View website' },
-  siteTitle: { id: 'profileDialog.siteTitle', defaultMessage: "{name}'s site" },
 });
 
 interface ProfileBodyProps {
@@ -83,11 +68,10 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const { data = {} } = useAuthor(pubkey);
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;
-  const [viewed, setViewed] = useState<ImetaInfo>();
+  const [isBannerViewed, setIsBannerViewed] = useState(false);
   const name = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
   const banner = sanitizeMediaUrl(metadata?.banner);
-  const picture = sanitizeMediaUrl(metadata?.picture);
   const { data: { theme } = {} } = useProfileTheme(pubkey);
   const look = useThemeLook(theme);
   return (
@@ -103,7 +87,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
           type="button"
           aria-label={formatMessage(MESSAGES.viewBanner)}
           className="block w-full cursor-zoom-in"
-          onClick={() => setViewed(imeta?.banner ?? { url: banner })}
+          onClick={() => setIsBannerViewed(true)}
         >
           <ProfileBanner src={banner} imeta={imeta?.banner} className="max-h-72" />
         </button>
@@ -112,20 +96,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
       )}
       <div className="px-4 sm:px-6">
         <div className="flex flex-wrap items-end justify-between gap-x-4 gap-y-3">
-          <button
-            type="button"
-            disabled={!picture}
-            aria-label={formatMessage(MESSAGES.viewPicture)}
-            className="-mt-12 rounded-full"
-            onClick={() => picture && setViewed(imeta?.picture ?? { url: picture })}
-          >
-            <Avatar shape={getAvatarShape(metadata)} className="size-28 ring-4 ring-background">
-              <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
-              <AvatarFallback className="text-4xl">
-                <AvatarInitial name={name} pubkey={pubkey} />
-              </AvatarFallback>
-            </Avatar>
-          </button>
+          <ProfilePicture pubkey={pubkey} name={name} className="-mt-12 size-28 ring-background" />
           <div className="flex flex-wrap items-center gap-2">
             <SiteLink {...{ pubkey, name }} />
             {isMe && <EditThemeButton theme={theme} />}
@@ -155,16 +126,12 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
         </div>
         <ProfileDetails pubkey={pubkey} />
       </div>
-      {viewed && (
-        <AskedPart onFailure={() => setViewed(undefined)}>
-          <Lightbox
-            media={[{ ...viewed, alt: name }]}
-            currentIndex={0}
-            onClose={() => setViewed(undefined)}
-            onNext={() => {}}
-            onPrev={() => {}}
-          />
-        </AskedPart>
+      {isBannerViewed && banner && (
+        <ViewedPicture
+          picture={imeta?.banner ?? { url: banner }}
+          name={name}
+          onClose={() => setIsBannerViewed(false)}
+        />
       )}
     </div>
   );
@@ -273,23 +240,5 @@ function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
       )}
       {dialogs}
     </>
-  );
-}
-
-function SiteLink({ pubkey, name }: { readonly pubkey: Pubkey; readonly name: string }) {
-  const { formatMessage } = useAppIntl();
-  const { data: site } = useNsiteLink(pubkey);
-  if (!site) return null;
-  return (
-    <a
-      href={site.url}
-      target="_blank"
-      rel="noopener noreferrer"
-      aria-label={formatMessage(MESSAGES.viewWebsite)}
-      data-tip={site.title || formatMessage(MESSAGES.siteTitle, { name })}
-      className={buttonClass()}
-    >
-      <Globe aria-hidden className="size-4" />
-    </a>
   );
 }

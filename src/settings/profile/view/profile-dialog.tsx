@@ -1,21 +1,18 @@
-import { UserRoundX, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { useEffect } from 'react';
-import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { checkUserBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { lookUpAgain } from '#src/core/profiles/profile-sync.ts';
-import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { useOverlayFrame } from '#src/shell/ui/use-overlay-frame.ts';
+import { useIsUserBlocked } from '../data/use-is-user-blocked.ts';
+import { UnavailableProfile } from '../unavailable-profile.tsx';
 import { ProfileBody } from './profile-body.tsx';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'profileDialog.label', defaultMessage: 'Profile' },
   close: { id: 'profileDialog.close', defaultMessage: 'Close profile' },
-  unavailable: { id: 'userBanned.title', defaultMessage: 'This account is unavailable in OSTREL' },
 });
 
 export interface ProfileDialogProps {
@@ -43,7 +40,7 @@ export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
         tabIndex={-1}
         className="relative mx-auto h-full max-w-4xl overflow-hidden bg-background outline-none cut-lg frame max-md:border-0 max-md:bg-none max-md:[clip-path:none]"
       >
-        {isBlocked ? <UnavailableProfileScreen /> : <ProfileBody key={pubkey} {...{ pubkey, onClose }} />}
+        {isBlocked ? <UnavailableProfile /> : <ProfileBody key={pubkey} {...{ pubkey, onClose }} />}
         <IconButton
           label={formatMessage(MESSAGES.close)}
           className="absolute end-3 top-[calc(0.75rem+env(safe-area-inset-top))] bg-black/50! text-white! hover:bg-black/70!"
@@ -54,23 +51,4 @@ export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
       </div>
     </div>
   );
-}
-
-export function UnavailableProfileScreen() {
-  const { formatMessage } = useAppIntl();
-  return (
-    <div className="grid h-full">
-      <EmptyState icon={<UserRoundX />}>{formatMessage(MESSAGES.unavailable)}</EmptyState>
-    </div>
-  );
-}
-
-/** The operator's list is asked about everybody who is looked at. */
-export function useIsUserBlocked(pubkey: string | undefined): boolean {
-  const { nostr } = useNostr();
-  const isBlocked = useUserBlockedPredicate();
-  useEffect(() => {
-    if (pubkey) void checkUserBlocklist(nostr, pubkey);
-  }, [nostr, pubkey]);
-  return pubkey !== undefined && isBlocked(pubkey);
 }

@@ -62,7 +62,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
             event.preventDefault();
             anchor.current?.focus({ preventScroll: true });
           }}
-          className="w-72 p-0 in-[body:has(.overlay)]:invisible"
+          className="w-72 p-0 in-[body:has(.overlay,[data-lightbox-content])]:invisible"
         >
           <OptionalPart>
             <Suspense fallback={<CardPlace />}>{drawBody({ pubkey, onClose: () => setOpen(false) })}</Suspense>
