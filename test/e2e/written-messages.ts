@@ -11,7 +11,7 @@ import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey, deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
-import { fixedBytes, memberNamed } from '../network/seed-members.ts';
+import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
 
 /** Every member has the key of a channel that is open to all. */
 export const channelStream = (name: string) =>
@@ -21,12 +21,13 @@ export const channelStream = (name: string) =>
 export const controlStream = () =>
   deriveControlSignerKey(fixedBytes('control root'), parseHex32(inject('network').communityId), 0);
 
-/** Bob's, for relays to keep. */
+/** Bob's unless they are somebody else's, for relays to keep. */
 export async function writeMessages(
   channelName: string,
   messages: readonly { readonly text: string; readonly ms: number; readonly tags?: string[][] }[],
+  author: MemberName = 'bob',
 ): Promise<NostrEvent[]> {
-  const { pubkey, secretKey } = memberNamed('bob');
+  const { pubkey, secretKey } = memberNamed(author);
   const stream = channelStream(channelName);
   const channel = { idHex: bytesToHex(fixedBytes(`channel ${channelName}`)) as ChannelId, current: { epoch: 0n } };
   const wraps: NostrEvent[] = [];

@@ -2,6 +2,8 @@ import { useContext, useRef, type ReactNode, type Ref } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import type { NewPoll, ReplyTarget, TimelineHandle, TimelineMessage } from '../timeline/fold/types.ts';
 import type { MessageFocusOptions } from '../timeline/list/page/use-message-focus.ts';
 import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
@@ -17,6 +19,8 @@ import { rememberShareTarget } from './remember-share-target.ts';
 import { useAnswering } from './use-answering.ts';
 import { useMessageProps } from './use-message-props.ts';
 import { useSteady } from './use-steady.ts';
+
+const OpenRoomMark = lazyPart('page', async () => (await import('./open-room-mark.tsx')).OpenRoomMark);
 
 /** For a list that draws the messages in a way of its own. */
 export interface ConversationList {
@@ -97,6 +101,11 @@ export function ConversationColumn(props: ConversationColumnProps) {
     <MessageExtraActionsContext value={props.messageActions ?? pageActions}>
       <ComposerAnchorProvider value={composer}>
         <div className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
+          {props.room && (
+            <LaterPart>
+              <OpenRoomMark room={props.room} />
+            </LaterPart>
+          )}
           {props.header}
           {props.renderList ? (
             <OwnList messageProps={messageProps} handle={timelineRef} render={props.renderList} />

@@ -11,9 +11,10 @@ export const AUDIO_URL_PATTERN = addressWith(AUDIO_EXTENSIONS);
 /** What a player opens: video, audio and mini-apps. */
 export const AV_URL_PATTERN = addressWith([...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc']);
 
-const ALL = [...IMAGE_EXTENSIONS, ...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc'].join('|');
+/** For patterns of one's own. */
+export const MEDIA_EXTENSIONS = [...IMAGE_EXTENSIONS, ...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc'].join('|');
 // The second half swallows addresses of other things whole, so that a hostile text is read only once.
-const MEDIA_OR_OTHER_URL = new RegExp(String.raw`https?:\/\/\S+\.(${ALL})(?:\?\S*)?|https?:\/\/\S+`, 'gi');
+const MEDIA_OR_OTHER_URL = new RegExp(String.raw`https?:\/\/\S+\.(${MEDIA_EXTENSIONS})(?:\?\S*)?|https?:\/\/\S+`, 'gi');
 
 export interface MediaUrl {
   readonly url: string;

@@ -6,6 +6,8 @@ export const AUTHORS_KEY = ['author'] as const;
 export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
 /** People whom search relays found for some letters. */
 export const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
+/** The names of the people whom a text mentions. */
+export const mentionNamesKey = (pubkeys: readonly string[]) => ['mention-names', pubkeys.join()] as const;
 /** The profiles of a list of people. */
 export const followProfilesKey = (pubkeys: readonly string[]) =>
   ['follow-profiles', pubkeys.toSorted().join(',')] as const;

@@ -36,6 +36,8 @@ export const APP_CONFIG_CLAIMED_BY_KEY = 'ostrel:app-config:claimed-by';
 export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
 /** Whether this device notifies while the program is open. */
 export const FOREGROUND_INTENT_KEY = 'ostrel:foreground-notif-intent';
+/** Which sound this device plays for new messages, and how loud. */
+export const NOTIFICATION_SOUND_KEY = 'ostrel:notification-sound';
 /** Whether this device wants to be woken for notifications. */
 export const PUSH_INTENT_KEY = 'ostrel:push-intent';
 export const PUSH_PROMPT_SHOWN_KEY = 'ostrel:webpush-prompt-shown';

@@ -2,15 +2,27 @@
 import { isAndroid } from '../config/platform.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
+import { list, number, object, text, valueOf } from '../shapes.ts';
 import { nativePlugin } from './native-plugin.ts';
 
 export const NOTIFICATION_PLUGIN = 'SarvikNotification';
+
+/** Until when a room has been read, in seconds. */
+export interface ReadMarker {
+  readonly room: string;
+  readonly ts: number;
+}
 
 const service = nativePlugin<{
   getDmCoverage(): Promise<{ relays?: Readonly<Record<string, unknown>> }>;
   isIgnoringBatteryOptimizations(): Promise<{ ignoring: boolean }>;
   requestIgnoreBatteryOptimizations(): Promise<void>;
+  setActiveRooms(rooms: { roomKeys: readonly string[] }): Promise<void>;
+  drainReadMarkers(): Promise<{ markers?: unknown }>;
+  dismissRead(read: { markers: readonly ReadMarker[] }): Promise<void>;
 }>(NOTIFICATION_PLUGIN);
+
+const readMarker = object({ room: text, ts: number });
 
 /** Since when, in milliseconds, the service has watched each relay for direct messages. */
 export async function getNativeDmCoverage(): Promise<Map<RelayUrl, number>> {
@@ -45,4 +57,28 @@ export async function requestBatteryExemption(): Promise<void> {
   } catch (error) {
     console.warn('[native-notif] Failed to request battery optimization exemption:', error);
   }
+}
+
+/** The service is silent about rooms that are on screen. */
+export async function setNativeActiveRooms(roomKeys: readonly string[]): Promise<void> {
+  try {
+    await service.setActiveRooms({ roomKeys });
+  } catch (error) {
+    console.warn('[active-room] setActiveRooms failed:', error);
+  }
+}
+
+/** The rooms that were read or put away in the phone's notifications since the last call. */
+export async function drainNativeReadMarkers(): Promise<readonly ReadMarker[]> {
+  try {
+    const { markers } = await service.drainReadMarkers();
+    return valueOf(list(readMarker), markers) ?? [];
+  } catch {
+    return []; // The service keeps them for the next time.
+  }
+}
+
+/** Takes away the phone's notifications of what has been read here. */
+export async function dismissReadNotifications(markers: readonly ReadMarker[]): Promise<void> {
+  await service.dismissRead({ markers }).catch(() => {}); // The next reading takes them along.
 }

@@ -28,6 +28,8 @@ export interface NotifyCandidate {
   readonly imetaMime?: string;
   readonly threadReply?: boolean;
   readonly threadRoot?: string;
+  /** It answers a message, and may name this person for that alone. */
+  readonly reply?: true;
   readonly reaction?: true;
   readonly reactionEmoji?: string;
 
@@ -97,10 +99,13 @@ export const resetRoutedWraps = (): void => routedWraps.clear();
 
 /** Nothing for a text without words. */
 export function notifyBody(content: string): string | undefined {
-  const line = content.replace(/\s+/g, ' ').trim();
-  if (line.length <= MAX_BODY) return line || undefined;
+  return truncateNotificationText(content.replace(/\s+/g, ' ').trim()) || undefined;
+}
+
+export function truncateNotificationText(text: string, max = MAX_BODY): string {
+  if (text.length <= max) return text;
   const half = /[\ud800-\udbff]$/; // the first part of an emoji
-  return `${line.slice(0, MAX_BODY - 1).replace(half, '')}…`;
+  return `${text.slice(0, max - 1).replace(half, '')}…`;
 }
 
 type Tags = readonly (readonly string[])[];

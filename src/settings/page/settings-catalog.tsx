@@ -1,6 +1,7 @@
 // Every pane of the settings. Each is loaded when it is opened, or all when somebody searches. Who builds one adds it
 // here, in the order in which the search shows them.
 import {
+  Bell,
   CircleQuestionMark,
   Database,
   Info,
@@ -30,6 +31,7 @@ import { VersionLabel } from '../account/version-label.tsx';
 const TITLES = messageDescriptorMap({
   profile: { id: 'settingsPage.profile.title', defaultMessage: 'Profile' },
   account: { id: 'settingsPage.account.title', defaultMessage: 'Account' },
+  notifications: { id: 'settingsPage.notifications.title', defaultMessage: 'Notifications' },
   privacy: { id: 'settingsPage.privacy.title', defaultMessage: 'Privacy & safety' },
   appearance: { id: 'settingsPage.appearance.title', defaultMessage: 'Appearance' },
   chat: { id: 'settingsPage.chat.title', defaultMessage: 'Chats' },
@@ -75,6 +77,18 @@ const CATALOG: readonly SettingsPane[] = [
     tone: 'primary',
     group: 'account',
     Content: lazyPart('elsewhere', async () => (await import('../account/account-settings.tsx')).AccountSettings),
+  },
+  {
+    id: 'notifications',
+    title: TITLES.notifications,
+    summary: <AppMessage id="settingsPage.notifications.summary" defaultMessage="Mentions, replies and messages" />,
+    icon: <Bell />,
+    tone: 'warning',
+    group: 'account',
+    Content: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/notify/settings/notification-settings.tsx')).NotificationSettings,
+    ),
   },
   {
     id: 'privacy',

@@ -34,6 +34,7 @@ const PendingJoinRetry = lazyPart(
 
 const LaterServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterServices);
 const LaterPushServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterPushServices);
+const LaterRouterServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterRouterServices);
 
 /** What nobody waits for while the first page is on its way. */
 const Later = () => (
@@ -44,6 +45,11 @@ const Later = () => (
 const LaterWithPush = () => (
   <LaterPart>
     <LaterPushServices />
+  </LaterPart>
+);
+const LaterInRouter = () => (
+  <LaterPart>
+    <LaterRouterServices />
   </LaterPart>
 );
 
@@ -64,7 +70,7 @@ const SERVICES: readonly ComponentType[] = [
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [LaterWithPush];
 /** With the address and the way to change it. */
-const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery];
+const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery, LaterInRouter];
 
 export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;

@@ -13,6 +13,10 @@ import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { NotificationPresenter } from '#src/notify/presenter/notification-presenter.tsx';
+import { DesktopUnreadBadge } from '#src/notify/read-marks/desktop-unread-badge.tsx';
+import { AndroidReadMarkerDrain, RoomsOnScreen } from '#src/notify/read-marks/phone-rooms.ts';
+import { ReadMarkerDismissal } from '#src/notify/read-marks/read-marker-dismissal.ts';
 import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
@@ -31,6 +35,9 @@ const SERVICES: readonly ComponentType[] = [
   GuestbookJoinRetry,
   PrivateMessages,
   BlockedAuthors,
+  DesktopUnreadBadge,
+  AndroidReadMarkerDrain,
+  ReadMarkerDismissal,
 ];
 /** With push as well. */
 const PUSH_SERVICES: readonly ComponentType[] = [
@@ -39,9 +46,12 @@ const PUSH_SERVICES: readonly ComponentType[] = [
   KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
 ];
+/** With the address and the way to change it. */
+const ROUTER_SERVICES: readonly ComponentType[] = [NotificationPresenter, RoomsOnScreen];
 
 export const LaterServices = () => <ServiceList services={SERVICES} />;
 export const LaterPushServices = () => <ServiceList services={PUSH_SERVICES} />;
+export const LaterRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
 
 function PrivateMessages() {
   return (

@@ -27,7 +27,10 @@ export const PAGES = {
   DiscoverPage: ComingPage,
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   InvitesPage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invites-page.tsx')).InvitesPage),
-  NotificationsPage: ComingPage,
+  NotificationsPage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/discover/notifications/notifications-page.tsx')).NotificationsPage,
+  ),
   SettingsPage: lazyPart('elsewhere', async () => (await import('#src/settings/page/settings-page.tsx')).SettingsPage),
   ProfileDialog: lazyPart(
     'elsewhere',

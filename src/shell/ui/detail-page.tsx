@@ -10,13 +10,15 @@ import { RailSlot } from './rail-slot.tsx';
 export interface DetailPageProps {
   readonly title: ReactNode;
   readonly icon?: ReactNode;
+  /** Beside the title. */
+  readonly actions?: ReactNode;
   readonly children: ReactNode;
   /** What lies over the page, such as a dialog. */
   readonly overlay?: ReactNode;
 }
 
 /** The frame of simple pages: a header with the way back, and one column of content. */
-export function DetailPage({ title, icon, children, overlay }: DetailPageProps) {
+export function DetailPage({ title, icon, actions, children, overlay }: DetailPageProps) {
   const { formatMessage } = useAppIntl();
   const back = useBackOrHome();
   const swipes = useSwipeRailLayout();
@@ -30,6 +32,7 @@ export function DetailPage({ title, icon, children, overlay }: DetailPageProps) 
           </IconButton>
           {icon}
           <h1 className="truncate text-base font-semibold">{title}</h1>
+          {actions}
         </header>
         <div className="min-h-0 flex-1 overflow-y-auto pb-[env(safe-area-inset-bottom)]">
           <div className="mx-auto max-w-2xl space-y-4 p-3 sm:p-4">{children}</div>

@@ -39,13 +39,16 @@ function messageCandidate(
   const { author, content, kind, rumorId, tags } = row;
   const { roleMentionAuthors, roleMentions = [] } = input;
   const mayMentionAll = roleMentionAuthors?.has(author) ?? false;
+  const isRoleNamed = mentionsMyRole(content, tags, roleMentions, mayMentionAll);
+  const isReply = !isRoleNamed && tags.some(([name]) => name === 'q' || name === 'e' || name === 'E');
   return {
     ...roomOf(row, input, rumorId),
-    mention: isNamed(row, self) || mentionsMyRole(content, tags, roleMentions, mayMentionAll),
+    mention: isRoleNamed || isNamed(row, self),
     content,
     body: notifyBody(content),
     imetaMime: imetaMimeOf(tags),
     threadReply: isThreadReply(kind, tags),
+    ...(isReply && { reply: true }),
     ...(atWriter && { atWriter }),
   };
 }

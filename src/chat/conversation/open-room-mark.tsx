@@ -1,0 +1,24 @@
+import { useContext, useEffect } from 'react';
+import { dmReadKey, groupRoomKey, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { openRoom } from '#src/core/wire/active-rooms.ts';
+import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import type { AppRoute } from '#src/shell/routes/route-path.ts';
+
+/** What arrives in a conversation that lies open needs no notification. */
+export function OpenRoomMark({ room }: { readonly room: AppRoute }) {
+  const isAside = useContext(PaneCoveredContext);
+  const isBeneathSettings = useIsSettingsOverlayOpen();
+  const key = isAside || isBeneathSettings ? undefined : roomKeyOf(room);
+  useEffect(() => (key ? openRoom(key) : undefined), [key]);
+  return null;
+}
+
+function roomKeyOf(room: AppRoute): string | undefined {
+  if (room.kind === 'dm') return room.peer && dmReadKey(room.peer);
+  const key =
+    room.kind === 'nip29'
+      ? room.groupId && groupRoomKey(room.relayUrl, room.groupId)
+      : room.channelId && tavrineChannelReadKey(room.channelId);
+  return key && room.threadRoot ? `${key}:t:${room.threadRoot}` : key;
+}

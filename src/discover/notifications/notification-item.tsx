@@ -1,0 +1,91 @@
+import { AtSign, Mail } from 'lucide-react';
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { mentionNamesKey } from '#src/core/names/query-keys.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { truncateNotificationText } from '#src/core/wire/notify-candidates.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { useKnownProfile } from '#src/shell/ui/people/people-context.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { mentionNames } from '#src/notify/identities/author-identity.ts';
+import { extractNostrMentions, notificationPreviewText } from '#src/notify/text/notification-text.ts';
+import type { NotificationRow } from './notification-rows.ts';
+
+const MESSAGES = messageDescriptorMap({
+  unread: { id: 'notificationsPage.unread', defaultMessage: 'Unread' },
+  mentionedYou: { id: 'notificationsPage.mentionedYou', defaultMessage: 'Mentioned you' },
+  anonymous: { id: 'notificationsPage.anonymous', defaultMessage: 'Anonymous' },
+  inviteFrom: { id: 'notificationsPage.inviteFrom', defaultMessage: 'Invite from {name}' },
+  invitedYou: { id: 'notificationsPage.invitedYou', defaultMessage: 'Invited you to {name}' },
+  sentUpdatedKeys: { id: 'notificationsPage.sentUpdatedKeys', defaultMessage: 'Sent updated keys for {name}' },
+});
+
+export interface NotificationItemProps {
+  readonly row: NotificationRow;
+  /** Where it comes from. */
+  readonly source: string;
+  readonly onOpen: () => void;
+}
+
+export function NotificationItem({ onOpen, row, source }: NotificationItemProps) {
+  const { formatMessage } = useAppIntl();
+  const { author, createdAt, kind, unread } = row;
+  const { metadata } = useKnownProfile(author);
+  const name =
+    visibleName(metadata?.display_name ?? '') || visibleName(metadata?.name ?? '') || formatMessage(MESSAGES.anonymous);
+  const person = <UserName key="name" pubkey={author} name={name} />;
+  const KindIcon = kind === 'invite' ? Mail : AtSign;
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onOpen}
+        className={cn(
+          'cut-sm flex w-full items-start gap-3 px-3 py-2.5 text-start transition-colors duration-120',
+          unread ? 'bg-wash hover:bg-wash-2' : 'hover:bg-wash',
+        )}
+      >
+        <PersonFace pubkey={author} className="size-10" />
+        <span className="grid min-w-0 flex-1">
+          <span className="flex min-w-0 items-center gap-1.5">
+            <KindIcon aria-hidden className="size-3.5 flex-none text-muted-foreground" />
+            <span className={cn('min-w-0 flex-1 truncate text-base', unread ? 'font-semibold' : 'font-medium')}>
+              {kind === 'invite' ? formatMessage(MESSAGES.inviteFrom, { name: person }) : person}
+            </span>
+            <span className="num flex-none text-xs text-muted-foreground">{formatShortAge(createdAt)}</span>
+          </span>
+          <span className="truncate text-xs text-muted-foreground">{source}</span>
+          <span className={cn('line-clamp-2 wrap-anywhere text-sm', !unread && 'text-muted-foreground')}>
+            {row.kind === 'mention' ? (
+              <MentionText content={row.content} />
+            ) : (
+              formatMessage(row.isCatchUp ? MESSAGES.sentUpdatedKeys : MESSAGES.invitedYou, { name: row.communityName })
+            )}
+          </span>
+        </span>
+        {unread && <UnreadDot label={formatMessage(MESSAGES.unread)} className="mt-2" />}
+      </button>
+    </li>
+  );
+}
+
+/** With names for the people in it, the reader's own among them. */
+function MentionText({ content }: { readonly content: string }) {
+  const { formatMessage } = useAppIntl();
+  const sources = { nostr: useNostr().nostr, queryClient: useQueryClient(), mediaPolicy: useMediaPolicy() };
+  const people = extractNostrMentions(content);
+  const { data: names, isLoading } = useQuery({
+    queryKey: mentionNamesKey(people),
+    queryFn: people.length > 0 ? () => mentionNames(sources, content) : skipToken,
+    staleTime: Infinity,
+    networkMode: 'always',
+  });
+  if (isLoading) return '\u00a0';
+  return truncateNotificationText(notificationPreviewText(content, names)) || formatMessage(MESSAGES.mentionedYou);
+}

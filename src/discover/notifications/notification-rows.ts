@@ -1,0 +1,76 @@
+// What the page of notifications lists: where the account was mentioned, and the invites that it has received.
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+
+const MAX_ROWS = 300;
+
+interface Row {
+  readonly id: string;
+  /** Unix seconds. */
+  readonly createdAt: number;
+  readonly unread: boolean;
+  /** Reading the row moves this mark. */
+  readonly readKey: string;
+  /** Where the row leads. */
+  readonly route: string;
+  readonly author: string;
+}
+
+export type NotificationRow = Row &
+  (
+    | { readonly kind: 'mention'; readonly content: string; readonly channelId: string }
+    | { readonly kind: 'invite'; readonly communityName: string; readonly isCatchUp: boolean }
+  );
+
+/** The newest first. */
+export const listNotificationRows = (
+  invites: readonly NotificationRow[],
+  mentions: readonly NotificationRow[],
+): readonly NotificationRow[] =>
+  [...invites, ...mentions]
+    .toSorted((a, b) => b.createdAt - a.createdAt || a.id.localeCompare(b.id))
+    .slice(0, MAX_ROWS);
+
+export const inviteRow = ({ invite, unread }: InviteInboxItem): NotificationRow => ({
+  kind: 'invite',
+  id: `invite:${invite.wrapId}`,
+  createdAt: invite.receivedAt,
+  unread,
+  readKey: tavrineInviteReadKey,
+  route: '/invites',
+  author: invite.sender,
+  communityName: invite.name,
+  isCatchUp: invite.catchUp,
+});
+
+/** Nothing for a message that does not say in which channel it stands. */
+export function mentionRow(
+  { content, created_at: createdAt, id, pubkey, tags }: TimelineMessage,
+  communityId: CommunityId,
+  lastReadSecs: number,
+): NotificationRow | undefined {
+  const channelId = tagValue(tags, 'channel');
+  if (!channelId) return undefined;
+  const threadRoot = tagValue(tags, 'E');
+  return {
+    kind: 'mention',
+    id: `tavrine:${id}`,
+    createdAt,
+    unread: createdAt > lastReadSecs,
+    readKey: tavrineMentionReadKey(communityId),
+    route: buildRoutePath({
+      kind: 'tavrine',
+      communityId,
+      channelId,
+      messageId: id,
+      ...(threadRoot && { threadRoot }),
+    }),
+    author: pubkey,
+    content,
+    channelId,
+  };
+}

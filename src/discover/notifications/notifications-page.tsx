@@ -1,0 +1,126 @@
+import { Bell, BellDot, CheckCheck, List } from 'lucide-react';
+import { useState } from 'react';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
+import { DetailPage } from '#src/shell/ui/detail-page.tsx';
+import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { useInviteInbox } from '#src/community/admin/invites/received/use-invite-inbox.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
+import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { NotificationItem } from './notification-item.tsx';
+import { inviteRow, listNotificationRows, mentionRow, type NotificationRow } from './notification-rows.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'notificationsPage.title', defaultMessage: 'Notifications' },
+  markAllRead: { id: 'notificationsPage.markAllRead', defaultMessage: 'Mark all read' },
+  all: { id: 'notificationsPage.filter.all', defaultMessage: 'All' },
+  unread: { id: 'notificationsPage.unread', defaultMessage: 'Unread' },
+  unknownChannel: { id: 'notificationsPage.unknownChannel', defaultMessage: 'unknown channel' },
+  invite: { id: 'notificationsPage.tavrineInvite', defaultMessage: 'Tavrine invite' },
+  allCaughtUp: { id: 'notificationsPage.allCaughtUp', defaultMessage: "You're all caught up." },
+  empty: {
+    id: 'notificationsPage.empty',
+    defaultMessage: 'No notifications yet. Mentions and Tavrine invites will appear here.',
+  },
+});
+
+const MAX_COUNT = 99;
+
+/** Where somebody has mentioned the account or invited it, to go there. */
+export const NotificationsPage = () => (
+  <StartedConversationsProvider>
+    <Notifications />
+  </StartedConversationsProvider>
+);
+
+function Notifications() {
+  const { formatMessage, formatNumber } = useAppIntl();
+  const navigate = useNavigate();
+  const { markRead } = useReadState();
+  const [filter, setFilter] = useState<'all' | 'unread'>('all');
+  const { rows, sourceOf } = useNotificationRows();
+  const unread = rows.filter((row) => row.unread);
+  const shown = filter === 'unread' ? unread : rows;
+  const markAllRead = () => unread.forEach(({ createdAt, readKey }) => markRead(readKey, createdAt));
+  const open = ({ createdAt, readKey, route }: NotificationRow) => {
+    markRead(readKey, createdAt);
+    void navigate(route);
+  };
+  return (
+    <DetailPage
+      title={formatMessage(MESSAGES.title)}
+      icon={<Bell aria-hidden />}
+      actions={
+        <>
+          {unread.length > 0 && (
+            <span className="num rounded-full bg-ring px-1.5 text-xs font-semibold text-background">
+              {unread.length > MAX_COUNT ? `${formatNumber(MAX_COUNT)}+` : formatNumber(unread.length)}
+            </span>
+          )}
+          <Button
+            variant="ghost"
+            size="small"
+            icon={<CheckCheck />}
+            aria-label={formatMessage(MESSAGES.markAllRead)}
+            disabled={unread.length === 0}
+            onClick={markAllRead}
+            className="ms-auto"
+          >
+            <span className="max-sm:hidden">{formatMessage(MESSAGES.markAllRead)}</span>
+          </Button>
+        </>
+      }
+    >
+      <PillTabs
+        tabs={[
+          { id: 'all', icon: <List />, label: formatMessage(MESSAGES.all) },
+          { id: 'unread', icon: <BellDot />, label: formatMessage(MESSAGES.unread) },
+        ]}
+        value={filter}
+        onChange={setFilter}
+        labels="always"
+      />
+      {shown.length === 0 ? (
+        <EmptyState icon={<Bell />} className="py-16">
+          {formatMessage(filter === 'unread' ? MESSAGES.allCaughtUp : MESSAGES.empty)}
+        </EmptyState>
+      ) : (
+        <ul className="grid gap-0.5">
+          {shown.map((row) => (
+            <NotificationItem key={row.id} row={row} source={sourceOf(row)} onOpen={() => open(row)} />
+          ))}
+        </ul>
+      )}
+    </DetailPage>
+  );
+}
+
+/** What the device has. The live subscription and the background sync bring new ones. */
+function useNotificationRows() {
+  const { formatMessage } = useAppIntl();
+  const { getLastRead } = useReadState();
+  const inbox = useInviteInbox();
+  const community = useCommunity(CONFIGURED_COMMUNITY_ID);
+  const { data: state } = useControlState(community, false);
+  const channels = useCommunityChannels(community, false);
+  const { mentions } = useTavrineMentions(community, channels);
+  const lastReadSecs = getLastRead(tavrineMentionReadKey(community?.idHex ?? ''));
+  const mentionRows = community
+    ? mentions.flatMap((message) => mentionRow(message, community.idHex, lastReadSecs) ?? [])
+    : [];
+  const sourceOf = (row: NotificationRow): string => {
+    if (row.kind === 'invite') return formatMessage(MESSAGES.invite);
+    const channel = channels.find(({ idHex }) => idHex === row.channelId)?.name;
+    return `${state?.metadata?.name ?? community?.name ?? ''} · #${channel ?? formatMessage(MESSAGES.unknownChannel)}`;
+  };
+  return { rows: listNotificationRows(inbox.items.map(inviteRow), mentionRows), sourceOf };
+}

@@ -1,0 +1,77 @@
+// How a notification calls people. What the device does not know is left out, never waited for long.
+import type { QueryClient } from '@tanstack/react-query';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
+import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
+import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { extractNostrMentions } from '../text/notification-text.ts';
+
+const MAX_MENTIONS = 8;
+const LOOKUP_TIMEOUT_MS = 2_500;
+
+export interface PeopleSources {
+  readonly nostr: RelayPool;
+  readonly queryClient: QueryClient;
+  readonly mediaPolicy: MediaPolicy;
+}
+
+export interface AuthorIdentity {
+  readonly name: string;
+  /** The person has chosen a name. */
+  readonly named: boolean;
+  readonly avatar: string | undefined;
+}
+
+export async function authorIdentity(
+  { mediaPolicy, queryClient }: Omit<PeopleSources, 'nostr'>,
+  pubkey: string,
+): Promise<AuthorIdentity> {
+  const { imeta, metadata } = await readProfile(queryClient, pubkey);
+  const { display_name: displayName, name, picture } = metadata ?? {};
+  const isPublic = picture?.startsWith('https://') && !imeta?.picture?.encryption;
+  return {
+    name: profileDisplayName(metadata, pubkey),
+    named: Boolean(name || displayName),
+    avatar: isPublic ? policyMediaUrl(picture, mediaPolicy) : undefined,
+  };
+}
+
+/** The names of the people whom a text mentions, by public key. Relays are asked once, for all who are not known here. */
+export async function mentionNames(sources: PeopleSources, content: string): Promise<ReadonlyMap<string, string>> {
+  const pubkeys = extractNostrMentions(content).slice(0, MAX_MENTIONS);
+  const known = await namesOf(sources, pubkeys);
+  const missing = pubkeys.filter((pubkey) => !known.has(pubkey));
+  if (missing.length === 0) return known;
+  await fetchProfiles(sources, missing);
+  return new Map([...known, ...(await namesOf(sources, missing))]);
+}
+
+async function namesOf(sources: PeopleSources, pubkeys: readonly string[]): Promise<Map<string, string>> {
+  const people = await Promise.all(pubkeys.map((pubkey) => authorIdentity(sources, pubkey)));
+  return new Map(people.flatMap(({ name, named }, at) => (named ? [[pubkeys[at] ?? '', name] as const] : [])));
+}
+
+async function fetchProfiles({ nostr, queryClient }: PeopleSources, authors: readonly string[]): Promise<void> {
+  try {
+    const filter = { kinds: [0], authors: [...authors], limit: authors.length };
+    const found = await nostr.query([filter], { signal: AbortSignal.timeout(LOOKUP_TIMEOUT_MS) });
+    const store = await getEventStore();
+    for (const event of found.filter(({ pubkey }) => authors.includes(pubkey))) {
+      seedAuthorProfile(queryClient, event.pubkey, event);
+      void store.event(event).catch(() => {}); // The next lookup brings it again.
+    }
+  } catch {
+    // The text shows the mention as it was written.
+  }
+}
+
+async function readProfile(queryClient: QueryClient, pubkey: string): Promise<AuthorProfile> {
+  try {
+    return await queryClient.fetchQuery(authorQueryOptions(queryClient, getEventStore(), pubkey));
+  } catch {
+    return {};
+  }
+}

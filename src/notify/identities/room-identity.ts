@@ -1,0 +1,77 @@
+// What a notification calls the place where somebody wrote, by what this device has of it.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { steadyMs } from '#src/core/clock.ts';
+import { parseCommunityId, type ChannelId } from '#src/core/contracts/ids.ts';
+import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
+import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
+
+const GROUP_METADATA_KIND = 39_000;
+const KEPT_MS = 60_000;
+/** A notification is worth more soon than with its picture. */
+const PICTURE_TIMEOUT_MS = 4_000;
+
+export type NotifyingRoom =
+  | { readonly communityId: string; readonly channelId: string }
+  | { readonly relay: string; readonly groupId: string };
+
+interface RoomIdentity {
+  readonly title?: string | undefined;
+  readonly image?: string | undefined;
+}
+
+export interface PictureSources {
+  readonly mediaPolicy: MediaPolicy;
+  readonly blossomServers: readonly string[];
+}
+
+const kept = new BoundedMap<string, { readonly atMs: number; readonly identity: Promise<RoomIdentity> }>(64);
+
+/** Empty for what is not known. */
+export function roomIdentity(room: NotifyingRoom, sources: PictureSources): Promise<RoomIdentity> {
+  const key = 'groupId' in room ? `h:${room.relay}|${room.groupId}` : `t2:${room.communityId}:${room.channelId}`;
+  const known = kept.get(key);
+  if (known && steadyMs() - known.atMs < KEPT_MS) return known.identity;
+  const looked = 'groupId' in room ? groupIdentity(room, sources) : channelIdentity(room, sources);
+  const identity = looked.catch(() => ({}));
+  kept.renew(key, { atMs: steadyMs(), identity });
+  return identity;
+}
+
+async function groupIdentity(
+  { groupId, relay }: Extract<NotifyingRoom, { groupId: string }>,
+  { mediaPolicy }: PictureSources,
+): Promise<RoomIdentity> {
+  const store = await getEventStore();
+  const [event] = await store.query([{ kinds: [GROUP_METADATA_KIND], '#d': [groupId], limit: 1 }], { relay });
+  const valueOf = (tag: string) => event?.tags.find(([name]) => name === tag)?.[1] || undefined;
+  return { title: valueOf('name'), image: policyMediaUrl(valueOf('picture'), mediaPolicy) };
+}
+
+async function channelIdentity(
+  { channelId, communityId }: Extract<NotifyingRoom, { channelId: string }>,
+  { blossomServers, mediaPolicy }: PictureSources,
+): Promise<RoomIdentity> {
+  const id = parseCommunityId(communityId);
+  const state = id && (await loadFoldedControlState(id));
+  const icon = state?.metadata?.icon;
+  return {
+    title: titleOf(state?.metadata?.name, state?.channels.get(channelId as ChannelId)?.name),
+    image: isEncryptedImageRef(icon)
+      ? await encryptedImageThumbnail(icon, {
+          servers: blossomServers,
+          policy: mediaPolicy,
+          signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS),
+        })
+      : undefined,
+  };
+}
+
+function titleOf(community: string | undefined, channel: string | undefined): string | undefined {
+  if (community && channel) return translate(NOTIFICATION_MESSAGES.roomTitle, { community, channel });
+  return community || (channel && translate(NOTIFICATION_MESSAGES.channelTitle, { channel }));
+}

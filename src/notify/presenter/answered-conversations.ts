@@ -1,0 +1,30 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { loadDmRows } from '#src/dm/store/conversation-list.ts';
+
+/** Private conversations in which the account has written: nobody there is a stranger. */
+export class AnsweredConversations {
+  readonly #self: Pubkey;
+  #keys: ReadonlySet<string> = new Set();
+  #isReading = false;
+
+  constructor(self: Pubkey) {
+    this.#self = self;
+  }
+
+  has(key: string): boolean {
+    return this.#keys.has(key);
+  }
+
+  async refresh(): Promise<void> {
+    if (this.#isReading) return;
+    this.#isReading = true;
+    try {
+      const rows = await loadDmRows(this.#self);
+      this.#keys = new Set(rows.flatMap(({ key, mine }) => (mine ? [key] : [])));
+    } catch {
+      // They stay strangers until the next one writes.
+    } finally {
+      this.#isReading = false;
+    }
+  }
+}

@@ -1,0 +1,161 @@
+// What happens with a message that may concern somebody: all the rules, and nothing else.
+import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
+import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import {
+  COMMUNITY_ROOM_PREFIX,
+  dmReadKey,
+  groupReadKey,
+  groupRoomKey,
+  tavrineChannelReadKey,
+} from '#src/core/names/room-keys.ts';
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { isAfterJoin } from '#src/community/sync/view/unread/channel-activity.ts';
+import { extractNostrMentions } from '../text/notification-text.ts';
+
+/** A clock may be a little ahead. */
+const SOON_MS = 5_000;
+const MAX_AHEAD_MS = 3_600_000;
+/** A room that rings this often within this time goes on without a sound. */
+const MAX_SOUNDS = 5;
+export const SOUND_WINDOW_MS = 120_000;
+
+/** What has notified before. */
+export interface RoomPast {
+  /** When the last message was written that notified, in seconds. */
+  readonly lastSecs: number;
+  readonly eventIds: ReadonlySet<string>;
+  /** When messages notified lately. */
+  readonly soundMs: readonly number[];
+}
+
+export interface Surroundings {
+  readonly self: string;
+  /** By the relays' clock. What is older was there before the program began to notify. */
+  readonly startSecs: number;
+  readonly nowMs: number;
+  readonly prefs: PushPrefs;
+  readonly mutedPubkeys: ReadonlySet<string>;
+  /** For groups whose candidates don't name their relay. */
+  readonly groupRelays: ReadonlyMap<string, RelayUrl>;
+  /** By community id, in milliseconds. */
+  readonly joinedAtMs: ReadonlyMap<string, number>;
+  readonly channelLevel: (relay: string, group: string) => NotifLevel;
+  readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: string) => NotifLevel;
+  readonly dmLevel: (conversation: string) => NotifLevel;
+  /** The account has chosen to talk there, or knows everybody in it. */
+  readonly isKnownConversation: (conversation: string) => boolean;
+  readonly getLastRead: (key: string) => number;
+  readonly isRoomActive: (key: string) => boolean;
+  readonly pastOf: (roomKey: string) => RoomPast | undefined;
+}
+
+/** Who notifies, and where its message leads. */
+interface Room {
+  readonly roomKey: string;
+  readonly readKey: string;
+  readonly path: string;
+}
+
+export interface Told extends Room {
+  readonly type: 'notify';
+  /** From a stranger, whose words and name are not shown. */
+  readonly isRequest: boolean;
+  /** The tab's icon says that somebody is meant. */
+  readonly marksIcon: boolean;
+  readonly rings: boolean;
+}
+
+export type Verdict = { readonly isStranger?: boolean } & (
+  | Told
+  | { readonly type: 'silent'; readonly roomKey: string }
+  /** It comes from the future, and is judged again after this time. */
+  | { readonly type: 'later'; readonly roomKey: string; readonly delayMs: number }
+);
+
+export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings): Verdict {
+  const { author, createdAt, eventId, mention, plane, reaction } = candidate;
+  const isMeant = mention && (around.prefs.replies || !isMereReply(candidate, around.self));
+  const place = plane === 'nip29' ? groupPlace(candidate, around) : roomPlace(candidate, around);
+  const { isStranger = false, level, readKey, roomKey } = place;
+  const silent = { type: 'silent', roomKey, isStranger } as const;
+
+  if (createdAt <= around.startSecs) return { type: 'silent', roomKey };
+  const aheadMs = createdAt * 1000 - around.nowMs;
+  if (aheadMs > MAX_AHEAD_MS) return { type: 'silent', roomKey };
+  if (aheadMs > SOON_MS) return { type: 'later', roomKey, delayMs: aheadMs - SOON_MS + 1 };
+  if (author === around.self || around.mutedPubkeys.has(author)) return { type: 'silent', roomKey };
+
+  const isRequest = isStranger && around.prefs.dmRequests !== 'full';
+  if (isRequest && around.prefs.dmRequests === 'off') return silent;
+  if (level === 'nothing' || (level === 'mentions' && !isMeant)) return silent;
+  if (reaction && !around.prefs.reactions) return silent;
+  if (readKey && around.getLastRead(readKey) >= createdAt) return silent;
+  if (around.isRoomActive(roomKey)) return silent;
+
+  const past = around.pastOf(roomKey);
+  if (past && (eventId ? past.eventIds.has(eventId) : createdAt <= past.lastSecs)) return silent;
+  const recent = past?.soundMs.filter((ms) => around.nowMs - ms < SOUND_WINDOW_MS) ?? [];
+  return {
+    type: 'notify',
+    roomKey,
+    readKey,
+    path: place.path,
+    isStranger,
+    isRequest,
+    marksIcon: plane === 'dm' || (mention && !reaction),
+    rings: recent.length < MAX_SOUNDS,
+  };
+}
+
+/** It names the person only as the one whom it answers. */
+const isMereReply = ({ content = '', reply }: NotifyCandidate, self: string): boolean =>
+  reply === true && !extractNostrMentions(content).includes(self);
+
+interface Place extends Room {
+  readonly level: NotifLevel;
+  readonly isStranger?: boolean;
+}
+
+const NOWHERE = { readKey: '', path: '', level: 'nothing' } as const;
+
+function groupPlace({ eventId, groupId, relayUrl, roomKey, threadRoot }: NotifyCandidate, around: Surroundings): Place {
+  const relay = relayUrl
+    ? (normalizeRelayUrl(relayUrl) ?? (relayUrl as RelayUrl))
+    : groupId && around.groupRelays.get(groupId);
+  if (!groupId || !relay) return { ...NOWHERE, roomKey };
+  return {
+    roomKey: groupRoomKey(relay, groupId),
+    readKey: groupReadKey(relay, groupId),
+    path: buildRoutePath({ kind: 'nip29', relayUrl: relay, groupId, threadRoot, messageId: eventId }),
+    level: around.channelLevel(relay, groupId),
+  };
+}
+
+function roomPlace(candidate: NotifyCandidate, around: Surroundings): Place {
+  const { channelIdHex, createdAt, path, peer, plane, roomKey } = candidate;
+  if (plane === 'dm') {
+    if (peer?.split(',').some((pubkey) => around.mutedPubkeys.has(pubkey))) return { ...NOWHERE, roomKey };
+    return {
+      roomKey,
+      readKey: peer ? dmReadKey(peer) : '',
+      path,
+      level: peer ? around.dmLevel(peer) : 'all',
+      isStranger: peer ? !around.isKnownConversation(peer) : false,
+    };
+  }
+  if (!path) return { ...NOWHERE, roomKey };
+  const route = parseRoutePath(path.split('?', 1)[0] ?? '');
+  const communityId = route?.kind === 'tavrine' ? route.communityId : '';
+  if (communityId && !isAfterJoin(createdAt * 1000, around.joinedAtMs.get(communityId))) return { ...NOWHERE, roomKey };
+  return {
+    roomKey,
+    readKey: channelIdHex ? tavrineChannelReadKey(channelIdHex) : '',
+    path,
+    level:
+      communityId && channelIdHex
+        ? around.tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, communityId, channelIdHex)
+        : 'all',
+  };
+}

@@ -1,0 +1,83 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
+import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import {
+  notificationSettingsSettled,
+  useNotificationSettingsReady,
+} from '#src/accounts/settings/notification-settings-ready.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { groupRelays } from './group-relays.ts';
+import { PresenterMemory } from './presenter-memory.ts';
+import { startPresenter, type PresenterHost } from './start-presenter.ts';
+
+/** Notifies while the program is open. In the phone shells their own services do. */
+export function NotificationPresenter() {
+  const self = useCurrentUser().user?.pubkey;
+  const isReady = useNotificationSettingsReady(self);
+  const { automaticSettingsSync } = useSettings('automaticSettingsSync');
+  if (!self || isNativePlatform()) return null;
+  return (
+    <StartedConversationsProvider>
+      <Presenter key={self} self={self} isSettled={notificationSettingsSettled(isReady, automaticSettingsSync)} />
+    </StartedConversationsProvider>
+  );
+}
+
+interface PresenterProps {
+  readonly self: Pubkey;
+  readonly isSettled: boolean;
+}
+
+function Presenter({ isSettled, self }: PresenterProps) {
+  const [memory] = useState(() => new PresenterMemory(self));
+  const host = usePresenterHost(self);
+  const readHost = useEffectEvent(() => host);
+  useEffect(() => (isSettled ? startPresenter(memory, () => readHost()) : undefined), [isSettled, memory]);
+  const { getLastRead } = useReadState();
+  useEffect(() => memory.forgetRead(getLastRead), [getLastRead, memory]);
+  return null;
+}
+
+function usePresenterHost(self: Pubkey): PresenterHost {
+  const { pushPrefs: prefs } = useSettings('pushPrefs');
+  const { getLastRead } = useReadState();
+  const { channelLevel, dmLevel, tavrineChannelLevel } = useNotificationLevels();
+  const { isKnown, knownConversationKeys } = useKnownPeers();
+  const sources = {
+    nostr: useNostr().nostr,
+    queryClient: useQueryClient(),
+    mediaPolicy: useMediaPolicy(),
+    blossomServers: useBlossomServers(),
+  };
+  const navigate = useNavigate();
+  return {
+    ...sources,
+    navigate: (path) => void navigate(path),
+    around: {
+      self,
+      prefs,
+      getLastRead,
+      channelLevel,
+      dmLevel,
+      tavrineChannelLevel,
+      mutedPubkeys: useMuteList().mutedPubkeys,
+      groupRelays: groupRelays(useUserGroupList().data?.groups ?? []),
+      joinedAtMs: new Map(useCommunityEntries().map(({ added_at, community_id }) => [community_id, added_at])),
+      isKnownConversation: (conversation) =>
+        knownConversationKeys.includes(conversation) ||
+        conversation.split(',').every((pubkey) => isKnown(pubkey, false)),
+    },
+  };
+}

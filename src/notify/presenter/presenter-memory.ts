@@ -1,0 +1,63 @@
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { SOUND_WINDOW_MS, type RoomPast, type Told } from './judge-candidate.ts';
+import { AnsweredConversations } from './answered-conversations.ts';
+import { NotificationOutcomes } from './outcomes.ts';
+
+const MAX_IDS = 512;
+const MAX_LINES = 5;
+
+interface RoomMemory extends RoomPast {
+  readonly eventIds: BoundedSet<string>;
+  readonly readKey: string;
+  /** What its notification says, the newest last. */
+  readonly lines: readonly string[];
+  /** Where the page itself shows it, and not the service worker. */
+  readonly shown?: Notification;
+}
+
+/** What an account has been told since the page was opened. */
+export class PresenterMemory {
+  readonly startSecs = nowSeconds();
+  readonly outcomes = new NotificationOutcomes();
+  readonly answered: AnsweredConversations;
+  readonly #rooms = new Map<string, RoomMemory>();
+
+  constructor(self: Pubkey) {
+    this.answered = new AnsweredConversations(self);
+  }
+
+  readonly pastOf = (roomKey: string): RoomPast | undefined => this.#rooms.get(roomKey);
+
+  noteTold({ createdAt, eventId }: NotifyCandidate, { readKey, roomKey }: Told, atMs: number): void {
+    const past = this.#rooms.get(roomKey);
+    const eventIds = past?.eventIds ?? new BoundedSet<string>(MAX_IDS);
+    if (eventId) eventIds.add(eventId);
+    const soundMs = [...(past?.soundMs.filter((ms) => atMs - ms < SOUND_WINDOW_MS) ?? []), atMs];
+    this.#rooms.set(roomKey, { lines: [], ...past, eventIds, soundMs, readKey, lastSecs: createdAt });
+  }
+
+  /** All that the room's notification now says. */
+  addLine(roomKey: string, line: string): readonly string[] {
+    const room = this.#rooms.get(roomKey);
+    const lines = [...(room?.lines ?? []), line].slice(-MAX_LINES);
+    if (room) this.#rooms.set(roomKey, { ...room, lines });
+    return lines;
+  }
+
+  noteShown(roomKey: string, shown: Notification): void {
+    const room = this.#rooms.get(roomKey);
+    if (room) this.#rooms.set(roomKey, { ...room, shown });
+  }
+
+  /** A room that has been read begins anew, and its notification goes. */
+  forgetRead(getLastRead: (key: string) => number): void {
+    for (const [key, { shown, ...room }] of this.#rooms) {
+      if (!room.readKey || getLastRead(room.readKey) < room.lastSecs) continue;
+      shown?.close();
+      this.#rooms.set(key, { ...room, lines: [], soundMs: [] });
+    }
+  }
+}

@@ -1,0 +1,148 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { PresenterMemory } from './presenter-memory.ts';
+import { startPresenter, type PresenterHost } from './start-presenter.ts';
+
+const [ME, ANA] = ['1', '2'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
+const START_MS = 1_800_000_000_000;
+
+/** What the system shows; a later notification takes the place of the one with its tag. */
+const shown = new Map<string, Recorded>();
+class Recorded {
+  static permission = 'granted';
+  readonly title: string;
+  readonly options: NotificationOptions;
+  onclick?: () => void;
+  constructor(title: string, options: NotificationOptions) {
+    this.title = title;
+    this.options = options;
+    shown.set(options.tag ?? '', this);
+  }
+  close() {
+    shown.delete(this.options.tag ?? '');
+  }
+}
+const texts = () => [...shown.values()].map(({ options, title }) => `${title}: ${options.body}`);
+
+const sounds: string[] = [];
+const visited: string[] = [];
+let memory: PresenterMemory;
+let readUntil = 0;
+let host: PresenterHost;
+let release: () => void;
+
+beforeEach(() => {
+  shown.clear();
+  sounds.length = 0;
+  readUntil = 0;
+  vi.useFakeTimers({ now: START_MS, toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] });
+  vi.stubGlobal('Notification', Recorded);
+  vi.stubGlobal(
+    'Audio',
+    class {
+      play = async () => void sounds.push('ding');
+      pause() {}
+    },
+  );
+  localStorage.setItem('ostrel:notification-sound', '{"enabled":true}');
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  const queryClient = new QueryClient();
+  queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana' } });
+  host = {
+    nostr: {} as RelayPool,
+    queryClient,
+    mediaPolicy: { proxy: '' },
+    blossomServers: [],
+    navigate: (path) => void visited.push(path),
+    around: {
+      self: ME,
+      prefs: DEFAULT_PUSH_PREFS,
+      mutedPubkeys: new Set(),
+      groupRelays: new Map(),
+      joinedAtMs: new Map(),
+      channelLevel: () => 'all',
+      tavrineChannelLevel: () => 'all',
+      dmLevel: () => 'all',
+      isKnownConversation: (key) => key === ANA,
+      getLastRead: () => readUntil,
+    },
+  };
+  memory = new PresenterMemory(ME);
+  release = startPresenter(memory, () => host);
+});
+afterEach(() => {
+  release();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const letter = (text: string, afterSecs: number, from = ANA): NotifyCandidate => ({
+  plane: 'dm',
+  author: from,
+  createdAt: START_MS / 1000 + afterSecs,
+  mention: true,
+  kind: 14,
+  eventId: text,
+  roomKey: `dm:${from}`,
+  readKey: `dm:${from}`,
+  path: `/dm/${from}/m/${text}`,
+  content: text,
+  peer: from,
+});
+async function receive(...candidates: readonly NotifyCandidate[]) {
+  dispatchNotifyCandidates(candidates);
+  await vi.advanceTimersByTimeAsync(1_000);
+}
+
+test('a conversation has one notification, which goes on until it is read', async () => {
+  await receive(letter('one', 1), letter('two', 1), letter('two', 1));
+  expect(texts()).toEqual(['Ana: one\ntwo']);
+  expect(sounds.splice(0)).toEqual(['ding']);
+  for (const text of ['three', 'four', 'five', 'six']) await receive(letter(text, 3));
+  expect(texts()).toEqual(['Ana: two\nthree\nfour\nfive\nsix']);
+  expect(sounds.splice(0)).toHaveLength(3);
+
+  readUntil = START_MS / 1000 + 3;
+  memory.forgetRead(() => readUntil);
+  expect(texts()).toEqual([]);
+  await receive(letter('seven', 8));
+  expect(texts()).toEqual(['Ana: seven']);
+  expect(sounds.splice(0)).toEqual(['ding']);
+  shown.get(`dm:${ANA}`)?.onclick?.();
+  expect(visited).toEqual([`/dm/${ANA}/m/seven`]);
+  expect(texts()).toEqual([]);
+});
+
+test('a stranger is told without name and words', async () => {
+  await receive(letter('buy this', 1, '3'.repeat(64) as Pubkey));
+  expect(texts()).toEqual(['Message request: You have a new message request']);
+});
+
+test('while push is on, a hidden page leaves the telling to the worker, but for what it was handed', async () => {
+  release();
+  const worker = new EventTarget();
+  const registration = {
+    active: {},
+    pushManager: { getSubscription: async () => ({}) },
+    showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
+  };
+  const serviceWorker = Object.assign(worker, { getRegistration: async () => registration });
+  vi.stubGlobal('navigator', { serviceWorker });
+  release = startPresenter(memory, () => host);
+  // Past the pause after the last sound of another test.
+  await vi.advanceTimersByTimeAsync(60_000);
+
+  await receive(letter('hidden', 1));
+  expect(texts()).toEqual([]);
+  expect(sounds.splice(0)).toEqual(['ding']);
+  const ports = [{ postMessage: () => {} }];
+  const data = { type: 'sarvik-push-open', eventId: 'wrap' };
+  worker.dispatchEvent(Object.assign(new Event('message'), { data, ports }));
+  await receive({ ...letter('handed over', 1), wrapId: 'wrap' });
+  expect(texts()).toEqual(['Ana: handed over']);
+});

@@ -1,0 +1,17 @@
+import { loadPicture } from './load-picture.ts';
+
+const SIDE_PX = 128;
+const TIMEOUT_MS = 4_000;
+
+/** Desktops show no moving picture as an icon: its first frame stands for it. Nothing when it can't be had. */
+export async function stillIcon(url: string): Promise<string | undefined> {
+  if (!/^https:\/\/[^?#]*\.gif(?:[?#]|$)/i.test(url)) return url;
+  try {
+    const picture = await loadPicture(url, TIMEOUT_MS);
+    const canvas = Object.assign(document.createElement('canvas'), { width: SIDE_PX, height: SIDE_PX });
+    canvas.getContext('2d')?.drawImage(picture, 0, 0, SIDE_PX, SIDE_PX);
+    return canvas.toDataURL('image/png');
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,79 @@
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { authorIdentity, mentionNames, type PeopleSources } from '../identities/author-identity.ts';
+import { roomIdentity, type NotifyingRoom, type PictureSources } from '../identities/room-identity.ts';
+import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
+import {
+  NOTIFICATION_BADGE,
+  NOTIFICATION_ICON,
+  type NotificationContent,
+  type NotificationMessageData,
+} from '../text/notification-text.ts';
+import type { Told } from './judge-candidate.ts';
+
+export type WordSources = PeopleSources & PictureSources;
+
+/** What a notification says: all of it at once, or of a message what its line among others is made of. */
+export type Wording =
+  | { readonly type: 'whole'; readonly content: NotificationContent }
+  | { readonly type: 'message'; readonly data: NotificationMessageData };
+
+/** Names and pictures are looked up; what can't be found has a word that stands for it. */
+export async function wordCandidate(candidate: NotifyCandidate, told: Told, sources: WordSources): Promise<Wording> {
+  const { author, authorNickname, git, plane } = candidate;
+  if (told.isRequest) return { type: 'whole', content: requestContent() };
+  if (git) {
+    const { avatar, name } = await authorIdentity(sources, author);
+    const title = translate(NOTIFICATION_MESSAGES.gitActivity, {
+      name,
+      action: git.action,
+      repository: git.repository,
+    });
+    const body = git.ticketTitle || translate(NOTIFICATION_MESSAGES.gitActivityFallback);
+    return {
+      type: 'whole',
+      content: { title, body, icon: avatar ?? NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
+    };
+  }
+  const content = candidate.content || candidate.body || candidate.reactionEmoji || '';
+  const place = roomOf(told.path);
+  const [person, room, names] = await Promise.all([
+    authorIdentity(sources, author),
+    place && roomIdentity(place, sources),
+    mentionNames(sources, content),
+  ]);
+  return {
+    type: 'message',
+    data: {
+      plane,
+      kind: candidate.kind,
+      content,
+      authorName: authorNickname || person.name,
+      authorAvatar: person.avatar,
+      roomTitle: room?.title,
+      roomImage: room?.image,
+      mention: candidate.mention,
+      reaction: candidate.reaction === true,
+      threadReply: candidate.threadReply === true,
+      imetaMime: candidate.imetaMime,
+      mentionNames: names,
+    },
+  };
+}
+
+/** Strangers choose their names and pictures themselves, so nothing of theirs is shown. */
+const requestContent = (): NotificationContent => ({
+  title: translate(NOTIFICATION_MESSAGES.messageRequest),
+  body: translate(NOTIFICATION_MESSAGES.newMessageRequest, { count: 1 }),
+  icon: NOTIFICATION_ICON,
+  badge: NOTIFICATION_BADGE,
+});
+
+function roomOf(path: string): NotifyingRoom | undefined {
+  const route = parseRoutePath(path.split('?', 1)[0] ?? '');
+  if (route?.kind === 'tavrine' && route.channelId) {
+    return { communityId: route.communityId, channelId: route.channelId };
+  }
+  return route?.kind === 'nip29' && route.groupId ? { relay: route.relayUrl, groupId: route.groupId } : undefined;
+}

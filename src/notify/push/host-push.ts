@@ -1,0 +1,22 @@
+// Whether something else notifies while the page is hidden or closed.
+
+/** A program that embeds the page can bring a push of its own. */
+interface HostPushApi {
+  set(subscriptions: readonly unknown[]): Promise<void>;
+  get(): Promise<readonly unknown[]>;
+}
+
+function hostPushApi(): HostPushApi | undefined {
+  const push = (globalThis as { napp?: { push?: Partial<HostPushApi> } }).napp?.push;
+  return typeof push?.set === 'function' && typeof push.get === 'function' ? (push as HostPushApi) : undefined;
+}
+
+export const hasHostPush = (): boolean => hostPushApi() !== undefined;
+
+/** Whether push is registered on this device, by the host or by the browser. */
+export async function hasActivePushSubscription(
+  registration: Pick<ServiceWorkerRegistration, 'pushManager'>,
+): Promise<boolean> {
+  const host = hostPushApi();
+  return host ? (await host.get()).length > 0 : (await registration.pushManager.getSubscription()) !== null;
+}

@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { setDesktopBadge } from '#src/core/desktop/desktop-window.ts';
+import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useCommunity, useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+
+/** The number on the icon of the desktop program: in how many rooms there is something new. */
+export function DesktopUnreadBadge() {
+  const [badge] = useState(() => new BadgeTotal());
+  const entries = useCommunityEntries();
+  if (!isDesktopShell()) return null;
+  return entries.map(({ community_id: id }) => <CommunityCounter key={id} id={id as CommunityId} badge={badge} />);
+}
+
+/** A muted channel counts only while somebody in it means this person. */
+function CommunityCounter({ badge, id }: { readonly badge: BadgeTotal; readonly id: CommunityId }) {
+  const community = useCommunity(id);
+  const { byChannel } = useTavrineUnread(community, useCommunityChannels(community, false));
+  const { isTavrineChannelMuted } = useMutes();
+  const count = [...byChannel].filter(
+    ([channelId, { mention }]) => mention || !isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, id, channelId),
+  ).length;
+  useEffect(() => badge.report(tavrineChannelReadKey(id), count), [badge, id, count]);
+  return null;
+}
+
+/** Adds up what the counters say, and tells the shell when the sum has changed. */
+class BadgeTotal {
+  readonly #counts = new Map<string, number>();
+  #told: number | undefined;
+
+  report(key: string, count: number): Release {
+    this.#counts.set(key, count);
+    this.#tellSoon();
+    return () => {
+      this.#counts.delete(key);
+      this.#tellSoon();
+    };
+  }
+
+  /** A counter that counts anew leaves and comes back at once. */
+  #tellSoon(): void {
+    queueMicrotask(() => {
+      const total = [...this.#counts.values()].reduce((sum, count) => sum + count, 0);
+      if (total !== this.#told) setDesktopBadge(total);
+      this.#told = total;
+    });
+  }
+}

@@ -1,0 +1,56 @@
+// What the phone shells and the page tell each other about rooms.
+import { useEffect, useEffectEvent } from 'react';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { every } from '#src/core/clock.ts';
+import { isAndroid } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { notificationRoomReadKey } from '#src/core/names/room-keys.ts';
+import { setIosActiveRoute } from '#src/core/native/ios-push.ts';
+import { drainNativeReadMarkers, setNativeActiveRooms } from '#src/core/native/notification-service.ts';
+import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { activeRooms, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
+
+/** The service forgets what is on screen when the page falls silent. */
+const REPORT_MS = 10_000;
+
+/** Takes over what was read, or put away, in Android's notifications. */
+export function AndroidReadMarkerDrain() {
+  const { markRead } = useReadState();
+  const drain = useEffectEvent(async () => {
+    for (const { room, ts } of await drainNativeReadMarkers()) {
+      const key = notificationRoomReadKey(room);
+      if (key && ts >= 1) markRead(key, Math.floor(ts));
+    }
+  });
+  useEffect(() => {
+    if (!isAndroid()) return undefined;
+    void drain();
+    return onAppStateChange((isActive) => isActive && void drain());
+  }, []);
+  return null;
+}
+
+/** The phone's own notifications leave out what is on screen. */
+export function RoomsOnScreen() {
+  const { pathname } = useLocation();
+  useEffect(() => void setIosActiveRoute(pathname), [pathname]);
+  useEffect(() => (isAndroid() ? reportActiveRooms() : undefined), []);
+  return null;
+}
+
+function reportActiveRooms(): Release {
+  const report = () => void setNativeActiveRooms(activeRooms());
+  report();
+  const releases = [every(REPORT_MS, report), onOpenRoomsChange(report)];
+  document.addEventListener('visibilitychange', report);
+  window.addEventListener('focus', report);
+  window.addEventListener('blur', report);
+  return () => {
+    for (const release of releases) release();
+    document.removeEventListener('visibilitychange', report);
+    window.removeEventListener('focus', report);
+    window.removeEventListener('blur', report);
+    void setNativeActiveRooms([]);
+  };
+}

@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useReadState, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
+import { isIos, isNativePlatform } from '#src/core/config/platform.ts';
+import { dismissReadNotifications } from '#src/core/native/notification-service.ts';
+import { notificationRoomReadKey } from '#src/core/names/room-keys.ts';
+import { isRecord } from '#src/core/shapes.ts';
+import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { isRoomActive, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
+
+/** A room that is being read through changes its mark many times. */
+const PAUSE_MS = 400;
+
+/** Notifications go when what they tell has been read, here or on another device. */
+export function ReadMarkerDismissal() {
+  const { readState } = useReadState();
+  const dismiss = useEffectEvent(() => void dismissRead(readState));
+  useEffect(() => {
+    if (isIos()) return undefined;
+    const timer = setTimeout(dismiss, PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [readState]);
+  useEffect(() => {
+    if (isIos()) return undefined;
+    if (isNativePlatform()) return onAppStateChange((isActive) => isActive && dismiss());
+    const look = () => {
+      if (document.visibilityState === 'visible') dismiss();
+    };
+    document.addEventListener('visibilitychange', look);
+    // Whoever opens a room has seen what it had to tell, reactions too: they have no read mark.
+    const stopWatchingRooms = onOpenRoomsChange(look);
+    return () => {
+      document.removeEventListener('visibilitychange', look);
+      stopWatchingRooms();
+    };
+  }, []);
+  return null;
+}
+
+async function dismissRead(readState: ReadStateMap): Promise<void> {
+  if (isNativePlatform()) {
+    const markers = Object.entries(readState)
+      .filter(([key, secs]) => /^(?:dm|t2):|::/.test(key) && Number.isFinite(secs) && secs >= 1)
+      .map(([room, secs]) => ({ room, ts: Math.floor(secs) }));
+    return markers.length > 0 ? dismissReadNotifications(markers) : undefined;
+  }
+  try {
+    const registration = await navigator.serviceWorker?.getRegistration();
+    for (const notification of (await registration?.getNotifications()) ?? []) {
+      if (isRead(notification.data, readState)) notification.close();
+    }
+  } catch {
+    // The next change tries again.
+  }
+}
+
+/** `data`: what the page or the service worker has put into a notification. */
+export function isRead(data: unknown, readState: ReadStateMap): boolean {
+  const { newestMs, roomKey } = isRecord(data) ? data : {};
+  const readKey = notificationRoomReadKey(roomKey);
+  if (readKey === undefined || typeof newestMs !== 'number') return false;
+  return isRoomActive(roomKey as string) || (readState[readKey] ?? -1) * 1000 >= newestMs;
+}

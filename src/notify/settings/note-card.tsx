@@ -1,0 +1,28 @@
+import { TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+
+/** Says why there is nothing to set. */
+export const SettingsNoteCard = ({ children }: { readonly children: ReactNode }) => (
+  <SettingsSection>
+    <SettingsRow>
+      <p className="text-sm text-muted-foreground">{children}</p>
+    </SettingsRow>
+  </SettingsSection>
+);
+
+interface WarningRowProps {
+  readonly text: string;
+  /** Buttons that help. */
+  readonly children?: ReactNode;
+}
+
+/** Something keeps notifications from coming. */
+export const WarningRow = ({ children, text }: WarningRowProps) => (
+  <SettingsRow className="bg-warning/10">
+    <TriangleAlert aria-hidden className="size-4 flex-none text-warning" />
+    <p className="min-w-0 flex-1 basis-48 text-sm">{text}</p>
+    {children}
+  </SettingsRow>
+);

@@ -1,0 +1,98 @@
+import { isIosDevice } from '#src/core/config/platform.ts';
+import { isIosPushAvailable } from '#src/core/native/ios-push.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { hasHostPush } from '../push/host-push.ts';
+import { useWebPushNotifications } from '../push/use-web-push-notifications.ts';
+import { ForegroundNotificationSection } from './foreground-section.tsx';
+import { SettingsNoteCard, WarningRow } from './note-card.tsx';
+import { NotificationToggleSection } from './notification-toggle.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  enablePush: { id: 'notificationSettings.enablePush', defaultMessage: 'Enable push notifications' },
+  notifiedWhenClosed: {
+    id: 'notificationSettings.notifiedWhenClosed',
+    defaultMessage: 'Get notified even when OSTREL is closed.',
+  },
+  preparing: {
+    id: 'notificationSettings.preparing',
+    defaultMessage: 'Preparing secure background notifications…',
+  },
+  retrySetup: { id: 'notificationSettings.retrySetup', defaultMessage: 'Retry notification setup' },
+  iosPushInfo: {
+    id: 'notificationSettings.iosPushInfo',
+    defaultMessage: "Notifications don't name the sender or quote the message. OSTREL decrypts it when you open it.",
+  },
+  webPushInfo: {
+    id: 'notificationSettings.webPushInfo',
+    defaultMessage: 'OSTREL repairs expired browser subscriptions whenever you return.',
+  },
+  blockedIos: {
+    id: 'notificationSettings.blockedIos',
+    defaultMessage: 'Notifications are blocked. Allow OSTREL in iPhone Settings → Notifications.',
+  },
+  blockedBrowser: {
+    id: 'notificationSettings.blockedBrowser',
+    defaultMessage: 'Notifications are blocked in your browser settings.',
+  },
+});
+
+const IOS_REASONS = messageDescriptorMap({
+  'native-runtime': {
+    id: 'notificationSettings.ios.nativeRuntime',
+    defaultMessage:
+      'This version of the OSTREL app can’t receive background notifications. Update to a newer build to turn them on.',
+  },
+  gateway: {
+    id: 'notificationSettings.ios.gateway',
+    defaultMessage:
+      'This build of OSTREL has no background push service configured. Your iPhone is not the problem; whoever built or deployed it needs to configure a push gateway.',
+  },
+  webkit: {
+    id: 'notificationSettings.ios.webkit',
+    defaultMessage:
+      "Background notifications aren't available in the iPhone and iPad web app: iOS makes every push show a notification, so OSTREL would announce each sync. They're available in the Android and desktop apps.",
+  },
+});
+
+/** Notifications while the program is closed, or what there is instead. */
+export function PushNotificationSection() {
+  const { formatMessage } = useAppIntl();
+  const push = useWebPushNotifications();
+  const { error, ready } = push;
+  if (!push.supported) {
+    if (!isIosDevice()) return <ForegroundNotificationSection />;
+    const reason = push.unavailableReason;
+    const known = reason === 'native-runtime' || reason === 'gateway' ? reason : 'webkit';
+    return <SettingsNoteCard>{formatMessage(IOS_REASONS[known])}</SettingsNoteCard>;
+  }
+  if (error) {
+    return (
+      <SettingsSection>
+        <WarningRow text={error}>
+          <Button size="small" onClick={() => push.retry()}>
+            {formatMessage(MESSAGES.retrySetup)}
+          </Button>
+        </WarningRow>
+      </SettingsSection>
+    );
+  }
+  const isExplained = ready && !hasHostPush();
+  const isBlocked = push.permission === 'denied';
+  return (
+    <NotificationToggleSection
+      title={formatMessage(MESSAGES.enablePush)}
+      description={formatMessage(ready ? MESSAGES.notifiedWhenClosed : MESSAGES.preparing)}
+      info={isExplained && formatMessage(isIosPushAvailable() ? MESSAGES.iosPushInfo : MESSAGES.webPushInfo)}
+      enabled={push.enabled}
+      busy={push.busy}
+      blockedMessage={isBlocked && formatMessage(isIosDevice() ? MESSAGES.blockedIos : MESSAGES.blockedBrowser)}
+      prefs={push.prefs}
+      // What goes wrong stands in `error`.
+      onToggle={(isOn) => void (isOn ? push.enable() : push.disable()).catch(() => {})}
+      onSetPrefs={(next) => void push.setPrefs(next).catch(() => {})}
+    />
+  );
+}

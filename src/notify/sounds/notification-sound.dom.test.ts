@@ -1,0 +1,44 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { loadNotificationSound, playNotificationSound } from './notification-sound.ts';
+
+const KEY = 'ostrel:notification-sound';
+const SIGNAL = '/sounds/notifications/signal.mp3';
+const DEFAULTS = { enabled: false, sound: 'signal', volume: 0.65 };
+
+beforeEach(() => localStorage.clear());
+
+test.each([
+  [undefined, DEFAULTS],
+  ['{', DEFAULTS],
+  ['{"enabled":"true","sound":"gone","volume":"0.5"}', DEFAULTS],
+  ['{"enabled":true,"sound":"ocean","volume":1.7}', { enabled: true, sound: 'ocean', volume: 1 }],
+  ['{"volume":-3}', { ...DEFAULTS, volume: 0 }],
+])('reads the stored setting %s', (stored, setting) => {
+  if (stored) localStorage.setItem(KEY, stored);
+  expect(loadNotificationSound()).toEqual(setting);
+});
+
+test('messages that come together ring once; a preview always does, and ends what still sounds', () => {
+  const log: string[] = [];
+  class Recorder {
+    readonly file: string;
+    constructor(file: string) {
+      this.file = file;
+    }
+    play = () => Promise.resolve(void log.push(this.file));
+    pause = () => void log.push('pause');
+  }
+  vi.stubGlobal('Audio', Recorder);
+  let ms = 10_000;
+  vi.spyOn(performance, 'now').mockImplementation(() => ms);
+  const settings = { ...DEFAULTS, sound: 'signal', enabled: true } as const;
+
+  playNotificationSound();
+  playNotificationSound({ settings });
+  ms += 500;
+  playNotificationSound({ settings });
+  playNotificationSound({ preview: true });
+  ms += 300;
+  playNotificationSound({ settings });
+  expect(log).toEqual([SIGNAL, 'pause', SIGNAL, 'pause', SIGNAL]);
+});

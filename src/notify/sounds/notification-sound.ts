@@ -1,0 +1,93 @@
+// The sound of new messages while the program is open. Each device has its own choice.
+import { steadyMs } from '#src/core/clock.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { NOTIFICATION_SOUND_KEY } from '#src/core/names/storage-keys.ts';
+import { flag, isRecord, number, oneOf, parseJsonObject, valueOf } from '#src/core/shapes.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+
+const LABELS = messageDescriptorMap({
+  signal: { id: 'notificationSounds.signal', defaultMessage: 'Signal' },
+  pulse: { id: 'notificationSounds.pulse', defaultMessage: 'Pulse' },
+  spark: { id: 'notificationSounds.spark', defaultMessage: 'Spark' },
+  lowBell: { id: 'notificationSounds.lowBell', defaultMessage: 'Low bell' },
+  brightChime: { id: 'notificationSounds.brightChime', defaultMessage: 'Bright chime' },
+  ocean: { id: 'notificationSounds.ocean', defaultMessage: 'Ocean' },
+});
+
+const sound = <const Id extends string>(id: Id, label: keyof typeof LABELS) => ({
+  id,
+  /** In the language of the interface as it is now. */
+  get label() {
+    return translate(LABELS[label]);
+  },
+  file: `/sounds/notifications/${id}.mp3`,
+  creator: 'OSTREL',
+});
+
+/** Who made them, and under which licence, stands beside the files. */
+export const SOUND_CREDITS = '/sounds/notifications/LICENSES.md';
+export const NOTIFICATION_SOUNDS = [
+  sound('signal', 'signal'),
+  sound('pulse', 'pulse'),
+  sound('spark', 'spark'),
+  sound('low-bell', 'lowBell'),
+  sound('bright-chime', 'brightChime'),
+  sound('ocean', 'ocean'),
+] as const;
+
+export interface NotificationSoundSetting {
+  readonly enabled: boolean;
+  readonly sound: (typeof NOTIFICATION_SOUNDS)[number]['id'];
+  /** From 0 to 1. */
+  readonly volume: number;
+}
+
+const DEFAULTS: NotificationSoundSetting = { enabled: false, sound: 'signal', volume: 0.65 };
+/** Messages that come together ring once. */
+const PAUSE_MS = 800;
+
+const soundId = oneOf(...NOTIFICATION_SOUNDS.map(({ id }) => id));
+
+function normalizeNotificationSound(value: unknown): NotificationSoundSetting {
+  if (!isRecord(value)) return DEFAULTS;
+  return {
+    enabled: valueOf(flag, value.enabled) ?? DEFAULTS.enabled,
+    sound: valueOf(soundId, value.sound) ?? DEFAULTS.sound,
+    volume: Math.min(1, Math.max(0, valueOf(number, value.volume) ?? DEFAULTS.volume)),
+  };
+}
+
+export const loadNotificationSound = (): NotificationSoundSetting =>
+  normalizeNotificationSound(parseJsonObject(readLocal(NOTIFICATION_SOUND_KEY) ?? ''));
+
+/** Returns the setting as it is kept. */
+export function saveNotificationSound(setting: NotificationSoundSetting): NotificationSoundSetting {
+  const kept = normalizeNotificationSound(setting);
+  writeLocal(NOTIFICATION_SOUND_KEY, JSON.stringify(kept));
+  return kept;
+}
+
+let playing: HTMLAudioElement | undefined;
+let lastPlayMs = -Infinity;
+
+interface SoundToPlay {
+  readonly settings?: NotificationSoundSetting;
+  /** Somebody wants to hear it: always, and at once. */
+  readonly preview?: boolean;
+}
+
+export function playNotificationSound({ preview = false, settings }: SoundToPlay = {}): void {
+  if (typeof Audio === 'undefined') return;
+  const { enabled, sound: id, volume } = settings ?? loadNotificationSound();
+  if (!preview) {
+    if (!enabled || steadyMs() - lastPlayMs < PAUSE_MS) return;
+    lastPlayMs = steadyMs();
+  }
+  playing?.pause();
+  playing = new Audio(NOTIFICATION_SOUNDS.find((each) => each.id === id)?.file);
+  playing.preload = 'auto';
+  playing.volume = volume;
+  // Browsers refuse sounds of a page that nobody has touched yet.
+  playing.play().catch(() => {});
+}
