@@ -134,6 +134,11 @@ test('cards fit on a phone', async () => {
 test('the seeded channel shows one card of each kind, and pictures of other sites wait for a press', async () => {
   const { page, called } = await arrive({ viewport: { width: 1440, height: 900 } });
   await page.getByRole('link', { name: /^show-and-tell/ }).click();
+  await messageOf(page, 'I painted the program').first().getByRole('button', { name: 'Try this theme' }).waitFor();
+  await messageOf(page, 'You can have ours').first().getByRole('button', { name: 'Add 3 emojis' }).waitFor();
+  await messageOf(page, 'The yagi is up again').getByRole('button', { name: 'yagi' }).click();
+  await page.getByRole('dialog', { name: 'yagi' }).getByText('An antenna like a fishbone').waitFor();
+  await page.keyboard.press('Escape');
   const keeper = messageOf(page, 'Talk to him if you miss the sea');
   await shown(page, 'It is all in the chat', 'Community channel');
   await messageOf(page, 'Bring your friends').getByRole('button', { name: 'Open' }).waitFor();

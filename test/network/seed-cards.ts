@@ -23,6 +23,11 @@ interface CardPlaces {
 
 const DAY_SECS = 86_400;
 
+/** The example of its standard (BOLT 11). */
+const INVOICE =
+  'lnbc2500u1pvjluezpp5qqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqypqdq5xysxxatsyp3k7enxv4jsxqzpuaztrnwngzn3kdzw5hydlzf03qdgm2hdq27cqv3agm2awhz5se903vruatfhq77w3ls4evs3ch9zw97j25emudupq63nyw24cg27h2rspfj9srp';
+const YAGI = 'An antenna like a fishbone. It hears best in the direction in which it points.';
+
 export function seedCards({ media, inviteUrl, chatUrl, nowMs }: CardPlaces): SeededCards {
   const nowSecs = Math.floor(nowMs / 1000);
   const events: NostrEvent[] = [];
@@ -89,9 +94,64 @@ export function seedCards({ media, inviteUrl, chatUrl, nowMs }: CardPlaces): See
     ['summary', 'Weather, wire and what we had for soup.'],
     ['image', picture('c5')],
   ]);
+  const note = publish('greta', 1, [], 'In my day we *listened* to the wind.\n\nIt had more to say.');
+  const album = publish('alice', 20, [
+    ['title', 'Five mornings'],
+    ...['a1', 'b2', 'c3', 'd4', 'e5'].map((digits) => ['imeta', `url ${picture(digits)}`, 'm image/png']),
+  ]);
+  const article = publish('jules', 30_023, [
+    ['d', 'ladder'],
+    ['title', 'Fifty-five knots and a ladder'],
+    ['summary', 'Three pages, one photograph, no advertising.'],
+    ['image', picture('f6')],
+  ]);
+  const passage = publish(
+    'amara',
+    9802,
+    [
+      ['comment', 'I read this to my class.'],
+      ['r', 'https://weather.example/roof'],
+    ],
+    'A kettle does not know that it is a barometer. It whistles all the same.',
+  );
+  const thanks = publish('bob', 8333, [['amount', '2149']], 'For the soup');
+  const question = publish(
+    'mateo',
+    1068,
+    [
+      ['option', '0', 'Gunnar'],
+      ['option', '1', 'The other one'],
+    ],
+    'Which satellite is on time?',
+  );
+  const theme = publish('yuki', 36_767, [
+    ['d', 'dusk'],
+    ['title', 'Dusk on the ridge'],
+    ['description', 'The last ten minutes before the evening pass.'],
+    ['c', '#1b1430', 'background'],
+    ['c', '#f4e9ff', 'text'],
+    ['c', '#ff9e64', 'primary'],
+  ]);
+  const pack = { kind: 30_030, pubkey: memberNamed('alice').pubkey, identifier: 'rooftop' };
   const character = media.put(characterPicture(), 'image/png', memberNamed('lin').pubkey);
 
   const texts: readonly Omit<Line, 'at'>[] = [
+    { by: 'lin', text: `Greta said it better\n${note}` },
+    { by: 'alice', text: `All from the same spot\n${album}` },
+    { by: 'jules', text: `Also to be read at home\n${article}` },
+    { by: 'amara', text: `My favourite part\n${passage}` },
+    { by: 'greta', text: `Somebody knows what soup is worth\n${thanks}` },
+    { by: 'mateo', text: `I asked the others as well\n${question}` },
+    { by: 'yuki', text: `I painted the program\n${theme}` },
+    { by: 'alice', text: `You can have ours\nnostr:${safeNaddrEncode(pack)}` },
+    { by: 'jules', text: 'They wrote about us\nhttps://weather.example/roof' },
+    { by: 'farid', text: 'This is the cable that I mean\nhttps://youtu.be/dQw4w9WgXcQ?t=90' },
+    { by: 'sven', text: `For a cup of coffee\n${INVOICE}` },
+    {
+      by: 'tomas',
+      text: 'The yagi is up again, and it looks at the ridge.',
+      definitions: [{ term: 'yagi', forms: [], meaning: YAGI }],
+    },
     { by: 'yuki', text: `My deck for the next storm\n${deck}` },
     { by: 'sven', text: `I hid something\n${treasure}` },
     { by: 'ines', text: `The code has a home now\n${repository}` },

@@ -285,8 +285,13 @@ async function writeConversation(
   const events: NostrEvent[] = [];
   const written = new Map<string, { readonly id: string; readonly pubkey: string }>();
 
-  const write = async (member: Member, input: ChannelSendInput, ms: number) => {
-    const rumor = buildChannelRumor(input, { channel: { idHex, current: { epoch } }, sender: member.pubkey, ms });
+  const write = async (member: Member, input: ChannelSendInput, ms: number, glossary: Line['definitions'] = []) => {
+    const { pubkey: sender } = member;
+    const definitions = glossary.map((definition) =>
+      JSON.stringify({ scope: 'personal', author: sender, id: sender, version: '1', ...definition }),
+    );
+    const settings = { definitionsAutoAttach: true, definitions };
+    const rumor = buildChannelRumor(input, { channel: { idHex, current: { epoch } }, sender, ms, settings });
     events.push(
       await at(ms, async () => {
         const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signerOf(member));
@@ -315,7 +320,7 @@ async function writeConversation(
     const input = line.poll
       ? pollOf({ question: line.text, options, pollType: 'singlechoice', durationDays: 0 })
       : { kind: line.kind, content: line.text, extraTags: [...replyTags, ...ownTags, ...(line.tags ?? [])] };
-    const message = await write(author, input, ms);
+    const message = await write(author, input, ms, line.definitions);
     const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
     let later = ms;

@@ -17,6 +17,12 @@ export interface Line {
   readonly poll?: Readonly<Record<string, readonly MemberName[]>>;
   /** The member that is to run the text as a command. */
   readonly bot?: MemberName;
+  /** Words that the writer explains to others. */
+  readonly definitions?: readonly {
+    readonly term: string;
+    readonly forms: readonly string[];
+    readonly meaning: string;
+  }[];
   /** What the writer changed it to later. */
   readonly editedTo?: string;
 }

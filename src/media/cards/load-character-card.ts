@@ -11,19 +11,36 @@ const MAX_PICTURE_BYTES = 48 * 2 ** 20;
 
 /** By the address of the picture, and by its key. */
 const cards = new BoundedMap<string, Promise<CharacterCard | undefined>>(MAX_CARDS);
+/** Those that were there: a message that is shown again has its place for them at once. */
+const found = new BoundedMap<string, CharacterCard>(MAX_CARDS);
+
+const keyOf = (url: string, encryption: StoredFile['encryption']): string =>
+  [url, encryption?.key, encryption?.nonce].join('\n');
+
+export const knownCharacterCard = (url: string, encryption: StoredFile['encryption']): CharacterCard | undefined =>
+  found.get(keyOf(url, encryption));
 
 /** Nothing when there is none. A picture that can't be fetched is asked again the next time. */
 export function loadCharacterCard(url: string, picture: StoredFile): Promise<CharacterCard | undefined> {
   const { encryption, sources } = picture;
   if (sources.length === 0) return Promise.resolve(undefined);
-  const key = [url, encryption?.key, encryption?.nonce].join('\n');
-  return cards.recall(key, () => {
-    if (cards.size === 0) registerExitReset('character cards', () => cards.clear());
-    return readCard(url, picture).catch(() => {
+  const key = keyOf(url, encryption);
+  return cards.recall(key, async () => {
+    if (cards.size === 0) registerExitReset('character cards', forgetCards);
+    try {
+      const card = await readCard(url, picture);
+      if (card) found.set(key, card);
+      return card;
+    } catch {
       cards.delete(key);
       return undefined;
-    });
+    }
   });
+}
+
+function forgetCards(): void {
+  cards.clear();
+  found.clear();
 }
 
 async function readCard(url: string, picture: StoredFile): Promise<CharacterCard | undefined> {

@@ -1,5 +1,5 @@
 import { SendHorizontal, X } from 'lucide-react';
-import { useEffect, useId, useState, type KeyboardEvent } from 'react';
+import { useEffect, useId, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,7 +13,10 @@ import { cleanTyped, planCommandLine, type ArgField } from './form-fields.ts';
 import { botDisplayLabel, hasSuggestions, suggestValues, type RoomPeople, type Suggestion } from './suggest-values.ts';
 
 const MESSAGES = messageDescriptorMap({
-  using: { id: 'botCommandComposer.using', defaultMessage: 'Using /{command} with {name}' },
+  using: {
+    id: 'botCommandComposer.usingWith',
+    defaultMessage: '<s>Using</s> <cmd>/{command}</cmd> <s>with</s> <bot>{name}</bot>',
+  },
   cancel: { id: 'botCommandComposer.cancel', defaultMessage: 'Cancel command' },
   send: { id: 'botCommandComposer.send', defaultMessage: 'Send command' },
   member: { id: 'botCommandComposer.memberPlaceholder', defaultMessage: '@member' },
@@ -194,8 +197,20 @@ export function BotCommandForm({ entry, people, onSubmit, onCancel }: BotCommand
   return (
     <div data-instead-of-text role="group" aria-label={`/${name}`} className="grid gap-1 ps-1">
       <div className="flex min-w-0 items-center gap-1.5 text-xs text-muted-foreground">
-        <PersonFace pubkey={entry.bot} className="size-4 flex-none" />
-        <span className="flex-none">{formatMessage(MESSAGES.using, { command: name, name: bot })}</span>
+        <span className="flex min-w-0 items-center gap-1">
+          {formatMessage(MESSAGES.using, {
+            command: name,
+            name: bot,
+            s: (parts: ReactNode[]) => <span>{parts}</span>,
+            cmd: (parts: ReactNode[]) => <b className="flex-none font-mono text-foreground">{parts}</b>,
+            bot: (parts: ReactNode[]) => (
+              <span className="flex min-w-0 items-center gap-1 text-foreground">
+                <PersonFace pubkey={entry.bot} className="size-4 flex-none text-2xs" />
+                <bdi className="truncate">{parts}</bdi>
+              </span>
+            ),
+          })}
+        </span>
         {args[focused]?.description && (
           <span className="min-w-0 truncate border-s border-line ps-1.5">{args[focused].description}</span>
         )}
@@ -252,7 +267,8 @@ function SuggestionList({ id, label, suggestions, highlighted, onChoose }: Sugge
       id={id}
       role="listbox"
       aria-label={label}
-      className="menu cut frame absolute start-0 bottom-full z-20 mb-1.5 max-h-48 w-max max-w-60 min-w-36 overflow-y-auto"
+      // Above the line that says which command this is.
+      className="menu cut frame absolute start-0 bottom-full z-20 mb-9 touch:mb-14 max-h-48 w-max max-w-60 min-w-36 overflow-y-auto"
     >
       {suggestions.map((suggestion, index) => (
         <div

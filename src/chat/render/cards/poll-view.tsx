@@ -30,10 +30,12 @@ export interface PollViewProps {
   readonly tally: PollTally;
   readonly canVote: boolean;
   readonly onVote: (optionIds: readonly string[]) => void;
+  /** Inside a quote, which has a frame. */
+  readonly isFramed?: boolean;
 }
 
 /** The choices of a poll, to vote with or with the votes that they have. */
-export function PollView({ event, tally, canVote, onVote }: PollViewProps) {
+export function PollView({ event, tally, canVote, onVote, isFramed = false }: PollViewProps) {
   const { formatMessage } = useAppIntl();
   const { endsAt, options, pollType } = parsePollTags(event);
   const isOpenAt = (timeMs: number) => !isPollEnded(endsAt, timeMs / 1000);
@@ -46,7 +48,7 @@ export function PollView({ event, tally, canVote, onVote }: PollViewProps) {
     <section
       {...{ [QUOTE_SKIP]: '' }}
       aria-label={title}
-      className="my-1 grid max-w-96 gap-2 rounded-lg border border-line bg-card p-3 text-ui"
+      className={cn('my-1 grid gap-2 text-ui', !isFramed && 'max-w-96 rounded-lg border border-line bg-card p-3')}
     >
       <div className="flex items-center gap-1.5 text-xs text-muted-foreground">
         <ListChecks aria-hidden className="size-3.5 stroke-2" />

@@ -101,6 +101,19 @@ test('a name cannot turn the words around it', async () => {
   expect(places).toEqual(places.toSorted((a, b) => a - b));
 });
 
+test('words that the author explains can be asked about, except in quotes', async () => {
+  const definition = { term: 'yagi', forms: ['yagi mast'], meaning: 'An antenna like a fishbone', version: '1' };
+  const { screen } = await show('Two **Yagi** and a yagi mast\n\n> yagi', [
+    ['ostrel-definition', JSON.stringify(definition)],
+  ]);
+  await screen.getByRole('button', { name: 'yagi mast' }).click();
+  await expect.element(screen.getByText('An antenna like a fishbone')).toBeVisible();
+  expect([...screen.container.querySelectorAll('button')].map((word) => word.textContent)).toEqual([
+    'Yagi',
+    'yagi mast',
+  ]);
+});
+
 test('a spoiler opens by keyboard, and its link answers only then', async () => {
   const { screen } = await show('It was ||the gardener, see https://ostrel.example/end||');
   const followed = vi.fn<(event: Event) => void>((event) => event.preventDefault());

@@ -11,6 +11,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { applyTextMentions, taggedPeople } from '#src/chat/render/text/text-mentions.ts';
@@ -35,6 +36,8 @@ const LoadPreviewsButton = lazyPart(
 const MAX_CUSTOM_EMOJI = 300;
 /** Each is a profile to fetch. */
 const MAX_MENTIONS = 100;
+/** Its author explains words of a conversation and not of a book. */
+const MAX_EXPLAINED_CHARS = 4_000;
 /** Those of all formulas that a message may have. */
 const MAX_FORMULA_MARKS = 130;
 
@@ -88,6 +91,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     emojiClass: EMOJI_CLASSES[Math.min(2, loneEmoji)],
     highlight: props.highlight,
     noMentionAtPrefix: props.noMentionAtPrefix ?? false,
+    glossary: explainsWords(event) ? event.tags : undefined,
     isRollCall: event.content.split(/npub1|nprofile1/, MAX_MENTIONS + 2).length > MAX_MENTIONS + 1,
     formulaSpace: formulaSpaceFor(event.content.split('$', MAX_FORMULA_MARKS).length >> 1),
     author: event.pubkey,
@@ -151,9 +155,12 @@ const CLAMPABLE: ReadonlySet<MessageToken['type']> = new Set([
 ]);
 const isClampable = ({ type }: MessageToken): boolean => CLAMPABLE.has(type);
 
+const explainsWords = ({ content, tags }: ContentEvent): boolean =>
+  content.length <= MAX_EXPLAINED_CHARS && tags.some(([name]) => name === DEFINITION_TAG);
+
 /** Media that waits has a button of its own. */
 const hasOnlyPreviews = (tokens: readonly MessageToken[]): boolean =>
-  tokens.some(({ type }) => /^(?:link|nevent|naddr)-embed$/.test(type)) &&
+  tokens.some(({ type }) => /^(?:link|nevent|naddr|invite)-embed$/.test(type)) &&
   !tokens.some(({ type }) => /^(?:image|media)-/.test(type));
 
 function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMap): number {

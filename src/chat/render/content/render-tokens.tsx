@@ -39,6 +39,7 @@ import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import { PngImage } from './pictures/png-image.tsx';
 import { PlaceCard } from './links/place-card.tsx';
+import { cardPlaceClass } from '../quotes/card-place.ts';
 import type { TokenView } from './token-view.ts';
 
 const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
@@ -50,6 +51,7 @@ const HeldMediaPlaceholder = lazyPart(
   'page',
   async () => (await import('./pictures/held-media-placeholder.tsx')).HeldMediaPlaceholder,
 );
+const GlossaryText = lazyPart('page', async () => (await import('./inline/glossary-text.tsx')).GlossaryText);
 const MediaEmbed = lazyPart('page', async () => (await import('./media/media-embed.tsx')).MediaEmbed);
 
 const PreviewCard = lazyPart('elsewhere', async () => (await import('../cards/preview-card.tsx')).PreviewCard);
@@ -72,10 +74,20 @@ export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView,
 
 /** Emphasis reaches across links, mentions and code. */
 function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNode {
-  const renderText = (text: string) =>
+  const { glossary } = view;
+  const renderPlain = (text: string) =>
     highlightText(text, view.highlight, (piece) =>
       renderCustomEmojis(piece, view.emojis, view.emojiClass, view.author),
     );
+  // One of a list, since it stands among others that have no keys.
+  const renderText = (text: string) =>
+    glossary
+      ? [
+          <SeldomPart key="terms" place={renderPlain(text)}>
+            <GlossaryText text={text} tags={glossary} renderPlain={renderPlain} />
+          </SeldomPart>,
+        ]
+      : renderPlain(text);
   const [first] = run;
   if (run.length === 1 && first?.type === 'text' && !first.isPlain)
     return renderInlineMarkdown(first.value, renderText);
@@ -134,7 +146,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
     case 'quote':
       return (
         <blockquote className="my-1 border-s-3 border-input/50 ps-3">
-          {renderTokenRun(token.tokens, view, true)}
+          {renderTokenRun(token.tokens, { ...view, glossary: undefined }, true)}
         </blockquote>
       );
     case 'heading':
@@ -203,17 +215,14 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
   }
 }
 
-/** Emoji packs and themes, whose cards are higher than others. */
-const SHARED_KINDS = [30_030, 36_767];
-
 /** Its link, which a card replaces where one may stand. */
 function renderPreview(token: PreviewToken, { author, hasQuotes, media }: TokenView, isNested: boolean): ReactNode {
   const isLink = token.type === 'link-embed';
   const link = isLink ? <PlainLink url={token.url} /> : <ShortEventLink {...shortLinkOf(token)} />;
   if (isNested || media.isHeld || (!isLink && !hasQuotes)) return link;
-  const isShared = token.type === 'naddr-embed' && SHARED_KINDS.includes(token.addr.kind);
+  const kind = token.type === 'naddr-embed' ? token.addr.kind : undefined;
   return (
-    <SeldomPart place={<div className={cn('my-1', isShared ? 'h-52' : 'h-29')}>{link}</div>}>
+    <SeldomPart place={<div className={cn('my-1', cardPlaceClass(kind))}>{link}</div>}>
       <PreviewCard token={token} author={author} media={media} />
     </SeldomPart>
   );

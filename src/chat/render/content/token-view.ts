@@ -1,5 +1,6 @@
 import type { EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
+import type { Tags } from '#src/chat/timeline/fold/tags.ts';
 
 /** What the tokens of one message are drawn with. */
 export interface TokenView {
@@ -9,6 +10,8 @@ export interface TokenView {
   /** The words that were searched for. */
   readonly highlight: string | undefined;
   readonly noMentionAtPrefix: boolean;
+  /** The tags of a message that explains some of its words. */
+  readonly glossary: Tags | undefined;
   /** It names so many people that looking them all up would do harm. */
   readonly isRollCall: boolean;
   /** Letters of markup that each formula may have. */

@@ -5,6 +5,7 @@ import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { displayHost, sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -14,12 +15,16 @@ import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
-import { useCopied } from '../content/use-copied.ts';
+import { useToldCopy } from '../quotes/use-told-copy.ts';
 import { FaviconIcon } from './favicon-icon.tsx';
 import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
 import { useRichEmbed } from './use-rich-embed.ts';
 
 const VIEW_IMAGE = { id: 'linkEmbed.viewImage', defaultMessage: 'View image' };
+const COPY_TEXTS = messageDescriptorMap({
+  copied: { id: 'linkEmbed.copiedLink', defaultMessage: 'Copied link' },
+  failed: { id: 'linkEmbed.copyLinkFailed', defaultMessage: "Couldn't copy link" },
+});
 
 const MAX_TILES = 4;
 const MAX_WIDTH_PX = 400;
@@ -258,7 +263,7 @@ function HidingImage({ src, className }: { readonly src: string; readonly classN
 
 function CopyLinkButton({ url }: { readonly url: string }) {
   const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useCopied(url);
+  const { isCopied, copy } = useToldCopy(url, COPY_TEXTS);
   const Icon = isCopied ? Check : Copy;
   return (
     <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} className="absolute! top-1 right-1" onClick={copy}>

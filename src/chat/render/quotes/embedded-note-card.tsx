@@ -14,6 +14,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
+import { BannedUserTombstone } from '#src/chat/timeline/message/banned-user-tombstone.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { DeckCard } from '../cards/kinds/deck-card.tsx';
 import { MagazineCover } from '../cards/kinds/magazine-cover.tsx';
@@ -33,7 +34,8 @@ import {
   RepositoryPreview,
   ZapEventCard,
 } from './kind-cards.tsx';
-import { BannedUserTombstone, CopyEventIdButton, QuoteFrame } from './quote-frame.tsx';
+import { CopyEventIdButton, QuoteFrame } from './quote-frame.tsx';
+import { isSharedEvent, SharedEvent } from './shared-event.tsx';
 import { ViewOnHostLink } from './view-on-host-link.tsx';
 
 export interface EmbeddedNoteCardProps {
@@ -52,7 +54,7 @@ export function EmbeddedNoteCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
       </QuoteFrame>
     );
   }
-  return <QuotedEventCard event={event} sourceUrl={sourceUrl} />;
+  return isSharedEvent(event) ? <SharedEvent event={event} /> : <QuotedEventCard event={event} sourceUrl={sourceUrl} />;
 }
 
 const FilmEventCard = ({ event }: { readonly event: Rumor }) => <MediaEventCard event={event} only="first" />;

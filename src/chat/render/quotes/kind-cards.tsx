@@ -9,13 +9,14 @@ import { parseCalendarEvent } from '#src/chat/timeline/fold/events/calendar-even
 import type { PollTally, RsvpTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '#src/chat/timeline/message/reactions/emoji-glyph.tsx';
 import { isShortcode, normalizeReactionContent } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { formatZapAmount } from '#src/chat/timeline/fold/zaps/format-zap-amount.ts';
 import { emojiTagMap } from '#src/personal/emoji/custom-emojis.ts';
 import { CalendarEventCard } from '../cards/calendar/calendar-event-card.tsx';
 import { RepositoryCard } from '../cards/kinds/repository-card.tsx';
 import { parseRepositoryAnnouncement } from '../cards/kinds/repository.ts';
 import { PollView } from '../cards/poll-view.tsx';
 import { ChatContent } from '../content/chat-content.tsx';
-import { AttachedMedia } from './attached-media.tsx';
+import { AttachedMedia, UNKNOWN_SIZE } from './attached-media.tsx';
 import { CollapsibleNoteBody } from './collapsible-note-body.tsx';
 import { eventKindLabel } from './event-kinds.ts';
 import { PicturePlace, useLoadablePicture } from './event-picture.tsx';
@@ -50,12 +51,12 @@ export function ReactionBody({ event: { content, tags } }: EventBodyProps) {
 export const PollPreview = ({ event }: EventBodyProps) => (
   <>
     <div className="line-clamp-3 wrap-anywhere">{event.content.trim()}</div>
-    <PollView event={event} tally={NO_VOTES} canVote={false} onVote={() => {}} />
+    <PollView isFramed event={event} tally={NO_VOTES} canVote={false} onVote={() => {}} />
   </>
 );
 
 export function ZapEventCard({ event }: EventBodyProps) {
-  const { formatMessage, formatNumber } = useAppIntl();
+  const { formatMessage } = useAppIntl();
   const { sats, comment } = readZap(event);
   const label = eventKindLabel(8333)?.label;
   return (
@@ -63,7 +64,7 @@ export function ZapEventCard({ event }: EventBodyProps) {
       <div className="flex items-center gap-1.5 text-base font-semibold">
         <Zap aria-hidden className="size-4 stroke-2" />
         <span className="num">
-          {sats > 0 ? formatMessage(ZAP_SATS, { amount: formatNumber(sats) }) : label && formatMessage(label)}
+          {sats > 0 ? formatMessage(ZAP_SATS, { amount: formatZapAmount(sats) }) : label && formatMessage(label)}
         </span>
       </div>
       {comment && <div className="truncate">{comment}</div>}
@@ -88,7 +89,9 @@ export function MediaEventCard({ event, only }: EventBodyProps & { readonly only
   const files = [...parseImetaTags(event.tags).values()].filter(({ url }) => sanitizeMediaUrl(url));
   const shown = new Set((only ? files.slice(0, 1) : files).map(({ url }) => url));
   if (shown.size === 0) return <KindSummaryCard event={event} />;
-  const tags = event.tags.filter((tag) => tag[0] === 'imeta' && shown.has(urlOf(tag)));
+  const tags = event.tags
+    .filter((tag) => tag[0] === 'imeta' && shown.has(urlOf(tag)))
+    .map((tag) => (only || tag.some((entry) => entry.startsWith('dim ')) ? tag : [...tag, UNKNOWN_SIZE]));
   return (
     <>
       <EventTitle text={tagValue(event.tags, 'title')} />

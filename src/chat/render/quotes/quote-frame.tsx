@@ -1,5 +1,5 @@
 // What all cards of quoted events have in common.
-import { Ban, Check, Copy, RotateCw } from 'lucide-react';
+import { Check, Copy, RotateCw } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,6 +8,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { cardPlaceClass } from './card-place.ts';
 import { useToldCopy } from './use-told-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -15,7 +16,6 @@ const MESSAGES = messageDescriptorMap({
   copiedEventId: { id: 'embeddedNote.copiedEventId', defaultMessage: 'Copied event ID' },
   copyEventIdFailed: { id: 'embeddedNote.copyEventIdFailed', defaultMessage: "Couldn't copy event ID" },
   loadFailed: { id: 'embeddedNote.loadFailed', defaultMessage: "Couldn't load event {id}…" },
-  tombstone: { id: 'bannedUser.tombstone', defaultMessage: 'Removed: this account is unavailable in OSTREL' },
 });
 
 const SHOWN_ID_CHARS = 12;
@@ -42,9 +42,8 @@ export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
 
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
 
-/** As high as a card with a line or two. */
-export const EventCardSkeleton = () => (
-  <QuoteFrame className="grid h-29 content-start gap-2.5">
+export const EventCardSkeleton = ({ kind }: { readonly kind: number | undefined }) => (
+  <QuoteFrame className={cn('grid content-start gap-2.5', cardPlaceClass(kind))}>
     <div className="flex items-center gap-2">
       <Skeleton className="size-5 rounded-full" />
       <Skeleton className="h-3 w-28" />
@@ -86,16 +85,5 @@ export function CopyEventIdButton({ uri }: { readonly uri: string }) {
     <IconButton label={formatMessage(MESSAGES.copyEventId)} onClick={copy}>
       <Icon className="size-4" />
     </IconButton>
-  );
-}
-
-/** Stands for what an account wrote that this program does not show. */
-export function BannedUserTombstone() {
-  const { formatMessage } = useAppIntl();
-  return (
-    <span className="inline-flex items-center gap-1.5 text-muted-foreground italic">
-      <Ban aria-hidden className="size-3.5" />
-      {formatMessage(MESSAGES.tombstone)}
-    </span>
   );
 }

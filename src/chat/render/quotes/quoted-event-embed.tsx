@@ -1,9 +1,9 @@
+import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import type { AddressToken, EventToken } from '#src/chat/render/text/types.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import { EmbeddedNoteCard } from './embedded-note-card.tsx';
-import { isSharedKind, SharedEvent } from './shared-event.tsx';
 import { EventCardSkeleton, EventLoadFailedCard } from './quote-frame.tsx';
 import { useAddrEvent, useEvent } from './use-event.ts';
 
@@ -30,8 +30,8 @@ export function NaddrEmbedCard({ addr, relays, url }: Pick<AddressToken, 'addr' 
   const nip19Id = safeNaddrEncode({ ...addr, ...(relays && { relays }) });
   return (
     <>
-      {url && !isSharedKind(addr.kind) && <PlainLink url={url} />}
-      <FoundEvent {...found} label={nip19Id ?? addr.identifier} nip19Id={nip19Id} />
+      {url && addr.kind !== EMOJI_PACK_KIND && <PlainLink url={url} />}
+      <FoundEvent {...found} kind={addr.kind} label={nip19Id ?? addr.identifier} nip19Id={nip19Id} />
     </>
   );
 }
@@ -41,14 +41,15 @@ interface FoundEventProps {
   readonly isLoading: boolean;
   readonly isFetching: boolean;
   readonly refetch: () => unknown;
+  /** Known beforehand where the link names it. */
+  readonly kind?: number;
   readonly label: string;
   readonly nip19Id: string | undefined;
   readonly sourceUrl?: string | undefined;
 }
 
-function FoundEvent({ data, isLoading, isFetching, refetch, label, nip19Id, sourceUrl }: FoundEventProps) {
-  if (data && isSharedKind(data.kind)) return <SharedEvent event={data} />;
+function FoundEvent({ data, isLoading, isFetching, refetch, kind, label, nip19Id, sourceUrl }: FoundEventProps) {
   if (data) return <EmbeddedNoteCard event={data} sourceUrl={sourceUrl} />;
-  if (isLoading) return <EventCardSkeleton />;
+  if (isLoading) return <EventCardSkeleton kind={kind} />;
   return <EventLoadFailedCard label={label} nip19Id={nip19Id} retrying={isFetching} onRetry={() => void refetch()} />;
 }

@@ -2,10 +2,11 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { EmojiPackCard } from '#src/personal/emoji/packs/emoji-pack-card.tsx';
 import { ThemeCard } from '#src/personal/themes/theme-card.tsx';
-import { THEME_DEFINITION_KIND } from '#src/personal/themes/theme-event.ts';
+import { parseThemeEvent, THEME_DEFINITION_KIND } from '#src/personal/themes/theme-event.ts';
 
 /** Emoji packs and themes have cards from which they can be taken over. */
-export const isSharedKind = (kind: number): boolean => kind === EMOJI_PACK_KIND || kind === THEME_DEFINITION_KIND;
+export const isSharedEvent = (event: Rumor): boolean =>
+  event.kind === EMOJI_PACK_KIND || (event.kind === THEME_DEFINITION_KIND && parseThemeEvent(event) !== undefined);
 
 export const SharedEvent = ({ event }: { readonly event: Rumor }) => (
   <div className="my-1 h-52 max-w-80">

@@ -146,8 +146,9 @@ test('messages that turn out to be copies fold where the reader is, and older on
   update(({ messages }) => ({ messages, members: { quarantinedIds: new Set(copies) } }));
   await expect.poll(() => Number(drawn()[0]?.slice(1))).toBeLessThan(Number(copies[0]?.slice(1)));
   await frames(4);
-  const notice = page.getByRole('button', { name: 'similar messages' }).element();
-  const foldedTopPx = notice.getBoundingClientRect().top - area().getBoundingClientRect().top;
+  const notice = page.getByRole('button', { name: 'similar messages' });
+  await expect.element(notice).toBeInTheDocument();
+  const foldedTopPx = notice.element().getBoundingClientRect().top - area().getBoundingClientRect().top;
   expect(Math.abs(foldedTopPx - readTopPx)).toBeLessThan(60);
 });
 
@@ -186,6 +187,27 @@ test('pictures that grow move neither the reader nor the newest message', async 
   const [id, before] = [middleId(), topOf(middleId())];
   await grow(drawn()[0] ?? '');
   expect(topOf(id)).toBeCloseTo(before, 0);
+});
+
+test('a message at the upper edge grows out of the view, unless the reader has pressed it', async () => {
+  await show({ messages: messagesOf(0, 100) });
+  await scrollBy(-100, 10);
+  const top = drawn().find((id) => topOf(id ?? '') + rowOf(id ?? '').offsetHeight > 0) ?? '';
+  // Its first line is out of view.
+  area().scrollTop += topOf(top) + 10;
+  await frames(3);
+  const grow = async () => {
+    const [next, before] = [`m${Number(top.slice(1)) + 1}`, topOf(top)];
+    const nextBefore = topOf(next);
+    rowOf(top).style.height = `${rowOf(top).offsetHeight + 50}px`;
+    await frames(2);
+    return [topOf(top) - before, topOf(next) - nextBefore].map(Math.round);
+  };
+  expect(await grow()).toEqual([-50, 0]);
+  area().scrollTop += topOf(top) + 10;
+  await frames(3);
+  rowOf(top).dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  expect(await grow()).toEqual([0, 50]);
 });
 
 test('a jump leads to the middle of the view and stays there until the reader moves; another leads back', async () => {

@@ -116,7 +116,7 @@ export class TimelineScroller implements TimelineHandle {
     const options = { passive: true, signal: stop.signal };
     area.addEventListener('scroll', () => this.#onScroll(position), options);
     for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
-      area.addEventListener(type, position.endHold, options);
+      area.addEventListener(type, position.notePress, options);
     }
     const stopTouch = this.#touch.watch(area);
     const stopSizes = watchSizes(area, content, (heightChanged) => this.#onResize(position, heightChanged));

@@ -19,7 +19,7 @@ import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invit
 import { useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { COPY_FAILED, LinkField } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';

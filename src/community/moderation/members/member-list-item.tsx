@@ -13,7 +13,7 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
-import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { Roster } from '#src/community/protocol/types.ts';
 import { describeAttempts, type SuspiciousActor } from '../watchdog/suspicious-actors.ts';
 import type { MemberRow } from './member-rows.ts';

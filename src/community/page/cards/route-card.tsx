@@ -192,9 +192,10 @@ const RoutePlace = ({ name, icon, channel }: RoutePlaceProps) => (
   </span>
 );
 
-/** Nothing while the device is being asked; a message that it doesn't have has to be opened. */
+/** An empty line while the device is being asked; a message that it doesn't have has to be opened. */
 function RouteMessage({ rumor }: { readonly rumor: Rumor | null | undefined }) {
   const { formatMessage } = useAppIntl();
+  if (rumor === undefined) return <span className="h-5" />;
   if (!rumor) return <span className="text-muted-foreground">{formatMessage(MESSAGES.notCached)}</span>;
   return (
     <div className="min-w-0">

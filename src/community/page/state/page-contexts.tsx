@@ -8,7 +8,7 @@ import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-
 import { RouteLabelContext } from '#src/chat/render/content/links/route-label-context.ts';
 import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { staffTierOf } from '#src/community/protocol/roster/staff-tiers.ts';
+import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';

@@ -6,13 +6,8 @@ import { mayWriteChannelSync, mayWriteOverwrite } from './may-write-overwrite.ts
 import { hasChannelScopedPermission, hasCommunityPermission, isCommunityManager } from './member-permissions.ts';
 import { canActOnMember, canSetNickname, outranks } from './outranks.ts';
 import { ALL_PERMISSIONS, DEFAULT_EVERYONE_PERMISSIONS, LOWEST_POSITION, PERMISSIONS as P } from './permissions.ts';
-import {
-  assignableStaffTiers,
-  defaultStaffRoleTemplate,
-  newRolePositionFor,
-  staffTierByGrant,
-  staffTierOf,
-} from './staff-tiers.ts';
+import { assignableStaffTiers, defaultStaffRoleTemplate, newRolePositionFor, staffTierByGrant } from './staff-tiers.ts';
+import { staffTierOf } from './staff-tier-of.ts';
 
 const id = (char: string) => char.repeat(64);
 const owner = id('0') as Pubkey;

@@ -1,9 +1,9 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Hex64, Role, Roster } from '../types.ts';
-import { findRole, memberHasPermission, memberPermissions, permissionsAbovePosition } from './member-permissions.ts';
+import { findRole, permissionsAbovePosition } from './member-permissions.ts';
 import { bestRolePosition, canActAtPosition, canActOnMember, positionOf } from './outranks.ts';
 import { PERMISSION_CATALOG } from './permission-catalog.ts';
-import { PERMISSIONS, STAFF_PERMISSIONS, hasStaffPermission, holdsAll } from './permissions.ts';
+import { PERMISSIONS, STAFF_PERMISSIONS, holdsAll } from './permissions.ts';
 import { MAX_ROLES, emptyRoster } from './role-index.ts';
 import { compareRoles } from './role-order.ts';
 
@@ -61,12 +61,6 @@ export function staffTierByGrant(roster: Roster, member: Pubkey): StaffTier | un
     return (role && tierOfRole(role)) ?? [];
   });
   return tiers.includes('admin') ? 'admin' : tiers[0];
-}
-
-/** The tier by what the member may do. */
-export function staffTierOf(roster: Roster, member: Pubkey): StaffTier | undefined {
-  if (memberHasPermission(roster, member, P.MANAGE_ROLES)) return 'admin';
-  return hasStaffPermission(memberPermissions(roster, member)) ? 'moderator' : undefined;
 }
 
 /** A new role goes below its maker and below all others; who holds no role makes none. */

@@ -4,8 +4,7 @@ import { useBlossomServers } from '#src/core/media/use-media-policy.ts';
 import { useMediaSources } from '#src/core/media/use-source-fallback.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { loadCharacterCard } from '#src/media/cards/load-character-card.ts';
-import type { CharacterCard } from '#src/media/cards/parse-character-card.ts';
+import { knownCharacterCard, loadCharacterCard } from '#src/media/cards/load-character-card.ts';
 import { whenNear } from '#src/media/pictures/when-near.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -38,8 +37,8 @@ export interface CharacterCardRowProps {
 export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: CharacterCardRowProps) {
   const { formatMessage } = useAppIntl();
   const place = useRef<HTMLSpanElement>(null);
-  const [card, setCard] = useState<CharacterCard>();
   const { encryption, fallbacks, url } = image;
+  const [card, setCard] = useState(() => knownCharacterCard(url, encryption));
   const { sources } = useMediaSources(url, fallbacks);
   const servers = useBlossomServers();
   const isReadable = !useIsVelkMediaUrl(url);
@@ -48,6 +47,7 @@ export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: Chara
 
   useEffect(() => {
     const element = place.current;
+    if (card) onFound();
     if (!element || !isReadable || !places) return undefined;
     let isGone = false;
     const read = async () => {

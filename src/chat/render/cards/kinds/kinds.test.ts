@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseDeckCardTag, scryfallCardImageUrl } from './deck-entry.ts';
 import { compareIssuesNewestFirst, paletteFor } from './publication.ts';
-import { parseRepositoryAnnouncement, repositoryCloneUrl, repositoryWebUrl } from './repository.ts';
+import {
+  parseRepositoryAnnouncement,
+  repositoryCloneUrl,
+  repositoryTicketWebUrl,
+  repositoryWebUrl,
+} from './repository.ts';
 import { rot13 } from './rot13.ts';
 
 const OWNER = 'a1'.repeat(32);
@@ -36,6 +41,16 @@ test.each([
   const place = { owner: OWNER, identifier: 'my code', relay };
   expect(repositoryCloneUrl(place)).toMatch(cloneUrl);
   expect(repositoryWebUrl(place)).toMatch(webUrl);
+});
+
+test.each([
+  ['issue', /\/git\.example\/code\/issues\/nevent1\w+$/],
+  ['patch', /\/git\.example\/code\/prs\/nevent1\w+$/],
+])('an %s of a repository has a page', (type, page) => {
+  const ticket = { id: 'b2'.repeat(32), author: OWNER, kind: 1621, type };
+  const repositoryAddress = { owner: OWNER, identifier: 'code', relay: 'wss://git.example' };
+  expect(repositoryTicketWebUrl({ ...ticket, repositoryAddress })).toMatch(page);
+  expect(repositoryTicketWebUrl(ticket)).toBeUndefined();
 });
 
 test('a repository tells its topics once, and not whose copy it is', () => {

@@ -3,7 +3,7 @@ import { REPOSITORY_VIEWER } from '#src/core/config/deployment.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
-import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
 
 export interface Repository {
@@ -53,4 +53,20 @@ export function repositoryWebUrl({ owner, identifier, relay = '' }: Place): stri
     .replace(/^ws:\/\//, 'ws:');
   const segment = address ? `${encodeURIComponent(address)}/` : '';
   return npub && `${REPOSITORY_VIEWER}/${npub}/${segment}${encodeURIComponent(identifier)}/`;
+}
+
+export interface RepositoryTicket {
+  readonly id: string;
+  readonly author: string;
+  readonly kind: number;
+  /** All others are patches. */
+  readonly type: string;
+  readonly repositoryAddress?: Place | undefined;
+}
+
+/** The page of an issue or a patch. */
+export function repositoryTicketWebUrl({ repositoryAddress, type, ...event }: RepositoryTicket): string | undefined {
+  const page = repositoryAddress && repositoryWebUrl(repositoryAddress);
+  const id = safeNeventEncode(event);
+  return page && id && `${page}${type === 'issue' ? 'issues' : 'prs'}/${id}`;
 }

@@ -8,7 +8,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { tagNumber, tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
-import { AttachedMedia } from '../../quotes/attached-media.tsx';
+import { AttachedMedia, UNKNOWN_SIZE } from '../../quotes/attached-media.tsx';
 import { ChestIcon } from './kind-icons.tsx';
 import { rot13 } from './rot13.ts';
 
@@ -87,7 +87,10 @@ export function TreasureCard({ event }: { readonly event: Rumor }) {
         </div>
       )}
       {pictures.length > 0 && (
-        <AttachedMedia event={event} tags={pictures.map((url) => ['imeta', `url ${url}`, 'm image/jpeg'])} />
+        <AttachedMedia
+          event={event}
+          tags={pictures.map((url) => ['imeta', `url ${url}`, 'm image/jpeg', UNKNOWN_SIZE])}
+        />
       )}
       {hint && <Hint text={hint} />}
     </div>

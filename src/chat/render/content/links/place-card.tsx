@@ -18,7 +18,7 @@ export function PlaceCard({ token, link }: PlaceCardProps) {
   if (!cards) return link;
   const isInvite = token.type === 'invite-embed';
   return (
-    <SeldomPart place={<div className={isInvite ? 'my-1 h-26' : 'my-1 h-17'}>{link}</div>}>
+    <SeldomPart place={<div className={isInvite ? 'my-1 h-26' : 'my-1 h-16'}>{link}</div>}>
       {isInvite ? <cards.Invite url={token.url} /> : <cards.Route {...token} />}
     </SeldomPart>
   );

@@ -1,6 +1,7 @@
 'use no memo';
 
 import { Check, Copy, Zap } from 'lucide-react';
+import { formatZapAmount } from '#src/chat/timeline/fold/zaps/format-zap-amount.ts';
 import { parseBolt11 } from '#src/chat/timeline/fold/zaps/parse-bolt11.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -20,16 +21,19 @@ export function LightningInvoiceChip({ invoice }: { readonly invoice: string }) 
   const { isCopied, copy } = useCopied(invoice);
   const { amountMsats = 0 } = parseBolt11(invoice);
   const sats = Math.floor(amountMsats / 1000);
+  const exactly = formatMessage(MESSAGES.sats, { amount: formatNumber(sats) });
   return (
     <button
       type="button"
-      data-tip={formatMessage(MESSAGES.copyInvoice)}
-      className="my-0.5 inline-flex max-w-full items-center gap-1.5 rounded-full bg-wash-2 px-2.5 py-1 text-sm hover:bg-wash-3"
+      data-tip={formatMessage(MESSAGES.copyInvoice) + (sats > 0 ? `\n${exactly}` : '')}
+      className="my-0.5 flex w-fit max-w-full items-center gap-1.5 rounded-full bg-wash-2 px-2.5 py-1 text-sm hover:bg-wash-3"
       onClick={copy}
     >
       <Zap aria-hidden className="size-3.5 stroke-2" />
       <span className="num truncate font-medium">
-        {sats > 0 ? formatMessage(MESSAGES.sats, { amount: formatNumber(sats) }) : `${invoice.slice(0, SHOWN_CHARS)}…`}
+        {sats > 0
+          ? formatMessage(MESSAGES.sats, { amount: formatZapAmount(sats) })
+          : `${invoice.slice(0, SHOWN_CHARS)}…`}
       </span>
       <span className="inline-flex items-center gap-1 text-muted-foreground">
         {isCopied ? <Check className="size-3.5 stroke-2" /> : <Copy className="size-3.5 stroke-2" />}

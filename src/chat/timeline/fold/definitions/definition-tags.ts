@@ -2,30 +2,20 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { list, oneOf, openObject, type ShapeValue, text, valueOf, where } from '#src/core/shapes.ts';
-import type { Tags } from '../tags.ts';
 import { type DefinitionWords, findDefinitionMatches } from './find-definition-matches.ts';
 
 export const DEFINITION_TAG = 'ostrel-definition';
 
-const MAX_DEFINITIONS = 32;
+export const MAX_DEFINITIONS = 32;
 const MAX_FORMS = 50;
 const MAX_TERM_LENGTH = 120;
-const MAX_MEANING_LENGTH = 4_000;
+export const MAX_MEANING_LENGTH = 4_000;
 const MAX_TAG_BYTES = 6_000;
 const MAX_MESSAGE_BYTES = 8_192;
-/** In characters: other programs may write longer tags than this one. */
-const MAX_READ_LENGTH = 8_192;
 
-const upTo = (length: number) => where(text, (value) => value.length <= length);
-const termText = where(upTo(MAX_TERM_LENGTH), (term) => term.trim() !== '');
-const formTexts = where(list(upTo(MAX_TERM_LENGTH)), (forms) => forms.length <= MAX_FORMS);
-
-const carriedDefinition = openObject({
-  term: termText,
-  forms: formTexts,
-  meaning: upTo(MAX_MEANING_LENGTH),
-  version: text,
-});
+export const upTo = (length: number) => where(text, (value) => value.length <= length);
+export const termText = where(upTo(MAX_TERM_LENGTH), (term) => term.trim() !== '');
+export const formTexts = where(list(upTo(MAX_TERM_LENGTH)), (forms) => forms.length <= MAX_FORMS);
 
 const storedDefinition = openObject({
   scope: oneOf('personal'),
@@ -37,8 +27,6 @@ const storedDefinition = openObject({
   forms: formTexts,
 });
 
-/** As a message carries it. */
-export type CarriedDefinition = ShapeValue<typeof carriedDefinition>;
 /** As the account's settings keep it. */
 export type StoredDefinition = ShapeValue<typeof storedDefinition>;
 
@@ -79,17 +67,6 @@ const blankOutQuotedText = (text: string): string =>
     .replace(/!?\[[^[\]]*\]\((?:[^()]|\([^()]*\))*\)/g, ' ')
     .replace(/https?:\/\/[^\s<>]*/gi, ' ');
 
-export function parseDefinitionTags(tags: Tags): CarriedDefinition[] {
-  const definitions: CarriedDefinition[] = [];
-  for (const [name, json = ''] of tags) {
-    if (definitions.length === MAX_DEFINITIONS) break;
-    if (name !== DEFINITION_TAG || json.length > MAX_READ_LENGTH) continue;
-    const definition = valueOf(carriedDefinition, parseJson(json));
-    if (definition) definitions.push(definition);
-  }
-  return definitions;
-}
-
 /** The glossary of this person, from the texts of the synced settings. */
 export function parseStoredDefinitions(texts: readonly string[], author: string | undefined): StoredDefinition[] {
   return texts.flatMap((json) => {
@@ -98,7 +75,7 @@ export function parseStoredDefinitions(texts: readonly string[], author: string 
   });
 }
 
-function parseJson(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

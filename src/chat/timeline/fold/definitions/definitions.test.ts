@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { buildDefinitionTags, parseDefinitionTags, parseStoredDefinitions } from './definition-tags.ts';
+import { buildDefinitionTags, parseStoredDefinitions } from './definition-tags.ts';
 import { findDefinitionMatches } from './find-definition-matches.ts';
+import { parseDefinitionTags } from './parse-definition-tags.ts';
 
 const definition = (term: string, forms: string[] = [], meaning = 'what it means') => ({
   scope: 'personal',

@@ -41,9 +41,22 @@ export function captureScrollAnchor(
 /** Names the row into which the row with a key has been folded. */
 export type FindFold = (key: string) => string | undefined;
 
-/** Puts the first row that is still there back to its place. False when none of them is. */
-export function restoreScrollAnchor(area: Element, content: Element, anchor: ScrollAnchor, foldOf?: FindFold): boolean {
-  const row = anchor.find((each) => isStillThere(each, content)) ?? findFoldedRow(content, anchor, foldOf);
+/**
+ * Puts a row that is still there back to its place. False when none of them is. What the reader has pressed stays under
+ * the finger.
+ */
+export function restoreScrollAnchor(
+  area: Element,
+  content: Element,
+  anchor: ScrollAnchor,
+  foldOf?: FindFold,
+  pressed: Node | null = null,
+): boolean {
+  const rows = anchor.filter((each) => isStillThere(each, content));
+  // A card at the upper edge can grow, whose message has gone out of view: what is read then begins below it.
+  const isRead = ({ element, offsetPx }: AnchoredRow) =>
+    element.contains(pressed) || (offsetPx >= 0 && offsetPx < area.clientHeight / 2);
+  const row = rows.find(isRead) ?? rows[0] ?? findFoldedRow(content, anchor, foldOf);
   if (!row) return false;
   const offsetPx = textTopOf(row.element) - area.getBoundingClientRect().top;
   const movedPx = offsetPx - row.offsetPx;

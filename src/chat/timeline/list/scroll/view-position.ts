@@ -41,6 +41,8 @@ export class ViewPosition {
   #eventTopPx: number;
   #anchor: ScrollAnchor | undefined;
   #hold: { readonly target: string; readonly untilMs: number } | undefined;
+  /** Until the reader scrolls on. */
+  #pressed: Node | null = null;
 
   constructor(area: HTMLElement, content: Element, isEndDrawn: () => boolean, foldOf?: FindFold) {
     this.area = area;
@@ -97,7 +99,8 @@ export class ViewPosition {
   restore(): boolean {
     if (this.isPinned) return false;
     const anchor = this.#anchor;
-    const isRestored = anchor && this.#move(() => restoreScrollAnchor(this.area, this.content, anchor, this.#foldOf));
+    const restore = () => !!anchor && restoreScrollAnchor(this.area, this.content, anchor, this.#foldOf, this.#pressed);
+    const isRestored = this.#move(restore);
     if (!isRestored) {
       this.#anchor = undefined;
       this.capture();
@@ -137,6 +140,7 @@ export class ViewPosition {
     if (movedPx < 0 || gapPx <= this.#gapPx) this.#gapPx = gapPx;
     this.capture();
     if (movedPx === 0) return undefined;
+    this.#pressed = null;
     return movedPx < 0 ? 'up' : 'down';
   }
 
@@ -149,6 +153,11 @@ export class ViewPosition {
 
   readonly endHold = (): void => {
     this.#hold = undefined;
+  };
+
+  readonly notePress = ({ target }: Event): void => {
+    this.endHold();
+    this.#pressed = target as Node;
   };
 
   get heldTarget(): string | undefined {

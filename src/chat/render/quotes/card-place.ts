@@ -1,0 +1,7 @@
+'use no memo';
+
+/** Themes and emoji packs, magazines and their issues: their cards are always of one height. Others have a line or two. */
+const PLACES: Readonly<Record<number, string>> = { 36767: 'h-52', 30030: 'h-52', 34609: 'h-81', 39731: 'h-89' };
+
+/** As high as the card of an event will be, as far as its kind tells. */
+export const cardPlaceClass = (kind = 0): string => PLACES[kind] ?? 'h-29';

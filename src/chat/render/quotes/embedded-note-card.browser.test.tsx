@@ -1,0 +1,31 @@
+import '#src/styles/styles.css';
+import { expect, test, vi } from 'vitest';
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { EmbeddedNoteCard } from './embedded-note-card.tsx';
+
+vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
+
+const COLORS = [
+  ['c', '#101010', 'background'],
+  ['c', '#f0f0f0', 'text'],
+  ['c', '#ff8800', 'primary'],
+];
+
+test.each([
+  ['a theme', JONAH, 36_767, [['title', 'Dusk'], ...COLORS], /^DuskTheme/],
+  ['a theme without colours', JONAH, 36_767, [['title', 'Dusk']], /^Jonah.*DuskWords$/],
+  ['an emoji pack of a blocked account', MIRA, 30_030, [['title', 'Cats']], /^Removed: this account is unavailable/],
+])('%s is quoted as what it is', async (_, author, kind, tags, shown) => {
+  vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
+  const event = messageBy(author, 'Words', { kind, tags });
+  const { screen } = await renderMessages(
+    <MemoryRouter>
+      <EmbeddedNoteCard event={event} />
+    </MemoryRouter>,
+  );
+  await expect.element(screen.getByText(/Words|Theme|Removed/).first()).toBeVisible();
+  // Without the letters that stand for a picture.
+  expect(screen.container.textContent.replace(/^(?:Aa|J)(?=[A-Z])/, '')).toMatch(shown);
+});
