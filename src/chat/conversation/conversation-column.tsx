@@ -119,6 +119,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
               syncing={props.syncing}
               syncFailed={props.syncFailed}
               emptyState={props.emptyState}
+              beginning={props.beginning}
               handleRef={timelineRef}
               renderMessage={(message, continuation) =>
                 props.renderMessage?.(message, continuation) ?? (

@@ -39,7 +39,7 @@ export interface MessageLook extends Pick<
 
 export interface ConversationProps extends Pick<
   MessageTimelineProps,
-  'emptyState' | 'entries' | 'newDividerId' | 'renderEntry' | 'syncFailed' | 'syncing'
+  'beginning' | 'emptyState' | 'entries' | 'newDividerId' | 'renderEntry' | 'syncFailed' | 'syncing'
 > {
   /** Names the conversation: another one begins anew. */
   readonly id: string | undefined;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { Navigate, useLocation, useNavigationType } from '#src/shell/routes/router.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
@@ -17,6 +17,9 @@ import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
 
 const CommunityUpkeep = lazyPart('page', async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
+
+/** Where the feed was open last, for as long as the program runs. One comes back to it there. */
+const leftAtFeed = new Set<string>();
 
 /** Every address below `/c/`. Each community begins with a page of its own. */
 export function TavrinePage(parts: PageParts) {
@@ -38,8 +41,14 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   );
 
   const isBare = route.channelId === undefined && route.pane === undefined;
-  if (isBare && channel) {
-    return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, channelId: channel.idHex })} replace />;
+  useEffect(() => {
+    if (route.pane === 'all') leftAtFeed.add(communityId);
+    else if (!isBare) leftAtFeed.delete(communityId);
+  }, [communityId, isBare, route.pane]);
+  const landsInFeed = leftAtFeed.has(communityId);
+  if (isBare && (landsInFeed || channel)) {
+    const place = landsInFeed ? { pane: 'all' as const } : { channelId: channel?.idHex };
+    return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, ...place })} replace />;
   }
   const landing = channel ?? (control && defaultChannel(channels, undefined));
   const cover = () => {

@@ -108,6 +108,9 @@ export const COMMUNITY_LIST_MUTATION_KEY = ['tavrine-list'] as const;
 /** The newest messages of all channels; without the rest, every such query of the community. */
 export const communityFeedKey = (communityId: string | null, ...read: readonly unknown[]) =>
   ['tavrine-community-feed', communityId, ...read] as const;
+/** What is answered by messages of these channels, and older than them. */
+export const replyParentsKey = (communityId: string | null, channelIds: string, messageIds: string) =>
+  ['tavrine', 'reply-parents', communityId, channelIds, messageIds] as const;
 /** The channels that are followed live. `communities` says which ones with which keys. */
 export const WIRE_CHANNELS_QUERY_KEY = ['wire', 'tavrine-channels'] as const;
 export const wireChannelsQueryKey = (communities: string, focusCount: number) =>

@@ -68,6 +68,8 @@ export interface MessageTimelineProps {
   readonly entries?: readonly TimelineEntry[];
   readonly renderEntry?: RenderEntry;
   readonly emptyState?: ReactNode;
+  /** Fills the room above a conversation that is shorter than the view. */
+  readonly beginning?: ReactNode;
   readonly handleRef?: Ref<TimelineHandle>;
   /** Loads and moves nothing for the time being. */
   readonly paused?: boolean;
@@ -167,7 +169,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
             aria-label={formatMessage(MESSAGES.messages)}
             className="flex flex-1 flex-col [overflow-anchor:none]"
           >
-            {/* The only child, which the scroller measures. */}
+            {/* The first child, which the scroller measures. */}
             <div className="mt-auto flex-none py-4">
               <BeforeDrawing onDraw={scroller.beforeDrawing}>
                 <TimelineRows
@@ -179,6 +181,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
                 />
               </BeforeDrawing>
             </div>
+            {!transport.hasMore && props.beginning}
           </ScrollArea>
           <SeldomPart>
             {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}

@@ -13,11 +13,8 @@ import { rankedRolesInOrder, roleHolders } from '#src/community/admin/roles/rank
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
 import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
-import {
-  defaultStaffRoleTemplate,
-  staffRolePositionFor,
-  type StaffTier,
-} from '#src/community/protocol/roster/staff-tiers.ts';
+import { defaultStaffRoleTemplate, staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { Community, ControlState, Hex64, Role } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';

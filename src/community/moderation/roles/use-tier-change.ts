@@ -3,7 +3,7 @@ import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useRoles } from '#src/community/admin/roles/use-roles.ts';
-import type { StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 const MESSAGES = messageDescriptorMap({

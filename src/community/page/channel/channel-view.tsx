@@ -1,20 +1,23 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useEffect, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
-import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import { channelScope, channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { ComposerPlace } from '#src/chat/conversation/conversation-composer.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import { useScopeSyncing } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -23,6 +26,7 @@ import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
+import { ChannelPlaceContext } from './channel-place.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useChannelWriting } from './use-channel-writing.ts';
 import { useReadMarks } from './use-read-marks.ts';
@@ -31,6 +35,9 @@ const DisappearingTimerNotice = lazyPart(
   'page',
   async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice,
 );
+const ChannelBeginning = lazyPart('page', async () => (await import('./channel-beginning.tsx')).ChannelBeginning);
+const ChannelUpkeep = lazyPart('page', async () => (await import('./channel-upkeep.tsx')).ChannelUpkeep);
+const EventsBar = lazyPart('page', async () => (await import('../calendar/events-bar.tsx')).EventsBar);
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
 const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
@@ -63,7 +70,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
-  const { allMessages, span, timerEntries, transport, trustedAuthors } = useTavrineTransport(
+  const { allMessages, calendarSource, span, timerEntries, transport, trustedAuthors } = useTavrineTransport(
     community,
     channel,
     can.write,
@@ -83,6 +90,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     if (isEmptyHere) markBootSettled();
   }, [isEmptyHere]);
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
+  const isListed = useScopeSyncing(channelId && channelScope(channelId));
   // Its relays are asked a moment after the channel has opened: until then nobody knows that it is empty.
   const isNotAsked = useDelayedFlag(status === 'idle', ASKED_AFTER_MS);
   const newDividerId = useReadMarks({
@@ -98,56 +106,75 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const typers = useChannelTypers(community, channel, allMessages);
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadState();
+  const [showsEvents, showEvents] = useState(false);
+  const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
-      <Conversation
-        id={channelId}
-        room={{ kind: 'tavrine', communityId, channelId }}
-        transport={transport}
-        allMessages={allMessages}
-        entries={entries}
-        newDividerId={newDividerId}
-        syncing={!channel || status === 'pending' || (status === 'idle' && !isNotAsked)}
-        syncFailed={status === 'error'}
-        typers={typers}
-        writing={writing}
-        threads={{
-          rootId: route.threadRoot,
-          onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
-        }}
-        header={header}
-        renderEntry={(entry) =>
-          entry.type === 'dm-timer' && (
-            <SeldomPart place={<p className="h-8" />}>
-              <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
-            </SeldomPart>
-          )
-        }
-        emptyState={
-          <EmptyState icon={<MessageCircleDashed />}>
-            {formatMessage(
-              channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-            )}
-          </EmptyState>
-        }
-        aboveComposer={
-          !notice &&
-          (page.pause || pendingJoin) && (
+      <ChannelPlaceContext value={{ calendarSource, showsEvents, showEvents }}>
+        <Conversation
+          id={channelId}
+          room={{ kind: 'tavrine', communityId, channelId }}
+          transport={transport}
+          allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
+          entries={entries}
+          newDividerId={newDividerId}
+          syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
+          syncFailed={status === 'error'}
+          typers={typers}
+          writing={writing}
+          threads={{
+            rootId: route.threadRoot,
+            onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
+          }}
+          header={
+            <>
+              {header}
+              <LaterPart>
+                <EventsBar />
+              </LaterPart>
+            </>
+          }
+          renderEntry={(entry) =>
+            entry.type === 'dm-timer' && (
+              <SeldomPart place={<p className="h-8" />}>
+                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+              </SeldomPart>
+            )
+          }
+          beginning={
             <SeldomPart>
-              {page.pause && <PauseNotice />}
-              {pendingJoin && <PendingJoinNotice />}
+              <ChannelBeginning />
             </SeldomPart>
-          )
-        }
-        insteadOfComposer={
-          notice && (
-            <SeldomPart place={<ComposerPlace />}>
-              <PostingNotice kind={notice} />
-            </SeldomPart>
-          )
-        }
-      />
+          }
+          emptyState={
+            <EmptyState icon={<MessageCircleDashed />}>
+              {formatMessage(
+                channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+              )}
+            </EmptyState>
+          }
+          aboveComposer={
+            !notice &&
+            (page.pause || pendingJoin) && (
+              <SeldomPart>
+                {page.pause && <PauseNotice />}
+                {pendingJoin && <PendingJoinNotice />}
+              </SeldomPart>
+            )
+          }
+          insteadOfComposer={
+            notice && (
+              <SeldomPart place={<ComposerPlace />}>
+                <PostingNotice kind={notice} />
+              </SeldomPart>
+            )
+          }
+        />
+      </ChannelPlaceContext>
+      <LaterPart>
+        <ChannelUpkeep messages={allMessages} onAnswered={setAnswered} />
+      </LaterPart>
     </CommunityMediaPolicyProvider>
   );
 }

@@ -1,17 +1,12 @@
 'use no memo';
 
 import { memo, type MouseEvent } from 'react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import type { ChannelUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
 import { ColumnRow } from './column-row.tsx';
-
-const MESSAGES = messageDescriptorMap({
-  mentioned: { id: 'tavrinePage.channelRow.mentioned', defaultMessage: 'You were mentioned' },
-});
+import { MentionBadge } from './mention-badge.tsx';
 
 export interface ChannelRowProps {
   readonly communityId: string;
@@ -41,16 +36,3 @@ export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
     />
   );
 });
-
-function MentionBadge() {
-  const { formatMessage } = useAppIntl();
-  return (
-    <span
-      role="img"
-      aria-label={formatMessage(MESSAGES.mentioned)}
-      className="grid h-4.5 min-w-4.5 flex-none place-items-center rounded-full bg-primary text-2xs font-bold text-primary-foreground sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-0 sidebar:group-data-collapsed/column:right-0"
-    >
-      @
-    </span>
-  );
-}

@@ -12,6 +12,7 @@ import { usePageParts } from '../panes/page-parts.ts';
 import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { ColumnRow } from './column-row.tsx';
+import { MentionBadge } from './mention-badge.tsx';
 
 const MESSAGES = messageDescriptorMap({
   feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
@@ -61,7 +62,7 @@ function PaneRow({ onSelect, pane }: PaneRowProps) {
 function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
   const { formatMessage } = useAppIntl();
   const { channel, channels, communityId, view } = useCommunityPage();
-  const isUnread = useCommunityUnread().byChannel.has(MAIN_CHANNEL_ID);
+  const unread = useCommunityUnread().byChannel.get(MAIN_CHANNEL_ID);
   // Other communities have no such channel.
   if (channels.length > 0 && !channels.some(({ idHex }) => idHex === MAIN_CHANNEL_ID)) return null;
   const isCurrent = view === 'channel' && channel?.idHex === MAIN_CHANNEL_ID;
@@ -71,15 +72,18 @@ function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
       icon={<MessageCircle aria-hidden />}
       name={formatMessage(MESSAGES.chat)}
       isCurrent={isCurrent}
-      isUnread={isUnread}
+      isUnread={unread !== undefined}
       mark={
-        isUnread &&
-        !isCurrent && (
+        unread &&
+        !isCurrent &&
+        (unread.mention ? (
+          <MentionBadge />
+        ) : (
           <UnreadDot
             label={formatMessage(MESSAGES.unread)}
             className="sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5"
           />
-        )
+        ))
       }
       onSelect={onSelect}
     />

@@ -19,7 +19,8 @@ import { tierActionText, useTierChange } from '#src/community/moderation/roles/u
 import { isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { assignableStaffTiers, staffTierByGrant, type StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import { assignableStaffTiers, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';

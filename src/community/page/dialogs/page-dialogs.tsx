@@ -1,5 +1,6 @@
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
 import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
 import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';
 import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
@@ -45,5 +46,7 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <ChannelPermissionsEditor {...dialog} onClose={onClose} />;
     case 'addChannelMembers':
       return <AddChannelMembersDialog {...dialog} onClose={onClose} />;
+    case 'event':
+      return <CreateEventDialog {...dialog} open onOpenChange={onClose} />;
   }
 }

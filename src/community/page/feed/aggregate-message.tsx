@@ -6,6 +6,7 @@ import { buttonClass } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
+import { ReplyParentPreview } from '#src/chat/timeline/message/reply-parent-preview.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
@@ -19,14 +20,28 @@ const CONTROLS = 'a, button, input, textarea, select, summary, [role^=menu], [ro
 export interface AggregateMessageProps {
   readonly message: TimelineMessage;
   readonly everyoneMention: boolean;
+  /** What it answers, or the first message of its thread. */
+  readonly answeredId?: string | undefined;
+  readonly answered?: TimelineMessage | undefined;
+  readonly onJumpToAnswered?: (() => void) | undefined;
   /** Missing for a channel that can't be opened. */
   readonly onJump?: (() => void) | undefined;
 }
 
 /** A message away from its conversation: it can be read, and leads there. */
-export function AggregateMessage({ everyoneMention, message, onJump }: AggregateMessageProps) {
+export function AggregateMessage(props: AggregateMessageProps) {
+  const { answered, answeredId, everyoneMention, message, onJump, onJumpToAnswered = () => {} } = props;
   const { formatMessage } = useAppIntl();
-  const row = <ChatMessage event={message} rumor={message} everyoneMention={everyoneMention} />;
+  const row = (
+    <ChatMessage
+      event={message}
+      rumor={message}
+      everyoneMention={everyoneMention}
+      replyContext={
+        answeredId && <ReplyParentPreview parentId={answeredId} parent={answered} onJump={onJumpToAnswered} />
+      }
+    />
+  );
   if (!onJump) return row;
   const onClick = ({ target }: MouseEvent) => {
     if (target instanceof Element && !target.closest(CONTROLS)) onJump();

@@ -1,27 +1,42 @@
 import { Fragment } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';
 import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useChannelReplyParents } from '../channel/use-channel-reply-parents.ts';
 import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
 import type { FeedRow } from './plan-feed-rows.ts';
 
-/** Messages of many channels. Each leads to its place in its own. */
+/** Away from its conversation, a message in a thread says little without the first one. */
+const answeredIdOf = (message: TimelineMessage): string | undefined =>
+  replyParentIdOf(message) ?? commentRootEventId(message);
+
+/** Messages of many channels, with what they answer. Each leads to its place in its own. */
 export function FeedList({ rows }: { readonly rows: readonly FeedRow[] }) {
-  const { channels, control, openMessage } = useCommunityPage();
+  const { channels, community, control, openMessage } = useCommunityPage();
+  const messages = rows.map(({ message }) => message);
+  const known = new Map(messages.map((message) => [message.id, message]));
+  const older = useChannelReplyParents(community, channels, messages, known, answeredIdOf);
   return rows.map(({ channelId, message, startsChannel, startsDay }) => {
     const channel = channels.find(({ idHex }) => idHex === channelId);
     const { content, pubkey } = message;
+    const answeredId = answeredIdOf(message);
+    const answered = answeredId ? (known.get(answeredId) ?? older.get(answeredId)) : undefined;
     return (
       <Fragment key={message.id}>
         {startsDay && <DateDivider ts={message.created_at} />}
         {startsChannel && <ChannelHeading channel={channel} />}
         <AggregateMessage
           message={message}
+          answeredId={answeredId}
+          answered={answered}
           everyoneMention={
             control !== undefined && mayMentionEveryone(content, control.roster, control.ownerHex, pubkey as Pubkey)
           }
           onJump={channel && (() => openMessage(channel.idHex, message))}
+          onJumpToAnswered={channel && (() => openMessage(channel.idHex, answered ?? message))}
         />
       </Fragment>
     );

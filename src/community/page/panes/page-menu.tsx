@@ -1,19 +1,29 @@
-import { Bell, BellOff, UserRoundPlus } from 'lucide-react';
+import { Bell, BellOff, CalendarDays, CalendarPlus, UserRoundPlus } from 'lucide-react';
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
 import { ChatHeaderMenuTrigger, keepFocusOnMenuClose } from '#src/chat/timeline/room/chat-header-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
+import { CreateEventDialog } from '../calendar/create-event-part.ts';
+import { useChannelPlace } from '../channel/channel-place.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
 import { PauseMenuItems } from './pause-menu-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  events: { id: 'tavrinePage.header.events', defaultMessage: 'Events' },
+  showEvents: { id: 'tavrinePage.header.showEvents', defaultMessage: 'Show events' },
+  hideEvents: { id: 'tavrinePage.header.hideEvents', defaultMessage: 'Hide events' },
+  scheduleEvent: { id: 'tavrinePage.menu.scheduleEvent', defaultMessage: 'Schedule an event' },
   addMembers: { id: 'tavrinePage.menu.addMembers', defaultMessage: 'Add members' },
   invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
   mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },
@@ -25,41 +35,76 @@ export function PageMenu() {
   const { formatMessage } = useAppIntl();
   const { can, channel, communityId, isDissolved, me, view } = useCommunityPage();
   const open = useOpenPageDialog();
+  const isDesktop = useIsDesktop();
+  const { calendar, showEvents, showsEvents } = useShownCalendar();
+  const eventsToggle = showsEvents ? MESSAGES.hideEvents : MESSAGES.showEvents;
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
   const { addableRoles } = useChannelPanel(view === 'channel' ? channel : undefined);
   const { isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
   const isMuted = place !== undefined && isTavrineChannelMuted(...place);
+  const hasEvents = calendar !== undefined && calendar.events.length > 0;
   return (
-    <DropdownMenu>
-      <ChatHeaderMenuTrigger />
-      <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={keepFocusOnMenuClose}>
-        <ChatHeaderMenuItems
-          membersVisible={membersVisible}
-          onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
-          onMembers={() => open({ kind: 'members' })}
+    <>
+      {hasEvents && isDesktop && (
+        <ChatHeaderIconButton
+          icon={CalendarDays}
+          label={formatMessage(eventsToggle)}
+          tooltip={formatMessage(MESSAGES.events)}
+          pressed={showsEvents}
+          onClick={() => showEvents(!showsEvents)}
         />
-        {channel && addableRoles.length > 0 && !isDissolved && (
-          <DropdownMenuItem onSelect={() => open({ kind: 'addChannelMembers', channel })}>
-            <UserRoundPlus />
-            {formatMessage(MESSAGES.addMembers)}
-          </DropdownMenuItem>
-        )}
-        {me && !isDissolved && (
-          <DropdownMenuItem onSelect={() => open({ kind: 'invite' })}>
-            <UserRoundPlus />
-            {formatMessage(MESSAGES.invitePeople)}
-          </DropdownMenuItem>
-        )}
-        {me && place && (
-          <DropdownMenuItem onSelect={() => toggleTavrineChannelMute(...place)}>
-            {isMuted ? <Bell /> : <BellOff />}
-            {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
-          </DropdownMenuItem>
-        )}
-        {can.manageChannels && !isDissolved && <PauseMenuItems />}
-      </DropdownMenuContent>
-    </DropdownMenu>
+      )}
+      <DropdownMenu>
+        <ChatHeaderMenuTrigger />
+        <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={keepFocusOnMenuClose}>
+          {hasEvents && !isDesktop && (
+            <DropdownMenuItem onSelect={() => showEvents(!showsEvents)}>
+              <CalendarDays />
+              {formatMessage(eventsToggle)}
+            </DropdownMenuItem>
+          )}
+          <ChatHeaderMenuItems
+            membersVisible={membersVisible}
+            onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
+            onMembers={() => open({ kind: 'members' })}
+          />
+          {calendar?.canModerate && !hasEvents && (
+            <DropdownMenuItem {...wayTo(CreateEventDialog)} onSelect={() => open({ kind: 'event', calendar })}>
+              <CalendarPlus />
+              {formatMessage(MESSAGES.scheduleEvent)}
+            </DropdownMenuItem>
+          )}
+          {channel && addableRoles.length > 0 && !isDissolved && (
+            <DropdownMenuItem onSelect={() => open({ kind: 'addChannelMembers', channel })}>
+              <UserRoundPlus />
+              {formatMessage(MESSAGES.addMembers)}
+            </DropdownMenuItem>
+          )}
+          {me && !isDissolved && (
+            <DropdownMenuItem onSelect={() => open({ kind: 'invite' })}>
+              <UserRoundPlus />
+              {formatMessage(MESSAGES.invitePeople)}
+            </DropdownMenuItem>
+          )}
+          {me && place && (
+            <DropdownMenuItem onSelect={() => toggleTavrineChannelMute(...place)}>
+              {isMuted ? <Bell /> : <BellOff />}
+              {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
+            </DropdownMenuItem>
+          )}
+          {can.manageChannels && !isDissolved && <PauseMenuItems />}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
   );
+}
+
+/** Posts have none. */
+function useShownCalendar() {
+  const place = useChannelPlace();
+  const isForum = useCommunityPage().channel?.view === 'forum';
+  const { showEvents = () => {}, showsEvents = false } = place ?? {};
+  return { calendar: place && !isForum ? channelCalendarOf(place.calendarSource) : undefined, showEvents, showsEvents };
 }

@@ -7,7 +7,10 @@ import { FEED_PANES } from './place-headings.ts';
 
 const MESSAGES = messageDescriptorMap({ feed: { id: 'ostrel.feed', defaultMessage: 'Feed' } });
 
-export interface PaneTitleProps extends Pick<ChatHeaderTitleProps, 'avatar' | 'context'> {
+export interface PaneTitleProps extends Pick<
+  ChatHeaderTitleProps,
+  'avatar' | 'context' | 'contextLabel' | 'onContextClick'
+> {
   readonly pane: TavrinePane;
 }
 

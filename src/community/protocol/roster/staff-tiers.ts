@@ -6,8 +6,7 @@ import { PERMISSION_CATALOG } from './permission-catalog.ts';
 import { PERMISSIONS, STAFF_PERMISSIONS, holdsAll } from './permissions.ts';
 import { MAX_ROLES, emptyRoster } from './role-index.ts';
 import { compareRoles } from './role-order.ts';
-
-export type StaffTier = 'admin' | 'moderator';
+import type { StaffTier } from './staff-tier-of.ts';
 
 /** Server-wide roles of these names are the ones that the staff menu hands out. */
 export const DEFAULT_STAFF_ROLE_NAMES: Readonly<Record<StaffTier, string>> = { admin: 'Admin', moderator: 'Moderator' };

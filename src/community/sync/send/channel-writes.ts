@@ -126,11 +126,12 @@ export const calendarEventOf = (input: CalendarEventInput): ChannelSendInput => 
   extraTags: calendarEventTags(input),
 });
 
-export const calendarEventRemoval = ({ event }: CalendarEntry): ChannelSendInput => ({
+/** Of one edition. */
+export const calendarEventRemoval = ({ id, kind }: TimelineMessage): ChannelSendInput => ({
   kind: DELETION_KIND,
   content: '',
-  target: event.id,
-  targetKind: event.kind,
+  target: id,
+  targetKind: kind,
 });
 
 export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSendInput => ({

@@ -21,7 +21,7 @@ import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
-import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
+import { DELIVERED_KINDS, OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
 
@@ -142,7 +142,7 @@ export async function sendSeal(
 ): Promise<NostrEvent> {
   const { channelIdHex, communityIdHex, kind, relays, tags } = entry;
   const wrap = await wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
-  if (OUTBOX_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
+  if (DELIVERED_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
   else void broadcastUntilTaken(delivery.pool, relays, wrap, delivery.method);
 
   const row: OpenedRumorRow = { ...rowOf(entry, group), seal, wrapId: wrap.id as EventId };

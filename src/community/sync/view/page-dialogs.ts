@@ -1,6 +1,7 @@
 // What the page of a community can ask its member, from wherever it is asked for.
 import { createContext, useContext } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface MembersDialog {
@@ -39,6 +40,13 @@ export interface PermissionScope {
   readonly name: string;
 }
 
+export interface EventDialog {
+  /** Of the channel that the event belongs to. */
+  readonly calendar: ChannelCalendar;
+  /** Nothing for a new one. */
+  readonly editing?: CalendarEntry;
+}
+
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
@@ -48,7 +56,8 @@ export type PageDialog =
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)
   | ({ readonly kind: 'deleteCategory' } & NamedCategory)
   | { readonly kind: 'permissions'; readonly scope: PermissionScope }
-  | ({ readonly kind: 'addChannelMembers' } & ChannelDialog);
+  | ({ readonly kind: 'addChannelMembers' } & ChannelDialog)
+  | ({ readonly kind: 'event' } & EventDialog);
 
 /** Opens it over the page. Outside a community nothing opens. */
 export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});

@@ -21,7 +21,7 @@ const ANSWERS = [
     icon: Check,
     label: MESSAGES.going,
     count: MESSAGES.goingCount,
-    tone: 'aria-pressed:bg-success/15 aria-pressed:text-ink-success',
+    tone: 'aria-pressed:bg-success/15 aria-pressed:text-success',
   },
   {
     status: 'tentative',
@@ -35,7 +35,7 @@ const ANSWERS = [
     icon: X,
     label: MESSAGES.cantGo,
     count: MESSAGES.cantGoCount,
-    tone: 'aria-pressed:bg-destructive/15 aria-pressed:text-ink-destructive',
+    tone: 'aria-pressed:bg-destructive/15 aria-pressed:text-destructive',
   },
 ] as const;
 

@@ -13,6 +13,7 @@ import type {
 } from '../types.ts';
 import { newestByPerson } from './newest-by-person.ts';
 
+const DAY_SECS = 86_400;
 const START_FORMS = {
   [CALENDAR_DATE_KIND]: /^\d{4}-\d{2}-\d{2}$/,
   [CALENDAR_TIME_KIND]: /^\d+$/,
@@ -49,11 +50,17 @@ function participantOf([name, pubkey, relay, role]: readonly string[]): Calendar
   return [{ pubkey, ...(relay && { relay }), ...(role && { role }) }];
 }
 
+const addressOf = ({ kind, pubkey, tags }: TimelineMessage) => `${kind}:${pubkey}:${tagValue(tags, 'd') ?? ''}`;
+
+/** Who changes an event writes it anew. Answers and deletions name one edition, and mean the event. */
+export const editionsOf = (event: TimelineMessage, events: readonly TimelineMessage[]): readonly TimelineMessage[] =>
+  events.filter((each) => addressOf(each) === addressOf(event));
+
 /** The newest edition of each event, the next one first. */
 export function dedupeCalendarEvents(events: readonly TimelineMessage[]): CalendarEntry[] {
   const newest = new Map<string, TimelineMessage>();
   for (const event of events) {
-    const address = `${event.kind}:${event.pubkey}:${tagValue(event.tags, 'd') ?? ''}`;
+    const address = addressOf(event);
     const known = newest.get(address);
     if (!known || event.created_at > known.created_at) newest.set(address, event);
   }
@@ -70,8 +77,12 @@ export const calendarStartSeconds = ({ kind, start }: Times): number => readTime
 export const calendarEndSeconds = (event: Times): number =>
   (event.end && readTime(event.kind, event.end)) || calendarStartSeconds(event);
 
-export const isCalendarEventCurrent = (event: Times, nowSecs = nowSeconds()): boolean =>
-  calendarEndSeconds(event) >= nowSecs;
+/** A whole day lasts as long as it does where the reader is. */
+export function isCalendarEventCurrent(event: Times, nowSecs = nowSeconds()): boolean {
+  if (event.kind === CALENDAR_TIME_KIND) return calendarEndSeconds(event) >= nowSecs;
+  const end = new Date(Math.max(calendarEndSeconds(event), calendarStartSeconds(event) + DAY_SECS) * 1000);
+  return new Date(end.getUTCFullYear(), end.getUTCMonth(), end.getUTCDate()).getTime() / 1000 > nowSecs;
+}
 
 function readTime(kind: number, text: string): number | undefined {
   const seconds = kind === CALENDAR_TIME_KIND ? Number(text) : Math.floor(Date.parse(`${text}T00:00:00Z`) / 1000);

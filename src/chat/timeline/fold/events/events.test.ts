@@ -124,13 +124,16 @@ test('lists the newest edition of each event, the earliest first', () => {
   ]);
 });
 
-test('a day ends at the first moment of its last date', () => {
-  const midnight = Date.UTC(2026, 0, 2) / 1000;
-  expect(calendarStartSeconds({ kind: 31922, start: '2026-01-02' })).toBe(midnight);
-  const isCurrent = (end: string | undefined, now: number) =>
-    isCalendarEventCurrent({ kind: 31922, start: '2026-01-02', end }, now);
-  expect([isCurrent(undefined, midnight), isCurrent(undefined, midnight + 1)]).toEqual([true, false]);
-  expect([isCurrent('2026-01-03', midnight + 86_400), isCurrent('someday', midnight + 1)]).toEqual([true, false]);
+test.each([
+  ['without an end', undefined, [2026, 0, 3]],
+  ['that ends where the next begins', '2026-01-03', [2026, 0, 3]],
+  ['with an end that no calendar has', 'someday', [2026, 0, 3]],
+  ['of three days', '2026-01-05', [2026, 0, 5]],
+] as const)('a whole day %s lasts until midnight where the reader is', (_, end, [year, month, day]) => {
+  const over = new Date(year, month, day).getTime() / 1000;
+  const isCurrent = (nowSecs: number) => isCalendarEventCurrent({ kind: 31922, start: '2026-01-02', end }, nowSecs);
+  expect([isCurrent(over - 1), isCurrent(over)]).toEqual([true, false]);
+  expect(calendarStartSeconds({ kind: 31922, start: '2026-01-02' })).toBe(Date.UTC(2026, 0, 2) / 1000);
 });
 
 test('the newest answer of each guest counts', () => {

@@ -10,8 +10,8 @@ import {
   DEFAULT_STAFF_ROLE_NAMES,
   defaultAdminRole,
   defaultModeratorRole,
-  type StaffTier,
 } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { Hex64, Role } from '#src/community/protocol/types.ts';
 import { newestControlState } from '../../community-access.ts';
 import { checkRoleV1Save } from '../ranked/check-role-v1-save.ts';

@@ -5,7 +5,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { findRole, rolesIncludeManager } from '#src/community/protocol/roster/member-permissions.ts';
-import type { StaffTier } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { ControlState, Grant, Hex64, PermissionOverwrite, StreamRumor } from '#src/community/protocol/types.ts';
 import { newestControlState } from '../../community-access.ts';
 import { applyPublishedEditions } from '../ranked/apply-published-editions.ts';

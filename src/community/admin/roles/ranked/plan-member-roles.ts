@@ -5,8 +5,8 @@ import {
   defaultStaffRoleTemplate,
   findDefaultStaffRole,
   isDefaultStaffRole,
-  type StaffTier,
 } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { type CreatedRole, planCreateRole } from './plan-roles.ts';
 import { idsOf, type RankedEdit, rankedActor, requireRankedRoster, requireServedHead } from './ranked-edit.ts';

@@ -2,7 +2,8 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { compareTexts } from '#src/community/protocol/editions/edition-link.ts';
 import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { rankPositions } from '#src/community/protocol/roster/rank-key.ts';
-import { type StaffTier, staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
+import { staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
+import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { ControlState, Hex64, Role, Roster } from '#src/community/protocol/types.ts';
 import { refusal } from './refusals.ts';
 

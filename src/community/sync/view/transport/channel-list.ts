@@ -1,4 +1,5 @@
 // Which messages stand in a channel's own list, and which in its threads.
+import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { ChatRow } from '../../rows/types.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -17,6 +18,16 @@ export function withCalendarEvents(messages: readonly ChatRow[], events: readonl
     all.push(message);
   }
   return [...all, ...waiting];
+}
+
+/** An event that was changed stands where that was announced, and nowhere else. */
+export function withoutOldEditions(
+  messages: readonly TimelineMessage[],
+  events: readonly TimelineMessage[],
+): readonly TimelineMessage[] {
+  const newest = new Set(dedupeCalendarEvents(events).map(({ event }) => event.id));
+  const old = new Set(events.flatMap(({ id }) => (newest.has(id) ? [] : id)));
+  return old.size > 0 ? messages.filter(({ id }) => !old.has(id)) : messages;
 }
 
 export interface SplitMessages {

@@ -1,15 +1,8 @@
 import { useMemo } from 'react';
-import { parseCalendarEvent, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import type {
-  CalendarEntry,
-  MessageCalendar,
-  RsvpEntry,
-  TimelineMessage,
-  TimelineTransport,
-} from '#src/chat/timeline/fold/types.ts';
+import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import type { CalendarEntry, MessageCalendar, RsvpEntry, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { StableResults } from '../stable-results.ts';
-import { rsvpTo } from '../../send/channel-writes.ts';
-import type { ChannelCalendarSource } from './use-channel-calendar.ts';
+import type { ChannelCalendarSource } from './channel-calendar.ts';
 
 interface CalendarSource {
   readonly event: CalendarEntry;
@@ -18,11 +11,14 @@ interface CalendarSource {
   readonly canRsvp: boolean;
 }
 
-/** The event that a message announces, with those who come. */
-export function useMessageCalendar(
-  { canWrite: canRsvp, rsvps, send, viewer }: Omit<ChannelCalendarSource, 'events' | 'canModerate'>,
-  messages: ReadonlyMap<string, TimelineMessage>,
-): NonNullable<TimelineTransport['calendarFor']> {
+/** The event that a message announces, as it stands today, with those who come. */
+export function useMessageCalendar({
+  canWrite: canRsvp,
+  events,
+  rsvps,
+  send,
+  viewer,
+}: ChannelCalendarSource): NonNullable<TimelineTransport['calendarFor']> {
   const known = useMemo(
     () =>
       new StableResults<CalendarSource, MessageCalendar>((_, source) => ({
@@ -30,13 +26,16 @@ export function useMessageCalendar(
         tally: tallyRsvps(source.rsvps, source.viewer),
         canRsvp: source.canRsvp,
         isSettingRsvp: false,
-        setRsvp: (status) => void send(rsvpTo(source.event, status)).catch(() => {}), // It shows as not given.
+        // Without an answer it shows as not given.
+        setRsvp: (status) => void send(({ rsvpTo }) => rsvpTo(source.event, status)).catch(() => {}),
       })),
     [send],
   );
   return (id) => {
-    const message = messages.get(id);
-    const event = message && parseCalendarEvent(message);
-    return event && known.get(id, { event, rsvps: rsvps.get(id) ?? [], viewer, canRsvp });
+    const message = events.find((each) => each.id === id);
+    const editions = message ? editionsOf(message, events) : [];
+    const [event] = dedupeCalendarEvents(editions);
+    const answers = editions.flatMap((each) => rsvps.get(each.id) ?? []);
+    return event && known.get(id, { event, rsvps: answers, viewer, canRsvp });
   };
 }

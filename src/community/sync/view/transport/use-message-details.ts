@@ -20,16 +20,16 @@ import type {
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { removeChannelRow } from '../../send/channel-rows.ts';
-import { reactionTo, reactionWithdrawal, voteIn, type ReactionTarget } from '../../send/channel-writes.ts';
+import type * as ChannelWrites from '../../send/channel-writes.ts';
 import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
 import { StableResults } from '../stable-results.ts';
 
-/** Does nothing when there is nothing to write. */
-export type SendInChannel = (input: ChannelSendInput | undefined) => Promise<void>;
+/** Writes one of those things that are no message; does nothing when there is nothing to write. */
+export type SendInChannel = (write: (writes: typeof ChannelWrites) => ChannelSendInput | undefined) => Promise<void>;
 
 interface ReactionSource {
   readonly tallies: readonly ReactionTally[];
-  readonly target: ReactionTarget;
+  readonly target: ChannelWrites.ReactionTarget;
 }
 
 interface PollSource {
@@ -68,7 +68,8 @@ export function useMessageDetails(
         const { endsAt, options } = parsePollTags({ tags });
         return {
           tally: tallyPollVotes(votes, options, endsAt, voter),
-          vote: before?.vote ?? ((optionIds) => void send(voteIn(id, optionIds)).catch(() => {})), // It shows as not given.
+          // Without an answer it shows as not given.
+          vote: before?.vote ?? ((optionIds) => void send(({ voteIn }) => voteIn(id, optionIds)).catch(() => {})),
         };
       }),
     }),
@@ -102,15 +103,15 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       rememberRetractedReaction(reactionId);
       removeChannelRow(queryClient, channelIdHex, reactionId);
       try {
-        await send(reactionWithdrawal(reactionId));
+        await send((writes) => writes.reactionWithdrawal(reactionId));
       } catch {
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
     };
-    return (target: ReactionTarget, choice: ReactionIntent): void => {
+    return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
-      else send(reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
+      else send(({ reactionTo }) => reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
     };
   }, [queryClient, channelIdHex, send]);
 }

@@ -2,6 +2,7 @@ import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { ChatRow, ChatRowSet } from '../../rows/types.ts';
@@ -10,7 +11,6 @@ import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mention
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { usePendingSendStates } from '../../outbox/use-pending-send-states.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
-import { editOf, onchainZapOf, pollOf, threadReplyTo, zapOf } from '../../send/channel-writes.ts';
 import { sendRateLimitNotice } from '../../send/send-rate-limit.ts';
 import { useChannelSendRetry } from '../../send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '../../send/use-send-channel-message.ts';
@@ -18,10 +18,16 @@ import type { ChannelSpan } from '../reading/channel-pager.ts';
 import type { ChannelFocus } from '../reading/use-channel-rows.ts';
 import { useChannel } from '../use-channel.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
-import { messagesWithin, rotationDividers, splitThreads, withCalendarEvents } from './channel-list.ts';
+import {
+  messagesWithin,
+  rotationDividers,
+  splitThreads,
+  withCalendarEvents,
+  withoutOldEditions,
+} from './channel-list.ts';
 import { DisplayEvents } from './display-events.ts';
 import { StableResults } from '../stable-results.ts';
-import type { ChannelCalendarSource } from './use-channel-calendar.ts';
+import type { ChannelCalendarSource } from './channel-calendar.ts';
 import { useMessageCalendar } from './use-message-calendar.ts';
 import { type SendInChannel, useMessageDetails } from './use-message-details.ts';
 
@@ -32,13 +38,15 @@ export interface ChannelTransport {
   readonly reactionsFor: NonNullable<TimelineTransport['reactionsFor']>;
   /** Also those in threads. */
   readonly allMessages: readonly TimelineMessage[];
-  /** For `useChannelCalendar`, where the calendar is shown. */
+  /** For `channelCalendarOf`, where the calendar is shown. */
   readonly calendarSource: ChannelCalendarSource;
   readonly timerEntries: readonly TimerEntry[];
   readonly openedById: ReadonlyMap<string, ChannelRow>;
   /** People whose messages are never taken for spam. */
   readonly trustedAuthors: ReadonlySet<string>;
 }
+
+const loadChannelWrites = lazyModule('page', () => import('../../send/channel-writes.ts'));
 
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
@@ -61,7 +69,8 @@ export function useTavrineTransport(
   const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
   const { mutateAsync } = useSendChannelMessage(community, channel);
   const send = useMemo(
-    (): SendInChannel => async (input) => {
+    (): SendInChannel => async (write) => {
+      const input = write(await loadChannelWrites());
       if (input) await mutateAsync(input);
     },
     [mutateAsync],
@@ -74,12 +83,19 @@ export function useTavrineTransport(
   const byId = new Map(allMessages.map((message) => [message.id, message]));
   const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
   const { replies, topLevel } = splitThreads(allMessages);
-  const messages = messagesWithin(topLevel, span);
 
   const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
-  const calendarMessages = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
-
-  const calendarFor = useMessageCalendar({ rsvps: folded.rsvps, viewer, canWrite, send }, byId);
+  const events = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
+  const messages = withoutOldEditions(messagesWithin(topLevel, span), events);
+  const calendarSource = {
+    events,
+    rsvps: folded.rsvps,
+    viewer,
+    canModerate: canModerate && canWrite,
+    canWrite,
+    send,
+  };
+  const calendarFor = useMessageCalendar(calendarSource);
 
   const transport: TimelineTransport = {
     messages,
@@ -104,15 +120,15 @@ export function useTavrineTransport(
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),
     deleteMessage: ({ id }) => deleteMessage(id as EventId),
-    editMessage: async (message, text) => send(editOf(message, text)),
+    editMessage: async (message, text) => send((writes) => writes.editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
     calendarFor,
-    sendZap: async (message, payment) => send(zapOf(message, payment)),
-    sendOnchainZap: async (message, payment) => send(onchainZapOf(message, payment)),
-    sendPoll: async (poll) => send(pollOf(poll)),
+    sendZap: async (message, payment) => send((writes) => writes.zapOf(message, payment)),
+    sendOnchainZap: async (message, payment) => send((writes) => writes.onchainZapOf(message, payment)),
+    sendPoll: async (poll) => send((writes) => writes.pollOf(poll)),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
-    sendThreadReply: async (parent, content, tags) => send(threadReplyTo(parent, content, tags)),
+    sendThreadReply: async (parent, content, tags) => send((writes) => writes.threadReplyTo(parent, content, tags)),
     canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
   };
   return {
@@ -120,7 +136,7 @@ export function useTavrineTransport(
     span,
     reactionsFor: details.reactionsFor,
     allMessages,
-    calendarSource: { events: calendarMessages, rsvps: folded.rsvps, viewer, canModerate, canWrite, send },
+    calendarSource,
     timerEntries: folded.timerNotices.map(timerEntryOf),
     openedById,
     trustedAuthors: folded.trusted,

@@ -1,0 +1,144 @@
+import { Calendar, CalendarClock, CalendarDays, Pencil, Plus, Trash2, X, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import { CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { CalendarEventDialog } from '#src/chat/render/cards/calendar/calendar-event-dialog.tsx';
+import { formatCalendarTime } from '#src/chat/render/cards/calendar/format-calendar-time.ts';
+import { isCalendarEventCurrent } from '../../fold/events/calendar-events.ts';
+import type { CalendarEntry, ChannelCalendar } from '../../fold/types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  events: { id: 'calendarEventsBar.events', defaultMessage: 'Events' },
+  newEvent: { id: 'calendarEventsBar.newEvent', defaultMessage: 'New event' },
+  close: { id: 'calendarEventsBar.close', defaultMessage: 'Close events' },
+  emptyModerator: {
+    id: 'calendarEventsBar.emptyModerator',
+    defaultMessage: 'No events scheduled. Create one above.',
+  },
+  empty: { id: 'calendarEventsBar.empty', defaultMessage: 'No events scheduled.' },
+  rsvp: { id: 'calendarEventsBar.rsvp', defaultMessage: 'RSVP' },
+  editEvent: { id: 'createEventDialog.editTitle', defaultMessage: 'Edit event' },
+  deleteEvent: { id: 'calendarEventsBar.deleteEvent', defaultMessage: 'Delete event' },
+});
+
+export interface CalendarEventsBarProps {
+  readonly open: boolean;
+  readonly calendar: ChannelCalendar;
+  /** Only who has made an event can change it. */
+  readonly viewer: string | undefined;
+  readonly onClose: () => void;
+  readonly onCreate: () => void;
+  readonly onEdit: (event: CalendarEntry) => void;
+  readonly onDelete: (event: CalendarEntry) => void;
+}
+
+/** The events of a conversation, above it: those to come first. */
+export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEventsBarProps) {
+  const { formatMessage } = useAppIntl();
+  const [chosenKey, setChosenKey] = useState<string>();
+  const { canModerate, events } = calendar;
+  const current = events.filter((event) => isCalendarEventCurrent(event));
+  const past = events.filter((event) => !current.includes(event)).toReversed();
+  return (
+    <section
+      aria-label={formatMessage(MESSAGES.events)}
+      inert={!open}
+      className={cn(
+        'grid flex-none grid-rows-[0fr] opacity-0 transition-[grid-template-rows,opacity] duration-300 ease-out',
+        open && 'grid-rows-[1fr] opacity-100',
+      )}
+    >
+      <div className="flex max-h-80 min-h-0 flex-col overflow-hidden">
+        <header className="flex flex-none items-center gap-2 px-4 pt-2 pb-1">
+          <CalendarDays aria-hidden className="size-4 text-muted-foreground" />
+          <h2 className="me-auto font-semibold">{formatMessage(MESSAGES.events)}</h2>
+          {canModerate && (
+            <Button size="small" icon={<Plus className="size-4" />} onClick={on.onCreate}>
+              {formatMessage(MESSAGES.newEvent)}
+            </Button>
+          )}
+          <IconButton label={formatMessage(MESSAGES.close)} onClick={on.onClose}>
+            <X aria-hidden />
+          </IconButton>
+        </header>
+        {events.length === 0 && (
+          <p className="px-4 pb-3 text-muted-foreground">
+            {formatMessage(canModerate ? MESSAGES.emptyModerator : MESSAGES.empty)}
+          </p>
+        )}
+        <ul className="max-h-60 min-h-0 overflow-y-auto overscroll-contain px-2 pb-2">
+          {[...current, ...past].map((event) => (
+            <CalendarEventRow
+              key={keyOf(event)}
+              event={event}
+              canModerate={canModerate}
+              onOpen={() => setChosenKey(keyOf(event))}
+              onEdit={event.event.pubkey === viewer ? on.onEdit : undefined}
+              onDelete={on.onDelete}
+            />
+          ))}
+        </ul>
+        <div className="border-b border-line" />
+      </div>
+      <CalendarEventDialog
+        calendar={calendar}
+        event={events.find((event) => keyOf(event) === chosenKey)}
+        open={chosenKey !== undefined}
+        onOpenChange={(isOpen) => isOpen || setChosenKey(undefined)}
+      />
+    </section>
+  );
+}
+
+const keyOf = ({ event, identifier, kind }: CalendarEntry): string => `${kind}:${event.pubkey}:${identifier}`;
+
+export interface CalendarEventRowProps {
+  readonly event: CalendarEntry;
+  readonly canModerate: boolean;
+  readonly onOpen: () => void;
+  readonly onEdit: ((event: CalendarEntry) => void) | undefined;
+  readonly onDelete: (event: CalendarEntry) => void;
+}
+
+export function CalendarEventRow({ canModerate, event, onDelete, onEdit, onOpen }: CalendarEventRowProps) {
+  const { formatMessage } = useAppIntl();
+  const isCurrent = isCalendarEventCurrent(event);
+  const Glyph = event.kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
+  return (
+    <li className="group flex items-center gap-1 rounded-md ps-2 pe-1 hover:bg-wash">
+      <button type="button" className="flex min-w-0 flex-1 items-center gap-3 py-1.5 text-start" onClick={onOpen}>
+        <Glyph aria-hidden className={cn('size-4.5 flex-none', isCurrent ? 'text-warning' : 'text-muted-foreground')} />
+        <span className="min-w-0">
+          <span dir="auto" className={cn('block truncate font-medium', !isCurrent && 'text-muted-foreground')}>
+            {event.title}
+          </span>
+          <span className="num block truncate text-sm text-muted-foreground">{formatCalendarTime(event)}</span>
+        </span>
+      </button>
+      {onEdit && <RowAction icon={Pencil} label={formatMessage(MESSAGES.editEvent)} onClick={() => onEdit(event)} />}
+      {canModerate && (
+        <RowAction icon={Trash2} label={formatMessage(MESSAGES.deleteEvent)} onClick={() => onDelete(event)} />
+      )}
+      <Button size="small" onClick={onOpen}>
+        {formatMessage(MESSAGES.rsvp)}
+      </Button>
+    </li>
+  );
+}
+
+interface RowActionProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly onClick: () => void;
+}
+
+/** Shows where the pointer or the focus is; fingers see it always. */
+const RowAction = ({ icon: Icon, ...button }: RowActionProps) => (
+  <IconButton className="pointer-fine:not-group-focus-within:not-group-hover:opacity-0" {...button}>
+    <Icon aria-hidden className="size-4" />
+  </IconButton>
+);

@@ -1,0 +1,34 @@
+import { toast } from '#src/shell/ui/toast.ts';
+import { CalendarEventsBar } from '#src/chat/timeline/panels/events/calendar-events-bar.tsx';
+import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
+import { useChannelPlace } from '../channel/channel-place.ts';
+
+/** The events of the open channel, between its header and the conversation. */
+export function EventsBar() {
+  const place = useChannelPlace();
+  const { channel, me } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  if (!place || channel?.view === 'forum') return null;
+  const calendar = channelCalendarOf(place.calendarSource);
+  const remove = async (event: CalendarEntry) => {
+    try {
+      await calendar.remove(event);
+    } catch (error) {
+      toast({ title: (error as Error).message, variant: 'destructive' });
+    }
+  };
+  return (
+    <CalendarEventsBar
+      open={place.showsEvents}
+      calendar={calendar}
+      viewer={me}
+      onClose={() => place.showEvents(false)}
+      onCreate={() => openDialog({ kind: 'event', calendar })}
+      onEdit={(editing) => openDialog({ kind: 'event', calendar, editing })}
+      onDelete={(event) => void remove(event)}
+    />
+  );
+}

@@ -1,0 +1,57 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { mentionsMember } from '#src/community/sync/view/unread/channel-activity.ts';
+import { useCommunityMessageRules } from '#src/community/sync/view/use-community-message-rules.ts';
+import { useWhenSeen } from '../state/use-when-seen.ts';
+import { useChannelReplyParents } from './use-channel-reply-parents.ts';
+
+export interface ChannelUpkeepProps {
+  /** All that is loaded of the channel, replies in threads too. */
+  readonly messages: readonly TimelineMessage[];
+  /** Told of older messages that these answer. */
+  readonly onAnswered: (answered: readonly TimelineMessage[]) => void;
+}
+
+/** Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. */
+export function ChannelUpkeep({ messages, onAnswered }: ChannelUpkeepProps): null {
+  const { channel, community, communityId, me } = useCommunityPage();
+  const known = new Set(messages.map(({ id }) => id));
+  const parents = useChannelReplyParents(community, channel ? [channel] : [], messages, known);
+  const tell = useEffectEvent(onAnswered);
+  useEffect(() => tell([...parents.values()]), [parents]);
+
+  const rules = useCommunityMessageRules(community, false);
+  const { markRead } = useReadState();
+  const isCovered = useIsSettingsOverlayOpen();
+  const mention = messages.findLast(
+    ({ content, pubkey, tags }) =>
+      pubkey !== me && mentionsMember({ author: pubkey as Pubkey, content, tags }, me, rules),
+  );
+  const threads = newestReplies(messages, me);
+  const newest = [...threads.values()].join();
+  useWhenSeen(`${channel?.idHex} ${mention?.id} ${newest} ${isCovered}`, () => {
+    if (isCovered) return;
+    if (mention) markRead(tavrineMentionReadKey(communityId), mention.created_at);
+    for (const [rootId, secs] of threads) markRead(tavrineThreadReadKey(rootId), secs);
+  });
+  return null;
+}
+
+/** When the threads were last answered that the member began or answered. */
+function newestReplies(messages: readonly TimelineMessage[], me: string | undefined): ReadonlyMap<string, number> {
+  const own = new Set(
+    messages.flatMap((message) => (message.pubkey === me ? (commentRootEventId(message) ?? message.id) : [])),
+  );
+  const newest = new Map<string, number>();
+  for (const message of messages) {
+    const rootId = commentRootEventId(message);
+    if (rootId && own.has(rootId)) newest.set(rootId, Math.max(newest.get(rootId) ?? 0, message.created_at));
+  }
+  return newest;
+}

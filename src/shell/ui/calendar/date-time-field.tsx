@@ -1,0 +1,64 @@
+import { Calendar as CalendarIcon, CalendarClock } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '../cn.ts';
+import { DateTimePickerPanel } from './date-time-picker-panel.tsx';
+import { parsePickerValue, type PickerMode } from './picker-values.ts';
+import { formatPickerValue } from './picker-words.ts';
+
+export interface DateTimeFieldProps {
+  readonly mode: PickerMode;
+  /** As `toDateValue` or `toDateTimeValue` write it; empty for none. */
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  /** The panel covers the dialog, which may have to make room. */
+  readonly onOpenChange?: (open: boolean) => void;
+  readonly id?: string;
+  readonly placeholder?: string;
+}
+
+/** Stands inside a dialog, over which its panel opens. */
+export function DateTimeField({ id, mode, onChange, onOpenChange, placeholder, value }: DateTimeFieldProps) {
+  const intl = useAppIntl();
+  const button = useRef<HTMLButtonElement>(null);
+  const [dialog, setDialog] = useState<Element>();
+  const date = parsePickerValue(value);
+  const Icon = mode === 'datetime' ? CalendarClock : CalendarIcon;
+  useEffect(() => {
+    if (!dialog) return undefined;
+    const field = button.current;
+    return () => field?.focus();
+  }, [dialog]);
+  const open = (field: HTMLElement) => {
+    setDialog(field.closest('.dialog-panel') ?? document.body);
+    onOpenChange?.(true);
+  };
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        id={id}
+        aria-haspopup="dialog"
+        className={cn('field gap-2 px-3 text-start', !date && 'text-muted-foreground')}
+        onClick={(event) => open(event.currentTarget)}
+      >
+        <Icon aria-hidden className="size-4 flex-none text-muted-foreground" />
+        <span className="truncate">{formatPickerValue(intl, date, mode, placeholder)}</span>
+      </button>
+      {dialog &&
+        createPortal(
+          <DateTimePickerPanel
+            {...{ mode, onChange, placeholder }}
+            initial={date}
+            onClose={() => {
+              setDialog(undefined);
+              onOpenChange?.(false);
+            }}
+          />,
+          dialog,
+        )}
+    </>
+  );
+}

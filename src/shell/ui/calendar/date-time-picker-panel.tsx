@@ -1,0 +1,139 @@
+import { ArrowLeft, CalendarClock, Check } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAndroidBack } from '../../gestures/back-stack.ts';
+import { Button } from '../button.tsx';
+import { IconButton } from '../icon-button.tsx';
+import { Calendar } from './calendar.tsx';
+import {
+  atTime,
+  HALF_HOUR_SLOTS,
+  type PickerMode,
+  slotLabel,
+  type TimeSlot,
+  toDateTimeValue,
+  toDateValue,
+} from './picker-values.ts';
+import { formatPickerValue } from './picker-words.ts';
+
+const MESSAGES = messageDescriptorMap({
+  set: { id: 'dateTimePicker.set', defaultMessage: 'Set' },
+  time: { id: 'dateTimePicker.time', defaultMessage: 'Time' },
+});
+
+const MORNING: TimeSlot = { h: 9, m: 0 };
+
+export interface DateTimePickerPanelProps {
+  readonly mode: PickerMode;
+  readonly initial: Date | undefined;
+  readonly placeholder?: string | undefined;
+  /** Hears the text of what was chosen. */
+  readonly onChange: (value: string) => void;
+  readonly onClose: () => void;
+}
+
+/** Lies over the whole dialog. Whichever way somebody leaves it, what they have chosen counts. */
+export function DateTimePickerPanel({ initial, mode, onChange, onClose, placeholder }: DateTimePickerPanelProps) {
+  const intl = useAppIntl();
+  const [pending, setPending] = useState(initial);
+  const commit = (date = pending) => {
+    if (date) onChange(mode === 'date' ? toDateValue(date) : toDateTimeValue(date));
+    onClose();
+  };
+  useAndroidBack(
+    () => {
+      commit();
+      return true;
+    },
+    true,
+    'overlay',
+  );
+  const chooseDay = (day: Date) => {
+    if (mode === 'date') commit(day);
+    else setPending(atTime(day, pending ? { h: pending.getHours(), m: pending.getMinutes() } : MORNING));
+  };
+  const leaveByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    commit();
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape works wherever the focus is inside
+    <div className="absolute inset-0 z-10 bg-chrome" onKeyDown={leaveByKey}>
+      {/* A dialog that is higher than the window may have been scrolled. */}
+      <div className="sticky top-0 grid grid-cols-[minmax(0,1fr)] gap-3 p-4">
+        <div className="flex items-center gap-2">
+          <IconButton label={intl.formatMessage(COMMON_MESSAGES.back)} onClick={() => commit()}>
+            <ArrowLeft aria-hidden />
+          </IconButton>
+          <CalendarClock aria-hidden className="size-4 flex-none text-muted-foreground" />
+          <span className="min-w-0 flex-1 truncate font-medium">
+            {formatPickerValue(intl, pending, mode, placeholder)}
+          </span>
+          <Button variant="primary" size="small" icon={<Check className="size-4" />} onClick={() => commit()}>
+            {intl.formatMessage(MESSAGES.set)}
+          </Button>
+        </div>
+        <div className="flex flex-wrap justify-center gap-x-4 gap-y-1 touch:gap-x-2">
+          <Calendar
+            mode="single"
+            required
+            selected={pending}
+            defaultMonth={pending}
+            onSelect={chooseDay}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the panel was asked for, and takes the dialog's place
+            autoFocus
+          />
+          {mode === 'datetime' && (
+            <TimeColumn pending={pending} onChoose={(slot) => setPending(atTime(pending ?? new Date(nowMs()), slot))} />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+interface TimeColumnProps {
+  readonly pending: Date | undefined;
+  readonly onChoose: (slot: TimeSlot) => void;
+}
+
+/** Only the list may move: whatever is around it stays. */
+function showInMiddle(slot: HTMLElement | null): void {
+  const list = slot?.parentElement;
+  if (list) list.scrollTop = slot.offsetTop - list.offsetTop - (list.clientHeight - slot.clientHeight) / 2;
+}
+
+function TimeColumn({ onChoose, pending }: TimeColumnProps) {
+  const { formatMessage } = useAppIntl();
+  const [opened] = useState(pending);
+  const isAt = (date: Date | undefined, { h, m }: TimeSlot) => date?.getHours() === h && date.getMinutes() === m;
+  return (
+    <div className="flex min-w-24 flex-col max-[28rem]:w-full">
+      <h3 className="caps py-2 text-muted-foreground">{formatMessage(MESSAGES.time)}</h3>
+      <div
+        role="listbox"
+        aria-label={formatMessage(MESSAGES.time)}
+        className="grid max-h-56 overflow-y-auto pe-1 max-[28rem]:max-h-33 max-[28rem]:grid-cols-3"
+      >
+        {HALF_HOUR_SLOTS.map((slot) => (
+          <button
+            key={slotLabel(slot)}
+            ref={isAt(opened, slot) ? showInMiddle : undefined}
+            type="button"
+            role="option"
+            aria-selected={isAt(pending, slot)}
+            className="num h-8 rounded-md px-2 text-start hover:bg-wash-2 aria-selected:bg-primary aria-selected:text-primary-foreground touch:h-11"
+            onClick={() => onChoose(slot)}
+          >
+            {slotLabel(slot)}
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}

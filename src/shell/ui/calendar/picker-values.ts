@@ -1,0 +1,36 @@
+// Days and times as the fields of a form hold them: text in the person's own time zone.
+
+/** `date` is a whole day, "2026-05-01"; `datetime` a minute of it, "2026-05-01T18:30". */
+export type PickerMode = 'date' | 'datetime';
+
+export interface TimeSlot {
+  readonly h: number;
+  readonly m: number;
+}
+
+export const HALF_HOUR_SLOTS: readonly TimeSlot[] = Array.from({ length: 48 }, (_, index) => ({
+  h: Math.floor(index / 2),
+  m: (index % 2) * 30,
+}));
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
+
+export const toDateValue = (date: Date): string =>
+  `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+
+export const toDateTimeValue = (date: Date): string =>
+  `${toDateValue(date)}T${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+
+/** Nothing for an empty text, and for one that names no moment. */
+export function parsePickerValue(text: string): Date | undefined {
+  // Alone, a date would be taken for midnight in London.
+  const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T00:00` : text);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** The same day at another time. */
+export const atTime = (day: Date, { h, m }: TimeSlot): Date =>
+  new Date(day.getFullYear(), day.getMonth(), day.getDate(), h, m);
+
+/** On a clock of twelve hours. */
+export const slotLabel = ({ h, m }: TimeSlot): string => `${h % 12 || 12}:${twoDigits(m)} ${h < 12 ? 'AM' : 'PM'}`;

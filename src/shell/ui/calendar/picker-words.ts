@@ -1,0 +1,35 @@
+// How the pickers of days and times word them.
+import { DateLib, type DayPickerLocale } from 'react-day-picker';
+import { de } from 'react-day-picker/locale/de';
+import { enUS } from 'react-day-picker/locale/en-US';
+import { es } from 'react-day-picker/locale/es';
+import { fr } from 'react-day-picker/locale/fr';
+import { it } from 'react-day-picker/locale/it';
+import { ja } from 'react-day-picker/locale/ja';
+import { nl } from 'react-day-picker/locale/nl';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import type { AppIntl } from '#src/i18n/app-intl.ts';
+import type { PickerMode } from './picker-values.ts';
+
+const MESSAGES = messageDescriptorMap({
+  pickDate: { id: 'dateTimePicker.pickDate', defaultMessage: 'Pick a date' },
+  dateAtTime: { id: 'dateTimePicker.dateAtTime', defaultMessage: '{date} at {time}' },
+});
+
+const LOCALES: Readonly<Record<string, DayPickerLocale>> = { de, en: enUS, es, fr, it, ja, nl };
+
+/** English for languages that the pickers don't speak. */
+export const pickerLocaleFor = (language: string): DayPickerLocale =>
+  LOCALES[language] ?? LOCALES[language.split('-')[0] ?? ''] ?? enUS;
+
+export function formatPickerValue(
+  { formatMessage, locale }: Pick<AppIntl, 'formatMessage' | 'locale'>,
+  date: Date | undefined,
+  mode: PickerMode,
+  placeholder?: string,
+): string {
+  if (!date) return placeholder ?? formatMessage(MESSAGES.pickDate);
+  const words = new DateLib({ locale: pickerLocaleFor(locale) });
+  const day = words.format(date, 'EEE, MMM d, yyyy');
+  return mode === 'date' ? day : formatMessage(MESSAGES.dateAtTime, { date: day, time: words.format(date, 'h:mm a') });
+}

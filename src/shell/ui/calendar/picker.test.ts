@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { createEnglishIntl } from '#src/i18n/app-intl.ts';
+import { HALF_HOUR_SLOTS, parsePickerValue, slotLabel, toDateTimeValue, toDateValue } from './picker-values.ts';
+import { formatPickerValue } from './picker-words.ts';
+
+test.each([
+  ['a day', '2026-05-01', new Date(2026, 4, 1)],
+  ['a minute', '2026-05-01T18:07', new Date(2026, 4, 1, 18, 7)],
+  ['nothing', '', undefined],
+  ['words', 'tomorrow', undefined],
+])('a field that holds %s means the time where the person is', (_, text, date) => {
+  expect(parsePickerValue(text)).toEqual(date);
+  expect(date ? [toDateValue(date), toDateTimeValue(date)] : [text]).toContain(text);
+});
+
+test('the times of a day are half an hour apart, on a clock of twelve hours', () => {
+  const labels = HALF_HOUR_SLOTS.map(slotLabel);
+  expect(labels).toHaveLength(48);
+  expect([0, 1, 24, 25, 47].map((index) => labels[index])).toEqual([
+    '12:00 AM',
+    '12:30 AM',
+    '12:00 PM',
+    '12:30 PM',
+    '11:30 PM',
+  ]);
+});
+
+test.each([
+  ['en-US', 'Fri, May 1, 2026 at 6:30 PM'],
+  ['de-AT', 'Fr., Mai 1, 2026 at 6:30 nachm.'],
+  ['ru', 'Fri, May 1, 2026 at 6:30 PM'],
+])('in %s a chosen time reads %s', (locale, text) => {
+  const intl = { ...createEnglishIntl(), locale };
+  expect(formatPickerValue(intl, new Date(2026, 4, 1, 18, 30), 'datetime')).toBe(text);
+  expect(formatPickerValue(intl, undefined, 'date')).toBe('Pick a date');
+});

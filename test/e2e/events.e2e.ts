@@ -1,0 +1,63 @@
+// An event that two members plan, each by the clock on their own wall.
+import type { Page } from 'playwright-core';
+import { afterAll, expect, inject, test } from 'vitest';
+import { startRemoteSigner } from '../network/remote-signer.ts';
+import { memberNamed } from '../network/seed-members.ts';
+import { DESK, openMemberPages } from './member-pages.ts';
+import { signIn } from './steps.ts';
+
+const { arrive, openPage } = openMemberPages();
+const signer = startRemoteSigner(inject('network').relays, memberNamed('owner').secretKey);
+afterAll(() => signer.close());
+
+/** Among the events above the conversation. */
+const eventRow = (page: Page, title: string) =>
+  page.getByRole('region', { name: 'Events' }).getByRole('listitem').filter({ hasText: title });
+
+async function chooseTime(page: Page, field: string, time: string): Promise<void> {
+  await page.getByRole('button', { name: field, exact: true }).click();
+  await page.getByRole('option', { name: time, exact: true }).click();
+  await page.getByRole('button', { name: 'Set' }).click();
+}
+
+test('an event is made in New York, answered in Tokyo, changed for both, and a refused one is not lost', async () => {
+  const owner = await openPage({ ...DESK, timezoneId: 'America/New_York' });
+  const [farid] = await Promise.all([
+    arrive('farid', { ...DESK, timezoneId: 'Asia/Tokyo' }),
+    signIn(owner, signer.link),
+  ]);
+  await owner.locator('header').getByRole('button', { name: 'More options' }).click();
+  await owner.getByRole('menuitem', { name: 'Schedule an event' }).click();
+  const dialog = owner.getByRole('dialog');
+  await dialog.getByRole('textbox', { name: 'What' }).fill('Bell ringing');
+  await chooseTime(owner, 'When', '6:30 PM');
+  signer.script({ refuse: 'Not before breakfast' });
+  await dialog.getByRole('button', { name: 'Create event' }).click();
+  await dialog.getByRole('alert').filter({ hasText: 'Not before breakfast' }).waitFor();
+  signer.script();
+  await dialog.getByRole('button', { name: 'Create event' }).click();
+  await dialog.waitFor({ state: 'detached' });
+
+  const card = farid.getByRole('article').getByRole('region', { name: 'Bell ringing' });
+  await card.getByText(/8:30\sAM – 9:30\sAM/).waitFor();
+  await card.getByRole('button', { name: 'Going' }).click();
+  await owner.getByRole('button', { name: 'Show events' }).click();
+  await eventRow(owner, 'Bell ringing')
+    .getByText(/6:30\sPM – 7:30\sPM/)
+    .waitFor();
+  await eventRow(owner, 'Bell ringing').getByRole('button', { name: 'RSVP' }).click();
+  await dialog.getByText('1 going').waitFor();
+  await owner.keyboard.press('Escape');
+
+  await eventRow(owner, 'Bell ringing').getByRole('button', { name: 'Edit event' }).click();
+  await chooseTime(owner, 'When', '8:00 PM');
+  await dialog.getByRole('button', { name: 'Save changes' }).click();
+  await farid.getByRole('button', { name: 'Show events' }).click();
+  await eventRow(farid, 'Bell ringing')
+    .getByText(/10:00\sAM – 11:00\sAM/)
+    .waitFor();
+  expect([await eventRow(farid, 'Bell ringing').count(), await card.count()]).toEqual([1, 1]);
+  expect(await farid.getByRole('button', { name: /^(Edit|Delete|New) event$/ }).count()).toBe(0);
+  await eventRow(farid, 'Bell ringing').getByRole('button', { name: 'RSVP' }).click();
+  await farid.getByRole('dialog').getByRole('button', { name: 'Going', pressed: true }).waitFor();
+});
