@@ -4,7 +4,7 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { chooseFromAccountMenu, mainChat, member, signIn } from './steps.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
@@ -18,7 +18,10 @@ afterAll(async () => {
   await browser.close();
   await network.close();
 });
-afterEach(() => Promise.all(devices.splice(0).map((device) => device.close())));
+afterEach(async () => {
+  for (const relay of network.relays) relay.script();
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+});
 
 async function openDevice(): Promise<BrowserContext> {
   const device = await network.openDevice(browser);
@@ -87,12 +90,13 @@ test('a reload, a second tab and a relay that is gone lose nothing', async () =>
   expect(await nameField(otherTab).inputValue()).toBe('Ida');
   const [relay] = network.relays;
   relay.script({ down: true });
-  relay.cut();
   await otherTab.getByRole('button', { name: 'Continue' }).click();
-  // The first tab has answered the invite already, and goes on by itself.
-  await textBox(page).waitFor();
-  relay.script();
+  // The first tab has answered the invite already, and goes on by itself: into the community, and to what only this relay
+  // shows as soon as it is back.
   await page.getByRole('button', { name: 'Ida', exact: true }).waitFor();
+  expect(page.url()).toBe(mainChat());
+  relay.script();
+  await textBox(page).waitFor({ timeout: 90_000 }); // Each call that fails is followed by a longer pause.
 });
 
 test('a key that was never saved is asked for until it is, and signs in elsewhere', async () => {
@@ -125,4 +129,26 @@ test('a key that was never saved is asked for until it is, and signs in elsewher
   const otherDevice = await (await openDevice()).newPage();
   await signIn(otherDevice, nsec);
   await otherDevice.getByRole('button', { name: 'Vera', exact: true }).waitFor();
+});
+
+test('whoever comes to a new device sees one picture until the messages stand', async () => {
+  const page = await (await openDevice()).newPage();
+  await openLogin(page);
+  await page.evaluate(() => {
+    const watched = Object.assign(globalThis, { framesBetween: 0 });
+    const endMs = performance.now() + 10_000; // On a machine that needs longer, the page shows as far as it is.
+    const look = () => {
+      const isCovered = [...document.querySelectorAll('output')].some(({ innerText }) =>
+        /jack(ing|ed) in/.test(innerText),
+      );
+      const isOnTheWay = location.pathname !== '/' && document.querySelector('article') === null;
+      if (isOnTheWay && !isCovered && performance.now() < endMs) watched.framesBetween++;
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await enterKey(page, member('bob').nsec);
+  await page.getByText('jacking in').waitFor();
+  await page.getByRole('article').first().click();
+  expect(await page.evaluate(() => (globalThis as unknown as { framesBetween: number }).framesBetween)).toBe(0);
 });

@@ -4,6 +4,8 @@
 export const AUTHORS_KEY = ['author'] as const;
 /** An `AuthorProfile`. */
 export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
+/** Taken up when the account came to this device: how many relays its published list names. */
+export const ownRelayListKey = (pubkey: string) => ['own-relay-list', pubkey] as const;
 /** People whom search relays found for some letters. */
 export const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
 /** The names of the people whom a text mentions. */

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -59,7 +60,8 @@ function useAnnouncements(items: readonly InviteInboxItem[]): void {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const { user } = useCurrentUser();
-  const isSigningUp = useIsSigningUp(user?.pubkey);
+  const isPageCovered = useIsPageCovered();
+  const isBusy = useIsSigningUp(user?.pubkey) || isPageCovered;
   const isOnPage = useLocation().pathname === INVITES_ROUTE;
   const [announced] = useState(() => new Set<string>());
   const notice = useRef<ToastHandle>(undefined);
@@ -82,6 +84,6 @@ function useAnnouncements(items: readonly InviteInboxItem[]): void {
   });
   const ids = items.map(({ invite }) => invite.wrapId).join();
   useEffect(() => {
-    if (!isSigningUp) announce();
-  }, [ids, isOnPage, isSigningUp]);
+    if (!isBusy) announce();
+  }, [ids, isOnPage, isBusy]);
 }

@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
@@ -110,6 +111,7 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
     }
   };
 
+  useUncoverPage(joinFailure !== undefined || error !== null || (data !== undefined && !isAccepted));
   const acceptNow = useEffectEvent(accept);
   const isReady = isAccepted && user !== undefined && !isSigningUp;
   useEffect(() => {

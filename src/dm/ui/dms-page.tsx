@@ -1,6 +1,7 @@
 import { MessagesSquare } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
@@ -141,6 +142,7 @@ function useFirstScreenMark(isListDrawn: boolean): void {
   useEffect(() => {
     if (self && isListDrawn) void dm17FirstPageStored(self).then(markBootSettled);
   }, [self, isListDrawn]);
+  useUncoverPage(isListDrawn);
 }
 
 /** What the address names. */

@@ -4,7 +4,6 @@ import { IdCard, KeyRound, LogOut, MessageCircleHeart, QrCode, SlidersVertical, 
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { clearKeyBackupPending } from '#src/accounts/login/key-backup-reminder.ts';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -87,10 +86,7 @@ export function AccountMenu(props: AccountMenuProps) {
       ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length
       : 0;
     if (count > 0) setUnsentCount(count);
-    else {
-      if (currentPubkey) clearKeyBackupPending(currentPubkey);
-      await logOut();
-    }
+    else await logOut();
   };
   if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
   const OwnDialog = opened === 'status' || opened === 'share' ? OwnDialogs[opened] : undefined;

@@ -24,6 +24,7 @@ import {
 } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isNewerReplaceable, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
 import { copySetup, type SetupAccess, type SetupCopy } from './copy-setup.ts';
@@ -99,12 +100,10 @@ export class ExistingRelayListError extends Error {
 }
 
 /** From now on this device reads and writes where the list says, unless it knows a newer one. */
-export const adoptRelayList = ({ updateConfig }: Settings, { event, relays }: RelayListDiscovery): void =>
+export const adoptRelayList = ({ updateConfig }: Settings, list: RelayListDiscovery): void =>
   updateConfig((config) => {
-    const { relayMetadata } = config;
-    if (relayMetadata.pubkey === event.pubkey && !isNewerThanSynced(event, relayMetadata)) return config;
-    const { created_at: updatedAt, id: eventId, pubkey } = event;
-    return { ...config, useUserRelays: true, relayMetadata: { relays, updatedAt, eventId, pubkey } };
+    const next = withRelayList(config, list);
+    return next === config ? config : { ...next, useUserRelays: true };
   });
 
 /** Looks for the account's list on these relays, on those of the program and on those that know everybody's. */

@@ -20,6 +20,7 @@ import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
 import { AccountPeople } from './account-people.tsx';
 import { AppRouter } from './app-router.tsx';
+import { BootScreenHost } from './boot-screen-host.tsx';
 import { LateParts } from './late-parts.tsx';
 import { QUERY_CLIENT } from '#src/shell/layout/query-client.ts';
 import { SignedInServicesGate } from './signed-in-gates.tsx';
@@ -37,6 +38,7 @@ export function AppRoot() {
                 <SignedInServicesGate variant="core" />
                 <SignedInServicesGate variant="push" />
                 <AppRouter />
+                <BootScreenHost />
                 <LateParts />
               </AccountRelays>
             </LoginProvider>

@@ -12,7 +12,7 @@ import type { PageParts } from '#src/community/page/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/sync/view/prepare-channel.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { ComingPane } from './coming-page.tsx';
-import { MessagesMark } from './messages-mark.tsx';
+import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 
@@ -46,6 +46,8 @@ const PANES: PageParts['panes'] = {
   ),
 };
 
+const MARK = 'absolute top-1 right-1 ring-2 ring-chrome';
+
 export const CommunityPage = () => (
   <TavrinePage
     panes={PANES}
@@ -55,7 +57,8 @@ export const CommunityPage = () => (
       messages: !useSetting('dmsDisabled'),
       settings: isPageBuilt('SettingsPage'),
     }}
-    messagesMark={<MessagesMark className="absolute top-1 right-1 ring-2 ring-chrome" />}
+    messagesMark={<MessagesMark className={MARK} />}
+    notificationsMark={<InvitesMark className={MARK} />}
   />
 );
 

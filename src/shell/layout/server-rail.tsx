@@ -10,7 +10,7 @@ import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { MessagesMark } from './messages-mark.tsx';
+import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
@@ -113,10 +113,11 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
           className="rail-item cut"
         >
           <Icon className="size-5" />
-          {name === 'messages' ? (
-            <MessagesMark className={MARK} />
+          {name === 'messages' && <MessagesMark className={MARK} />}
+          {name !== 'messages' && unread[name] ? (
+            <UnreadDot label={formatMessage(MESSAGES.unread)} className={MARK} />
           ) : (
-            unread[name] && <UnreadDot label={formatMessage(MESSAGES.unread)} className={MARK} />
+            name === 'notifications' && <InvitesMark className={MARK} />
           )}
         </Link>
       ))}

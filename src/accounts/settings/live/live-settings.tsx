@@ -2,18 +2,17 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useContext, useEffect, useEffectEvent, useRef } from 'react';
 import { savePushPrefs } from '#src/core/config/account-config.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
-import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { isNewerThanSynced, relayListFromEvent } from '#src/core/relay/relay-list.ts';
+import { relayListFromEvent } from '#src/core/relay/relay-list.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { setPreferredVoiceServer } from '#src/core/voice-preferences.ts';
 import { useListRepair } from '../../lists/own/use-list-repair.ts';
 import { forgetOldEditions } from '../documents/read-settings-doc.ts';
+import { withRelayList } from '../relay-list-in-config.ts';
 import { allKeyrings } from '../keys/settings-keyring.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { useConfigDocSync } from '../sync/use-config-doc-sync.ts';
@@ -68,7 +67,10 @@ function useSelfState(): void {
       onStale: (queryKey) => void queryClient.invalidateQueries({ queryKey }),
       onList: (event) =>
         void repairList(event.kind).then((isChanged) => isChanged && refresh([queryKeyForEvent(event) ?? []])),
-      onRelayList: (event) => updateConfig((current) => withRelayList(current, event)),
+      onRelayList: (event) => {
+        const list = relayListFromEvent(event);
+        if (list) updateConfig((config) => withRelayList(config, list));
+      },
     }),
   );
   useEffect(
@@ -86,14 +88,6 @@ function useSelfState(): void {
   };
   useOnChange(relays, () => refresh(ALL_SELF_STATE_QUERY_KEYS));
   useOnChange(isFetched ? keyringIds : undefined, () => refresh(SETTINGS_DEPENDENT_KEYS));
-}
-
-function withRelayList(config: AppConfig, event: NostrEvent): AppConfig {
-  const { relayMetadata } = config;
-  const list = relayListFromEvent(event);
-  if (!list || (relayMetadata.pubkey === event.pubkey && !isNewerThanSynced(event, relayMetadata))) return config;
-  const { created_at: updatedAt, id: eventId, pubkey } = event;
-  return { ...config, relayMetadata: { relays: list.relays, updatedAt, eventId, pubkey } };
 }
 
 /** Not for the first value. */

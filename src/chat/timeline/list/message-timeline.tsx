@@ -13,6 +13,7 @@ import {
 } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
@@ -155,6 +156,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   useEffect(() => {
     if (isFirstScreenDrawn) markBootSettled();
   }, [isFirstScreenDrawn]);
+  useUncoverPage(isFirstScreenDrawn || (!isAwaited && !isShown && !props.syncing));
 
   const { formatMessage } = useAppIntl();
   return (

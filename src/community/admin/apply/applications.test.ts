@@ -26,6 +26,11 @@ test.each([
     { kind: 'approved' },
   ],
   [
+    'an approval after a refusal',
+    [application(1), decision(4, { verdict: 'reject' }), decision(5, { verdict: 'approve' })],
+    { kind: 'approved' },
+  ],
+  [
     'a date to wait for',
     [withdrawn, decision(2, { verdict: 'reject', retryAfter: 90 })],
     { kind: 'none', blockedUntil: 90 },

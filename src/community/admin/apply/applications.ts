@@ -55,12 +55,20 @@ export const mayApplyAgain = (blockedUntil: number | null | undefined, nowSecs: 
 export const answerText = (answer: ApplyAnswer | undefined): string =>
   typeof answer === 'string' ? answer : (answer?.text ?? answer?.option ?? '');
 
+/** The first one counts. But whoever was refused and approved after all has an invite waiting, and is to hear of it. */
+function outranks(decision: Pick<Decision, 'content' | 'createdAt'>, known: Decision): boolean {
+  const isApproval = decision.content.verdict === 'approve';
+  const wasApproval = known.content.verdict === 'approve';
+  return isApproval === wasApproval ? decision.createdAt < known.createdAt : isApproval;
+}
+
 function firstDecisions(records: readonly OpenedRecord[], form: Pubkey): ReadonlyMap<string, Decision> {
   const first = new Map<string, Decision>();
   for (const { content, createdAt, d, sender } of records) {
     const applicationId = decidedIdOf(d);
     const payload = applicationId !== undefined && sender === form && parseDecision(content);
-    if (!payload || (first.get(applicationId)?.createdAt ?? Infinity) <= createdAt) continue;
+    const known = applicationId !== undefined && first.get(applicationId);
+    if (!payload || (known && !outranks({ content: payload, createdAt }, known))) continue;
     first.set(applicationId, { applicationId, content: payload, createdAt });
   }
   return first;

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { flagshipJoinKey } from '#src/core/names/query-keys.ts';
+import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -58,6 +59,8 @@ export function OstrelJoin({ automatic, communityId }: OstrelJoinProps) {
     gcTime: 0,
     refetchOnReconnect: false,
   });
+
+  useUncoverPage(!isFetching);
 
   const failure = !isWanted
     ? undefined

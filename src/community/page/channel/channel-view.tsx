@@ -92,7 +92,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
   const isListed = useScopeSyncing(channelId && channelScope(channelId));
   // Its relays are asked a moment after the channel has opened: until then nobody knows that it is empty.
-  const isNotAsked = useDelayedFlag(status === 'idle', ASKED_AFTER_MS);
+  const isNotAsked = useDelayedFlag(channel !== undefined && status === 'idle', ASKED_AFTER_MS);
   const newDividerId = useReadMarks({
     id: channelId,
     entries,

@@ -19,10 +19,16 @@ const MESSAGES = messageDescriptorMap({
 /** The ways out of the community, and the account. */
 export function SidebarFooter() {
   const { formatMessage } = useAppIntl();
-  const { messagesMark, places } = usePageParts();
+  const { messagesMark, notificationsMark, places } = usePageParts();
   const settings = useContext(SettingsOverlayContext);
   const links = [
-    { isShown: places.notifications, to: '/notifications', icon: <Bell />, label: MESSAGES.notifications },
+    {
+      isShown: places.notifications,
+      to: '/notifications',
+      icon: <Bell />,
+      label: MESSAGES.notifications,
+      mark: notificationsMark,
+    },
     { isShown: places.messages, to: '/dm', icon: <Mail />, label: MESSAGES.messages, mark: messagesMark },
   ];
   return (

@@ -12,6 +12,7 @@ export interface PageParts {
   readonly places: { readonly notifications: boolean; readonly messages: boolean; readonly settings: boolean };
   /** Stands over the icon of private messages. */
   readonly messagesMark?: ReactNode;
+  readonly notificationsMark?: ReactNode;
 }
 
 export const PagePartsContext = createContext<PageParts>({

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { pickApplyText } from '#src/i18n/language-texts.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -44,8 +45,9 @@ export function ApplyGate({ communityId }: { readonly communityId: string }) {
   const { formatMessage } = useAppIntl();
   const form = useApplyForm(communityId);
   const state = useStanding(communityId, form.data);
+  const isLoading = form.data ? !state : form.isLoading;
+  useUncoverPage(!isLoading);
   if (form.data && state) return <ApplyState communityId={communityId} published={form.data} state={state} />;
-  const isLoading = form.data ? true : form.isLoading;
   return (
     <ThresholdPage title={formatMessage(isLoading ? COMMON_MESSAGES.loading : MESSAGES.loadFailed)}>
       {isLoading ? (

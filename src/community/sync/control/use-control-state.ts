@@ -5,6 +5,7 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { controlSnapshotQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
@@ -85,7 +86,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
       isWanted = false;
     };
   }, [nostr, queryClient, community, enabled]);
-  return useQuery({
+  const query = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: controlRumorsKey(community),
     queryFn: async ({ queryKey }): Promise<readonly PlainRumor[]> => {
@@ -97,6 +98,15 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: false,
   });
+  const isUnknown = query.data?.length === 0;
+  useEffect(() => {
+    if (!community || !enabled || !isUnknown) return undefined;
+    // Without them there is nothing to draw, and the one relay that shows them may only now be there again.
+    return onRelaySocketOpen((url) => {
+      if (community.relays.some((relay) => relay === url)) void readControlPlane(nostr, community);
+    });
+  }, [nostr, community, enabled, isUnknown]);
+  return query;
 }
 
 /** Which rumors stand at the present control address of a community that has got a new root. */

@@ -1,0 +1,142 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { communityListKey, settingsDocQueryKey } from '#src/core/names/query-keys.ts';
+import { coverPage, uncoverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
+import { BootTerminal } from '#src/shell/ui/brand/boot-terminal.tsx';
+import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
+import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
+import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
+import type { BootLine } from '#src/shell/ui/brand/exit-log.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
+import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  jackingIn: { id: 'bootScreen.jackingIn', defaultMessage: 'jacking in' },
+  jackedIn: { id: 'bootScreen.jackedIn', defaultMessage: 'jacked in' },
+  authenticated: { id: 'useInitialSync.authenticated', defaultMessage: 'authenticated {key}' },
+  offline: { id: 'useInitialSync.offlineMode', defaultMessage: 'offline mode active' },
+  relays: { id: 'useInitialSync.phase.relays', defaultMessage: 'locating signed relay map' },
+  settings: { id: 'useInitialSync.phase.settings', defaultMessage: 'establishing secure channel' },
+  communities: { id: 'useInitialSync.phase.communities', defaultMessage: 'restoring encrypted communities' },
+  channels: { id: 'useInitialSync.phase.channels', defaultMessage: 'decrypting channel history' },
+  ready: { id: 'useInitialSync.ready', defaultMessage: 'all systems nominal' },
+});
+const STATUS = messageDescriptorMap({
+  ok: { id: 'useInitialSync.status.ok', defaultMessage: 'OK' },
+  mesh: { id: 'useInitialSync.status.mesh', defaultMessage: 'MESH' },
+  ready: { id: 'useInitialSync.status.ready', defaultMessage: 'READY' },
+  found: { id: 'useInitialSync.status.found', defaultMessage: '{count} FOUND' },
+  appDefaults: { id: 'useInitialSync.status.appDefaults', defaultMessage: 'APP DEFAULTS' },
+  restored: { id: 'useInitialSync.status.restored', defaultMessage: 'RESTORED' },
+  defaults: { id: 'useInitialSync.status.defaults', defaultMessage: 'DEFAULTS' },
+  off: { id: 'useInitialSync.status.off', defaultMessage: 'OFF' },
+  communities: {
+    id: 'useInitialSync.status.communities',
+    defaultMessage: '{count, plural, one {# community} other {# communities}}',
+  },
+});
+
+/** Whoever has waited so long sees what there is. */
+const LATEST_MS = 12_000;
+const OFFLINE_MS = 400;
+const FADE_MS = 300;
+
+export interface BootScreenProps {
+  readonly pubkey: Pubkey;
+  /** How many relays the account names; absent until that is known. */
+  readonly relayCount: number | undefined;
+  /** Nothing of the screen is left to see. */
+  readonly onDone: () => void;
+}
+
+/** One picture from the sign-in until the page beneath it stands. It holds up nothing, and lets presses through then. */
+export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
+  const { formatMessage } = useAppIntl();
+  const isCovered = useIsPageCovered();
+  const [hasBegun, setHasBegun] = useState(false);
+  if (isCovered && !hasBegun) setHasBegun(true);
+  const isDone = hasBegun && !isCovered;
+  const [wasOnline] = useState(isOnline);
+  useLayoutEffect(() => {
+    coverPage();
+    const timer = setTimeout(uncoverPage, wasOnline ? LATEST_MS : OFFLINE_MS);
+    return () => {
+      clearTimeout(timer);
+      uncoverPage();
+    };
+  }, [wasOnline]);
+  const finish = useEffectEvent(onDone);
+  useEffect(() => {
+    if (!isDone) return undefined;
+    const timer = setTimeout(() => finish(), FADE_MS);
+    return () => clearTimeout(timer);
+  }, [isDone]);
+
+  const lines = useBootLines({ pubkey, relayCount, wasOnline, isDone });
+  return (
+    // It hardly moves: whatever it drew would be taken from the page that is on its way.
+    <output
+      className={cn(
+        'fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6',
+        'transition-opacity duration-300',
+        isDone && 'pointer-events-none opacity-0',
+      )}
+    >
+      <BrandAnimationStyles />
+      <SarvikCrest size={96} />
+      <BrandMark tagline={formatMessage(isDone ? MESSAGES.jackedIn : MESSAGES.jackingIn)} />
+      <div className="h-48 w-full max-w-100">
+        <BootTerminal lines={lines} />
+      </div>
+    </output>
+  );
+}
+
+interface Progress extends Pick<BootScreenProps, 'pubkey' | 'relayCount'> {
+  readonly wasOnline: boolean;
+  readonly isDone: boolean;
+}
+
+/** What the services of the account have found so far. */
+function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): BootLine[] {
+  const { formatMessage } = useAppIntl();
+  const isSyncOn = useSetting('automaticSettingsSync');
+  const settings = useCached<object | null>(settingsDocQueryKey('metadata', pubkey));
+  const list = useCached<CommunityListQueryData>(communityListKey(pubkey))?.list;
+  const communityCount = list && liveCommunityEntries(list).length;
+
+  const line = (id: keyof typeof MESSAGES, status?: MessageDescriptor, values = {}, tone: BootLine['tone'] = 'ok') => ({
+    id,
+    text: formatMessage(MESSAGES[id], { key: `${pubkey.slice(0, 8)}…${pubkey.slice(-4)}` }),
+    ...(status && { status: formatMessage(status, values), tone }),
+  });
+  const relays = relayCount === 0 ? STATUS.appDefaults : relayCount && STATUS.found;
+  const setup = !isSyncOn ? STATUS.off : settings ? STATUS.restored : isDone ? STATUS.defaults : undefined;
+  if (!wasOnline) {
+    return [line('authenticated', STATUS.ok), line('offline', STATUS.mesh, {}, 'info')];
+  }
+  const lines = [
+    line('authenticated', STATUS.ok),
+    line('relays', relays || undefined, { count: relayCount }, relayCount ? 'ok' : 'info'),
+    line('settings', setup, {}, setup === STATUS.restored ? 'ok' : 'info'),
+    ...(communityCount === 0 ? [] : [line('communities', list && STATUS.communities, { count: communityCount })]),
+    ...(communityCount ? [line('channels', isDone ? STATUS.ok : undefined)] : []),
+    ...(isDone ? [line('ready', STATUS.ready)] : []),
+  ];
+  return lines.filter(({ status }) => status !== undefined);
+}
+
+/** What others have read, without asking for it. */
+function useCached<Data>(queryKey: readonly unknown[]): Data | undefined {
+  const queryClient = useQueryClient();
+  return useSyncExternalStore(
+    (listener) => queryClient.getQueryCache().subscribe(listener),
+    () => queryClient.getQueryData<Data>(queryKey),
+  );
+}

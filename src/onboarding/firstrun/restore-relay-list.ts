@@ -1,0 +1,43 @@
+// Somebody who has been elsewhere may keep settings and communities on relays that this program does not ask by itself.
+import { accountWriteRelays } from '#src/core/config/account-relays.ts';
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { discoverRelayList } from '#src/core/relay/relay-list.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { onBootSettled } from '#src/core/sync/boot-settled.ts';
+import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
+
+const TIMEOUT_MS = 8_000;
+/** For the others, once one relay has answered. */
+const GRACE_MS = 1_500;
+
+type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
+
+/** Takes up the relays that the account names for all its programs. Resolves to how many those are. */
+export async function restoreRelayList(
+  pool: ReadingPool,
+  { getConfig, updateConfig }: Settings,
+  pubkey: Pubkey,
+): Promise<number> {
+  const config = getConfig();
+  const { pubkey: owner, updatedAt } = config.relayMetadata;
+  const isFirst = owner !== pubkey || updatedAt === 0;
+  const known = [...accountWriteRelays(config, pubkey), ...config.appRelays];
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const found = await discoverRelayList(pool, pubkey, [...known, ...PROFILE_LOOKUP_RELAYS], signal, {
+    graceMs: GRACE_MS,
+  });
+  if (!found) return 0;
+  const adopt = () =>
+    updateConfig((current) => {
+      const next = withRelayList(current, found);
+      return isFirst ? { ...next, useUserRelays: true } : next;
+    });
+  // Relays that are asked anyway bring nothing new, and whoever reads them would begin again.
+  const asked = normalizeRelayList(known);
+  if (found.relays.every(({ url }) => asked.includes(url))) onBootSettled(adopt);
+  else adopt();
+  return found.relays.length;
+}

@@ -1,0 +1,29 @@
+'use no memo';
+
+// Marks over the icons that lead to places of the program.
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+
+const DmUnreadMark = lazyPart('page', async () => (await import('#src/dm/ui/unread-mark.tsx')).DmUnreadMark);
+const UnreadInvitesMark = lazyPart(
+  'page',
+  async () => (await import('#src/discover/join/invites-mark.tsx')).InvitesMark,
+);
+
+interface PlaceMarkProps {
+  readonly className: string;
+}
+
+/** While a private message is unread. */
+export const MessagesMark = (props: PlaceMarkProps) => (
+  <LaterPart>
+    <DmUnreadMark {...props} />
+  </LaterPart>
+);
+
+/** While an invite is unread, which lies among the notifications. */
+export const InvitesMark = (props: PlaceMarkProps) => (
+  <LaterPart>
+    <UnreadInvitesMark {...props} />
+  </LaterPart>
+);
