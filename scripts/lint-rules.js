@@ -32,7 +32,14 @@ const ORDER = [
 ];
 
 /** Folders that only compute from their arguments. */
-const PURE = ['src/community/protocol', 'src/community/sync/rows', 'src/chat/timeline/fold', 'src/chat/render/text'];
+const PURE = [
+  'src/community/protocol',
+  'src/community/sync/rows',
+  'src/community/page/pins/proof',
+  'src/community/page/search/grammar',
+  'src/chat/timeline/fold',
+  'src/chat/render/text',
+];
 
 /** What keeps or draws something. */
 const IMPURE = /^(react(-dom)?($|\/)|src\/core\/(store|vault)\/|src\/core\/local-storage\.ts$)/;

@@ -107,48 +107,53 @@ export function ConversationColumn(props: ConversationColumnProps) {
             </LaterPart>
           )}
           {props.header}
-          {props.renderList ? (
-            <OwnList messageProps={messageProps} handle={timelineRef} render={props.renderList} />
-          ) : (
-            <MessageTimeline
-              key={id}
-              transport={transport}
-              entries={props.entries}
-              renderEntry={props.renderEntry}
-              newDividerId={props.newDividerId}
-              syncing={props.syncing}
-              syncFailed={props.syncFailed}
-              emptyState={props.emptyState}
-              beginning={props.beginning}
-              handleRef={timelineRef}
-              renderMessage={(message, continuation) =>
-                props.renderMessage?.(message, continuation) ?? (
-                  <ConversationMessage {...messageProps(message)} continuation={continuation} />
-                )
-              }
-            />
-          )}
-          {props.typers && <TypingIndicator pubkeys={props.typers} />}
-          {props.aboveComposer}
-          {insteadOfComposer}
-          {isWritten && (
-            <ConversationComposer
-              {...composing}
-              sealed={transport.isRumor}
-              canMentionEveryone={transport.canMentionEveryone}
-              mentionRoles={transport.mentionRoles}
-              canSend={canSend}
-              sendOverride={send}
-              replyTo={replyTo && { ...replyTo, content: answered }}
-              onCancelReply={answerNothing}
-              onJumpToReply={jumpToMessage}
-              onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
-              onTyping={onTyping}
-              onSlashAction={onSlashAction}
-              recentAuthors={recentAuthors}
-              sendPoll={sendPoll}
-            />
-          )}
+          <div className="relative flex min-h-0 flex-1 flex-col">
+            <div inert={Boolean(props.found)} className="contents">
+              {props.renderList ? (
+                <OwnList messageProps={messageProps} handle={timelineRef} render={props.renderList} />
+              ) : (
+                <MessageTimeline
+                  key={id}
+                  transport={transport}
+                  entries={props.entries}
+                  renderEntry={props.renderEntry}
+                  newDividerId={props.newDividerId}
+                  syncing={props.syncing}
+                  syncFailed={props.syncFailed}
+                  emptyState={props.emptyState}
+                  beginning={props.beginning}
+                  handleRef={timelineRef}
+                  renderMessage={(message, continuation) =>
+                    props.renderMessage?.(message, continuation) ?? (
+                      <ConversationMessage {...messageProps(message)} continuation={continuation} />
+                    )
+                  }
+                />
+              )}
+              {props.typers && <TypingIndicator pubkeys={props.typers} />}
+              {props.aboveComposer}
+              {insteadOfComposer}
+              {isWritten && (
+                <ConversationComposer
+                  {...composing}
+                  sealed={transport.isRumor}
+                  canMentionEveryone={transport.canMentionEveryone}
+                  mentionRoles={transport.mentionRoles}
+                  canSend={canSend}
+                  sendOverride={send}
+                  replyTo={replyTo && { ...replyTo, content: answered }}
+                  onCancelReply={answerNothing}
+                  onJumpToReply={jumpToMessage}
+                  onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
+                  onTyping={onTyping}
+                  onSlashAction={onSlashAction}
+                  recentAuthors={recentAuthors}
+                  sendPoll={sendPoll}
+                />
+              )}
+            </div>
+            {props.found && <div className="absolute inset-0 z-10 flex flex-col bg-background">{props.found}</div>}
+          </div>
         </div>
       </ComposerAnchorProvider>
     </MessageExtraActionsContext>

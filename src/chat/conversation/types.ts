@@ -54,6 +54,8 @@ export interface ConversationProps extends Pick<
   readonly typers?: readonly string[] | undefined;
   /** Above the messages; a thread has its own. */
   readonly header?: ReactNode;
+  /** What somebody has searched for and found. It lies over the messages and the composer, which stay as they are. */
+  readonly found?: ReactNode;
   readonly aboveComposer?: ReactNode;
   /** Says why nobody can write here now. */
   readonly insteadOfComposer?: ReactNode;

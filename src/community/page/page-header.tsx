@@ -3,6 +3,7 @@
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
@@ -16,6 +17,7 @@ import { useChannelHeading } from './use-channel-heading.tsx';
 export const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
 const CommunityAvatar = lazyPart('page', async () => (await import('./community-avatar.tsx')).CommunityAvatar);
+const ChannelButtons = lazyPart('page', async () => (await import('./channel/channel-buttons.tsx')).ChannelButtons);
 const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.tsx')).PageMenu);
 
 const SETTINGS = { id: 'tavrinePage.pane.communitySettings', defaultMessage: 'Community settings' };
@@ -42,7 +44,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
     contextLabel: formatMessage(SETTINGS),
   };
   return (
-    <ChatHeaderBar>
+    <ChatHeaderBar className="relative">
       {swipes && <ChatHeaderBack onClick={onBack} />}
       {view === 'channel' ? (
         <ChatHeaderTitle {...place} {...heading} />
@@ -57,9 +59,10 @@ export function PageHeader({ onBack }: PageHeaderProps) {
           priorityScope={channel && channelScope(channel.idHex)}
           className="touch:size-11"
         />
-        <SeldomPart place={<span className="size-9 touch:size-11" />}>
+        <LaterPart place={<span className="size-9 touch:size-11" />}>
+          <ChannelButtons />
           <PageMenu />
-        </SeldomPart>
+        </LaterPart>
       </ChatHeaderActions>
     </ChatHeaderBar>
   );

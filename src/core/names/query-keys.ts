@@ -126,6 +126,12 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
 /** Which of them stand at the community's present control address. */
 export const controlSnapshotQueryKey = (communityId: string | null, controlAddress: string) =>
   ['tavrine', 'control-snapshot', communityId, controlAddress] as const;
+/** Messages that hold some words, as far as the device has them. */
+export const channelSearchKey = (communityId: string | null, ...search: unknown[]) =>
+  ['tavrine', 'search', communityId, ...search] as const;
+/** Whether the device has everything that was written in these channels. */
+export const searchCoverageKey = (channelIds: readonly string[]) =>
+  ['tavrine', 'search-coverage', channelIds.join()] as const;
 /** What has been reported to the moderators of a community. */
 export const communityReportsKey = (communityId: string) => ['tavrine', 'reports', communityId] as const;
 /** When a community was dissolved, in milliseconds, or null. */

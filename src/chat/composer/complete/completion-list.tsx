@@ -6,6 +6,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  type CSSProperties,
   type ReactNode,
   type RefObject,
 } from 'react';
@@ -27,15 +28,22 @@ export interface Completion {
   readonly choose: () => void;
 }
 
+/** What is completed, and where the list stands. */
+export interface CompletionState extends Pick<TypedQueryState, 'close' | 'renderPortal'> {
+  readonly open: { readonly query: string; readonly place: CSSProperties } | undefined;
+}
+
 export interface CompletionListProps {
-  readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  readonly state: TypedQueryState;
+  readonly textareaRef: RefObject<HTMLElement | null>;
+  readonly state: CompletionState;
   readonly label: string;
   readonly completions: readonly Completion[];
   /** Marks the rows, as in `data-emoji-item`. */
   readonly marker: `data-${string}-item`;
   /** Below the rows, also when there are none: that more are on their way. */
   readonly note?: ReactNode;
+  /** Tab leads on to what follows the field. */
+  readonly ignoresTab?: boolean;
   readonly className?: string;
 }
 
@@ -50,6 +58,7 @@ export function CompletionList({
   completions,
   marker,
   note,
+  ignoresTab = false,
   className,
 }: CompletionListProps) {
   const { formatMessage } = useAppIntl();
@@ -58,6 +67,7 @@ export function CompletionList({
   const listRef = useRef<HTMLDivElement>(null);
   const [moved, setMoved] = useState<{ readonly query: string; readonly index: number }>();
   const isShown = open !== undefined && completions.length > 0;
+  const isOpen = isShown || (open !== undefined && Boolean(note));
   // Each new letter begins with the best match again.
   const highlighted = open && moved?.query === open.query ? Math.min(moved.index, completions.length - 1) : 0;
 
@@ -65,22 +75,23 @@ export function CompletionList({
     if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const move = (step: number) =>
       setMoved({ query: open?.query ?? '', index: (highlighted + step + completions.length) % completions.length });
-    if (event.key === 'ArrowDown') move(1);
+    if (event.key === 'Escape') close();
+    else if (!isShown || (event.key === 'Tab' && ignoresTab)) return;
+    else if (event.key === 'ArrowDown') move(1);
     else if (event.key === 'ArrowUp') move(-1);
     else if (event.key === 'Enter' || event.key === 'Tab') completions[highlighted]?.choose();
-    else if (event.key === 'Escape') close();
     else return;
     event.preventDefault();
     event.stopImmediatePropagation();
   });
   // From the moment when it is drawn: an Enter for the list must not send the message.
   useLayoutEffect(() => {
-    if (!isShown) return undefined;
+    if (!isOpen) return undefined;
     // Ahead of everybody: a dialog around the composer listens for Escape on the way down.
     const listen = (event: KeyboardEvent) => event.target === textareaRef.current && press(event);
     window.addEventListener('keydown', listen, { capture: true });
     return () => window.removeEventListener('keydown', listen, { capture: true });
-  }, [textareaRef, isShown]);
+  }, [textareaRef, isOpen]);
 
   useLayoutEffect(() => {
     if (isShown) listRef.current?.querySelectorAll('[role=option]')[highlighted]?.scrollIntoView({ block: 'nearest' });
@@ -105,7 +116,7 @@ export function CompletionList({
         {isShown && formatMessage(COUNT, { count: completions.length })}
       </span>
       {open &&
-        (isShown || note) &&
+        isOpen &&
         renderPortal(
           <div data-autocomplete-dropdown="" className="lift pointer-events-auto fixed z-300" style={open.place}>
             <div

@@ -1,4 +1,5 @@
 import { Ellipsis } from 'lucide-react';
+import { useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
@@ -20,8 +21,21 @@ export function ChatHeaderMenuTrigger() {
   );
 }
 
-/** For `onCloseAutoFocus` of that menu: the focus stays where a choice has put it, such as in the composer. */
-export function keepFocusOnMenuClose(event: Event): void {
-  const { activeElement, body } = document;
-  if (activeElement && activeElement !== body) event.preventDefault();
+/** Where the focus goes from that menu. */
+export function useMenuFocus() {
+  const waiting = useRef<() => void>(undefined);
+  return {
+    /** For a choice that moves the focus, such as to a search: the menu holds it until it has closed. */
+    afterClose: (act: () => void) => () => {
+      waiting.current = act;
+    },
+    /** For the menu's content. What a choice has put the focus on, such as the composer, keeps it. */
+    onCloseAutoFocus: (event: Event) => {
+      const { activeElement, body } = document;
+      const act = waiting.current;
+      if (act || (activeElement && activeElement !== body)) event.preventDefault();
+      waiting.current = undefined;
+      act?.();
+    },
+  };
 }

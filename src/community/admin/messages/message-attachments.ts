@@ -5,7 +5,7 @@ import type { Tags } from '#src/chat/timeline/fold/tags.ts';
 
 export type MessageAttachment = Pick<
   ImetaInfo,
-  'url' | 'thumbnail' | 'mime' | 'encryption' | 'dim' | 'blurhash' | 'fallbacks' | 'spoiler'
+  'url' | 'thumbnail' | 'mime' | 'name' | 'size' | 'encryption' | 'dim' | 'blurhash' | 'fallbacks' | 'spoiler'
 >;
 
 const FILE_LINK = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|mp4|webm|mp3|ogg|wav|pdf|zip)(?:\?.*)?$/i;
@@ -15,10 +15,12 @@ const IMAGE_LINK = /\.(?:png|jpe?g|gif|webp|avif|bmp)$/i;
 export function messageAttachments(content: string, tags: Tags): MessageAttachment[] {
   const named = [...parseImetaTags(tags).values()].filter(({ url }) => isPublic(url));
   if (named.length > 0) {
-    return named.map(({ blurhash, dim, encryption, fallbacks, mime, spoiler, thumbnail, url }) => ({
+    return named.map(({ blurhash, dim, encryption, fallbacks, mime, name, size, spoiler, thumbnail, url }) => ({
       url,
       ...(isPublic(thumbnail) && { thumbnail }),
       mime,
+      name,
+      size,
       encryption,
       dim,
       blurhash,

@@ -8,6 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -27,6 +28,7 @@ import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
 import { ChannelPlaceContext } from './channel-place.ts';
+import { ChannelToolsContext, type ChannelTools } from './channel-tools.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useChannelWriting } from './use-channel-writing.ts';
 import { useReadMarks } from './use-read-marks.ts';
@@ -40,6 +42,8 @@ const ChannelUpkeep = lazyPart('page', async () => (await import('./channel-upke
 const EventsBar = lazyPart('page', async () => (await import('../calendar/events-bar.tsx')).EventsBar);
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
 const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
+const PinnedMessages = lazyPart('page', async () => (await import('../pins/pinned-messages.tsx')).PinnedMessages);
+const FoundMessages = lazyPart('page', async () => (await import('../search/found-messages.tsx')).FoundMessages);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const MESSAGES = messageDescriptorMap({
@@ -70,15 +74,11 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
-  const { allMessages, calendarSource, span, timerEntries, transport, trustedAuthors } = useTavrineTransport(
-    community,
-    channel,
-    can.write,
-    can.manageMessagesHere,
-    channelId,
-    focus,
-  );
+  const { allMessages, calendarSource, openedById, span, timerEntries, transport, trustedAuthors } =
+    useTavrineTransport(community, channel, can.write, can.manageMessagesHere, channelId, focus);
   const { messages } = transport;
+  const [tools, setTools] = useState<ChannelTools>({});
+  const visit = useLocation().key;
   const entries = mergeTimelineEntries(
     messages,
     [],
@@ -112,65 +112,76 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
       <ChannelPlaceContext value={{ calendarSource, showsEvents, showEvents }}>
-        <Conversation
-          id={channelId}
-          room={{ kind: 'tavrine', communityId, channelId }}
-          transport={transport}
-          allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
-          entries={entries}
-          newDividerId={newDividerId}
-          syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
-          syncFailed={status === 'error'}
-          typers={typers}
-          writing={writing}
-          threads={{
-            rootId: route.threadRoot,
-            onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
-          }}
-          header={
-            <>
-              {header}
-              <LaterPart>
-                <EventsBar />
-              </LaterPart>
-            </>
-          }
-          renderEntry={(entry) =>
-            entry.type === 'dm-timer' && (
-              <SeldomPart place={<p className="h-8" />}>
-                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
-              </SeldomPart>
-            )
-          }
-          beginning={
-            <SeldomPart>
-              <ChannelBeginning />
-            </SeldomPart>
-          }
-          emptyState={
-            <EmptyState icon={<MessageCircleDashed />}>
-              {formatMessage(
-                channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-              )}
-            </EmptyState>
-          }
-          aboveComposer={
-            !notice &&
-            (page.pause || pendingJoin) && (
+        <ChannelToolsContext value={[tools, setTools]}>
+          <Conversation
+            id={channelId}
+            room={{ kind: 'tavrine', communityId, channelId }}
+            transport={{ ...transport, ...tools.pinning }}
+            allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
+            entries={entries}
+            newDividerId={newDividerId}
+            syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
+            syncFailed={status === 'error'}
+            typers={typers}
+            writing={writing}
+            threads={{
+              rootId: route.threadRoot,
+              onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
+            }}
+            header={
+              <>
+                {header}
+                <LaterPart>
+                  <EventsBar />
+                  <PinnedMessages openedById={openedById} />
+                </LaterPart>
+              </>
+            }
+            found={
+              tools.search?.visit === visit &&
+              tools.search.isActive && (
+                <SeldomPart place={<div className="flex-1" />}>
+                  <FoundMessages />
+                </SeldomPart>
+              )
+            }
+            renderEntry={(entry) =>
+              entry.type === 'dm-timer' && (
+                <SeldomPart place={<p className="h-8" />}>
+                  <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+                </SeldomPart>
+              )
+            }
+            beginning={
               <SeldomPart>
-                {page.pause && <PauseNotice />}
-                {pendingJoin && <PendingJoinNotice />}
+                <ChannelBeginning />
               </SeldomPart>
-            )
-          }
-          insteadOfComposer={
-            notice && (
-              <SeldomPart place={<ComposerPlace />}>
-                <PostingNotice kind={notice} />
-              </SeldomPart>
-            )
-          }
-        />
+            }
+            emptyState={
+              <EmptyState icon={<MessageCircleDashed />}>
+                {formatMessage(
+                  channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+                )}
+              </EmptyState>
+            }
+            aboveComposer={
+              !notice &&
+              (page.pause || pendingJoin) && (
+                <SeldomPart>
+                  {page.pause && <PauseNotice />}
+                  {pendingJoin && <PendingJoinNotice />}
+                </SeldomPart>
+              )
+            }
+            insteadOfComposer={
+              notice && (
+                <SeldomPart place={<ComposerPlace />}>
+                  <PostingNotice kind={notice} />
+                </SeldomPart>
+              )
+            }
+          />
+        </ChannelToolsContext>
       </ChannelPlaceContext>
       <LaterPart>
         <ChannelUpkeep messages={allMessages} onAnswered={setAnswered} />

@@ -9,6 +9,7 @@ import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 import { ReplyParentPreview } from '#src/chat/timeline/message/reply-parent-preview.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { JUMP_BUTTON } from './jump-attribute.ts';
 
 const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
@@ -24,19 +25,21 @@ export interface AggregateMessageProps {
   readonly answeredId?: string | undefined;
   readonly answered?: TimelineMessage | undefined;
   readonly onJumpToAnswered?: (() => void) | undefined;
+  readonly highlight?: string | undefined;
   /** Missing for a channel that can't be opened. */
   readonly onJump?: (() => void) | undefined;
 }
 
 /** A message away from its conversation: it can be read, and leads there. */
 export function AggregateMessage(props: AggregateMessageProps) {
-  const { answered, answeredId, everyoneMention, message, onJump, onJumpToAnswered = () => {} } = props;
+  const { answered, answeredId, everyoneMention, highlight, message, onJump, onJumpToAnswered = () => {} } = props;
   const { formatMessage } = useAppIntl();
   const row = (
     <ChatMessage
       event={message}
       rumor={message}
       everyoneMention={everyoneMention}
+      highlight={highlight}
       replyContext={
         answeredId && <ReplyParentPreview parentId={answeredId} parent={answered} onJump={onJumpToAnswered} />
       }
@@ -53,6 +56,7 @@ export function AggregateMessage(props: AggregateMessageProps) {
       <button
         type="button"
         onClick={onJump}
+        {...{ [JUMP_BUTTON]: '' }}
         className={cn(buttonClass({ size: 'small' }), 'absolute! end-4 top-1 not-focus-visible:sr-only')}
       >
         {formatMessage(JUMP)}

@@ -13,8 +13,16 @@ import type { FeedRow } from './plan-feed-rows.ts';
 const answeredIdOf = (message: TimelineMessage): string | undefined =>
   replyParentIdOf(message) ?? commentRootEventId(message);
 
+export interface FeedListProps {
+  readonly rows: readonly FeedRow[];
+  /** Words that were searched for. */
+  readonly highlight?: string;
+  /** Called before a message leads away. */
+  readonly onFollow?: (message: TimelineMessage) => void;
+}
+
 /** Messages of many channels, with what they answer. Each leads to its place in its own. */
-export function FeedList({ rows }: { readonly rows: readonly FeedRow[] }) {
+export function FeedList({ highlight, onFollow, rows }: FeedListProps) {
   const { channels, community, control, openMessage } = useCommunityPage();
   const messages = rows.map(({ message }) => message);
   const known = new Map(messages.map((message) => [message.id, message]));
@@ -35,7 +43,14 @@ export function FeedList({ rows }: { readonly rows: readonly FeedRow[] }) {
           everyoneMention={
             control !== undefined && mayMentionEveryone(content, control.roster, control.ownerHex, pubkey as Pubkey)
           }
-          onJump={channel && (() => openMessage(channel.idHex, message))}
+          highlight={highlight}
+          onJump={
+            channel &&
+            (() => {
+              onFollow?.(message);
+              openMessage(channel.idHex, message);
+            })
+          }
           onJumpToAnswered={channel && (() => openMessage(channel.idHex, answered ?? message))}
         />
       </Fragment>

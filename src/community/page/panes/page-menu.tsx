@@ -8,7 +8,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '#src/shell/
 import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
-import { ChatHeaderMenuTrigger, keepFocusOnMenuClose } from '#src/chat/timeline/room/chat-header-menu.tsx';
+import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
@@ -17,6 +17,8 @@ import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { useChannelPlace } from '../channel/channel-place.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
+import { PinsMenuItem } from '../pins/pins-toggle.tsx';
+import { useOpenSearch } from '../search/use-open-search.ts';
 import { PauseMenuItems } from './pause-menu-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -43,6 +45,8 @@ export function PageMenu() {
   const { addableRoles } = useChannelPanel(view === 'channel' ? channel : undefined);
   const { isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
+  const search = useOpenSearch();
+  const { afterClose, onCloseAutoFocus } = useMenuFocus();
   const isMuted = place !== undefined && isTavrineChannelMuted(...place);
   const hasEvents = calendar !== undefined && calendar.events.length > 0;
   return (
@@ -58,7 +62,8 @@ export function PageMenu() {
       )}
       <DropdownMenu>
         <ChatHeaderMenuTrigger />
-        <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={keepFocusOnMenuClose}>
+        <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={onCloseAutoFocus}>
+          <PinsMenuItem />
           {hasEvents && !isDesktop && (
             <DropdownMenuItem onSelect={() => showEvents(!showsEvents)}>
               <CalendarDays />
@@ -66,6 +71,7 @@ export function PageMenu() {
             </DropdownMenuItem>
           )}
           <ChatHeaderMenuItems
+            onSearch={search && afterClose(search.open)}
             membersVisible={membersVisible}
             onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
             onMembers={() => open({ kind: 'members' })}

@@ -5,8 +5,9 @@ import { isHex64 } from '#src/core/contracts/ids.ts';
 const MAX_KIND = 65_535;
 
 /** An event without a signature, or with one that nobody has checked. Members that no event has are left out. */
-export function parseEventJson(text: string): Rumor & { readonly sig?: string } {
-  const value: unknown = JSON.parse(text);
+export const parseEventJson = (text: string): Rumor & { readonly sig?: string } => readEvent(JSON.parse(text));
+
+export function readEvent(value: unknown): Rumor & { readonly sig?: string } {
   if (typeof value !== 'object' || value === null) throw new Error('no event');
 
   const { kind, content, tags, created_at, pubkey, id, sig } = value as Record<string, unknown>;

@@ -26,6 +26,7 @@ const VERSION = 2;
 const NONCE_START = 1;
 const TEXT_START = 33;
 const MAC_BYTES = 32;
+const MESSAGE_KEY_BYTES = 76;
 const MIN_PAYLOAD_LENGTH = 132;
 const MAX_PAYLOAD_LENGTH = 87_472;
 
@@ -33,16 +34,31 @@ const utf8 = new TextDecoder();
 
 /** The text of a payload; throws when it was not encrypted with this key. */
 export function decryptFromStream(convKey: Uint8Array, payload: string): string {
+  const bytes = readPayload(payload);
+  return openPayload(bytes, messageKeys(convKey, bytes.subarray(NONCE_START, TEXT_START)));
+}
+
+/** What opens this payload and no other, for somebody who doesn't have the conversation key. */
+export const payloadKeys = (convKey: Uint8Array, payload: string): Uint8Array =>
+  messageKeys(convKey, readPayload(payload).subarray(NONCE_START, TEXT_START)).slice(0, MESSAGE_KEY_BYTES);
+
+/** The text of the payload that these keys belong to; throws for any other. */
+export const decryptWithPayloadKeys = (keys: Uint8Array, payload: string): string =>
+  openPayload(readPayload(payload), keys);
+
+function readPayload(payload: string): Uint8Array {
   if (payload.startsWith('#')) throw new Error('unknown encryption version');
   if (payload.length < MIN_PAYLOAD_LENGTH || payload.length > MAX_PAYLOAD_LENGTH) {
     throw new Error(`invalid payload length: ${payload.length}`);
   }
   const bytes = decodePayload(payload);
   if (bytes[0] !== VERSION) throw new Error(`unknown encryption version ${bytes[0]}`);
+  return bytes;
+}
 
-  const keys = messageKeys(convKey, bytes.subarray(NONCE_START, TEXT_START));
+function openPayload(bytes: Uint8Array, keys: Uint8Array): string {
   const authenticated = bytes.subarray(NONCE_START, -MAC_BYTES);
-  const mac = signatureEngine().hmac(keys.subarray(44, 76), authenticated, true);
+  const mac = signatureEngine().hmac(keys.subarray(44, MESSAGE_KEY_BYTES), authenticated, true);
   if (!equalBytes(mac, bytes.subarray(-MAC_BYTES))) {
     throw new Error('invalid MAC');
   }

@@ -20,6 +20,7 @@ import { loadFirstSeenAuthors } from './first-seen.ts';
 import { ingestChannelMessages } from './ingest-channel-messages.ts';
 import { liveChannelRumors, subscribeChannelRumors } from './live-rows.ts';
 import { queryChannelMentions, searchChannelMessages } from './message-search.ts';
+import { messageTextsOf, watchMessageTexts } from './message-texts.ts';
 import { loadParkedWraps, parkWraps, removeParkedWraps } from './parked-wraps.ts';
 import { loadPlaneRumors, loadRekeyRumorsFor } from './plane-rumors.ts';
 import { stripAuthorFromStore, sweepExpiredRumors } from './remove-rumors.ts';
@@ -141,6 +142,40 @@ describe('reading a channel', () => {
     await take(root, reply, reaction, await about(reaction, 'undo', 5));
     const rows = await queryThreadReplies(general.communityIdHex, general.idHex, [root.rumorId]);
     expect(contentsOf(rows).sort()).toEqual(['+', 'reply', 'undo']);
+  });
+
+  test('while somebody searches, messages are found by what they say now, and those that have just come', async () => {
+    const { communityIdHex, idHex } = general;
+    const search = async (query: string, options = {}) =>
+      contentsOf(await searchChannelMessages(communityIdHex, [idHex], { query, limit: 9, ...options }));
+    const [old, plain] = [
+      await general.row('an old ladder', { at: NOW - 9 }),
+      await general.row('a Ladder', { at: NOW - 5 }),
+    ];
+    const gone = await general.row('a ladder of ice', { tags: [['expiration', String(NOW - 1)]] });
+    await take(
+      old,
+      plain,
+      gone,
+      await about(old, 'a new bridge', 3302, general.member),
+      await about(plain, 'bridge', 3302, ben),
+    );
+
+    let revisions = 0;
+    const release = watchMessageTexts(communityIdHex, () => revisions++);
+    const texts = messageTextsOf(communityIdHex)!;
+    await texts.update();
+    expect([await search('ladder'), await search('bridge')]).toEqual([['a Ladder'], ['an old ladder']]);
+    expect(await search('', { until: NOW - 9 })).toEqual(['an old ladder']);
+    expect([await search('', { authors: [ben.pubkey] }), await search('', { media: 'links' })]).toEqual([[], []]);
+
+    const before = revisions;
+    await texts.update();
+    expect(revisions).toBe(before);
+    await take(await general.row('the newest ladder'), await general.row('the first ladder', { at: NOW - 99 }));
+    await texts.update();
+    expect(await search('ladder')).toEqual(['the newest ladder', 'a Ladder', 'the first ladder']);
+    release();
   });
 
   test('search and mentions', async () => {

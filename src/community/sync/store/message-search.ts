@@ -4,10 +4,11 @@ import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts'
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
-import { quoteSearchWords } from '#src/core/store/search-language.ts';
+import { parseSearch, quoteSearchWords } from '#src/core/store/search-language.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { WRITTEN_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
+import { messageTextsOf } from './message-texts.ts';
 import { withoutExpired } from './query-channel-rumors.ts';
 
 /** So many messages are looked through at once. */
@@ -32,18 +33,34 @@ export interface MessageSearch extends QueryOptions {
 export async function searchChannelMessages(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  { query, authors, since, until, media = 'all', limit, signal }: MessageSearch,
+  { query, authors, since = 0, until = Infinity, media = 'all', limit, signal }: MessageSearch,
 ): Promise<ChannelRumor[]> {
   const search = quoteSearchWords(query);
   if (query.trim() && !search) return [];
+  const texts = messageTextsOf(communityIdHex);
+  if (texts) {
+    const { required } = parseSearch(search);
+    const [channels, writers] = [new Set<string>(channelIds), authors && new Set<string>(authors)];
+    const ids = texts.find(
+      ({ author, channelId, createdAt, tags, text }) =>
+        createdAt >= since &&
+        createdAt <= until &&
+        channels.has(channelId) &&
+        writers?.has(author) !== false &&
+        required.every((word) => text.includes(word)) &&
+        matchesMediaFilter(text, tags, media),
+      limit,
+    );
+    return queryChannels(communityIdHex, channelIds, [{ ids }], { signal });
+  }
   const filter: NostrFilter = {
     kinds: WRITTEN_KINDS,
     '#channel': channelIds,
     limit: SEARCH_READ_LIMIT,
     ...(search && { search }),
     ...(authors && { authors }),
-    ...(since !== undefined && { since }),
-    ...(until !== undefined && { until }),
+    ...(since > 0 && { since }),
+    ...(until < Infinity && { until }),
   };
   const rows = await queryChannels(communityIdHex, channelIds, [filter], { signal });
   return rows.filter(({ content, tags }) => matchesMediaFilter(content, tags, media)).slice(0, limit);
@@ -52,6 +69,8 @@ export async function searchChannelMessages(
 /** Filters of a newer build pass everything. */
 export function matchesMediaFilter(content: string, tags: string[][], media: string): boolean {
   if (!['images', 'videos', 'links', 'none'].includes(media)) return true;
+  const hasNone = !content.includes('://') && !tags.some(([name]) => name === 'imeta');
+  if (hasNone) return media === 'none';
   const { hasImage, hasVideo, hasAudio, hasUrl } = messageMediaKinds(content, parseImetaTags(tags).values());
   if (media === 'images') return hasImage;
   if (media === 'videos') return hasVideo;

@@ -1,5 +1,4 @@
 import { Ban, Flag, LockKeyhole, Search, Timer, UserRound } from 'lucide-react';
-import { useRef } from 'react';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -22,7 +21,7 @@ import {
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ModerationMenuSection } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
 import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level-menu.tsx';
-import { ChatHeaderMenuTrigger, keepFocusOnMenuClose } from '#src/chat/timeline/room/chat-header-menu.tsx';
+import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
 import { splitPeerKey } from '../../conversation-key.ts';
 import type { DmTransportControls } from '../../transport/types.ts';
 import { type DmProtocolPref, useDmProtocolPref } from '../../transport/use-dm-protocol-pref.ts';
@@ -78,24 +77,12 @@ export function DmHeaderMenu({ controls, conversation, onBlock, onReport, onSear
   const peers = splitPeerKey(conversation);
   const peer = peers.length === 1 ? peers[0] : undefined;
   const openProfile = useOpenProfile();
-  const wantsSearch = useRef(false);
-  const onCloseAutoFocus = (event: Event) => {
-    keepFocusOnMenuClose(event);
-    if (!wantsSearch.current) return;
-    // The menu holds the focus until it has closed.
-    event.preventDefault();
-    wantsSearch.current = false;
-    onSearch();
-  };
+  const { afterClose, onCloseAutoFocus } = useMenuFocus();
   return (
     <DropdownMenu>
       <ChatHeaderMenuTrigger />
       <DropdownMenuContent align="end" className="w-64" onCloseAutoFocus={onCloseAutoFocus}>
-        <DropdownMenuItem
-          onSelect={() => {
-            wantsSearch.current = true;
-          }}
-        >
+        <DropdownMenuItem onSelect={afterClose(onSearch)}>
           <Search aria-hidden />
           {formatMessage(MESSAGES.search)}
         </DropdownMenuItem>

@@ -4,6 +4,7 @@ import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts
 import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
+import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
 import { ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { splitPeerKey } from '../../conversation-key.ts';
@@ -12,7 +13,6 @@ import type { DmConversationKey } from '../../types.ts';
 import { ConversationAvatar } from '../people/conversation-avatar.tsx';
 import { ConversationTitle } from '../people/conversation-title.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';
-import { SearchBar } from '../search-bar.tsx';
 import { BACK_TO_CONVERSATIONS } from './back-label.ts';
 import { DmHeaderMenu } from './dm-header-menu.tsx';
 
@@ -54,7 +54,7 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onReport, on
         <DmHeaderMenu {...{ conversation, controls, onBlock, onReport }} onSearch={() => onSearch('')} />
       </ChatHeaderActions>
       {query !== undefined && (
-        <SearchBar
+        <ChatSearchBar
           query={query}
           onChange={onSearch}
           label={formatMessage(MESSAGES.search)}

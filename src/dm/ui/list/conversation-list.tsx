@@ -6,13 +6,13 @@ import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useDmAccount, useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
 import { useHasUnreadDms } from '../../side/use-has-unread-dms.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { LockedBanner } from '../conversation/old-messages.tsx';
-import { SearchBar } from '../search-bar.tsx';
 import { DmInboxNotice } from '../starting/dm-inbox-notice.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ConversationMenu } from './conversation-menu.tsx';
@@ -106,7 +106,7 @@ export function ConversationList(props: ConversationListProps) {
               <Plus />
             </IconButton>
             {query !== undefined && (
-              <SearchBar
+              <ChatSearchBar
                 inList
                 query={query}
                 onChange={setQuery}

@@ -1,11 +1,12 @@
 import { Search, X } from 'lucide-react';
-import { useContext, useEffect, useRef, type ReactNode } from 'react';
+import { useContext, useEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 
-export interface SearchBarProps {
+export interface ChatSearchBarProps {
   readonly query: string;
   readonly onChange: (query: string) => void;
   /** Its name for readers. */
@@ -13,23 +14,33 @@ export interface SearchBarProps {
   readonly placeholder: string;
   readonly closeLabel: string;
   readonly onClose: () => void;
+  readonly onKeyDown?: (event: KeyboardEvent<HTMLInputElement>) => void;
+  /** Behind the field. */
+  readonly filters?: ReactNode;
+  /** What can be written into the field. */
+  readonly suggestions?: ReactNode;
+  /** For those, the field. */
+  readonly inputRef?: RefObject<HTMLInputElement | null>;
   /** It stands in the list that a page covers on phones. */
   readonly inList?: boolean;
 }
 
 /** Lies over a header while somebody searches below it. */
-export function SearchBar({
+export function ChatSearchBar({
   closeLabel,
   inList = false,
+  inputRef,
   label,
   onChange,
   onClose,
+  onKeyDown,
   ...field
-}: SearchBarProps): ReactNode {
-  const input = useRef<HTMLInputElement>(null);
+}: ChatSearchBarProps): ReactNode {
+  const ownInput = useRef<HTMLInputElement>(null);
+  const input = inputRef ?? ownInput;
   const isDesktop = useIsDesktop();
   const isCovered = useContext(PaneCoveredContext);
-  useEffect(() => input.current?.focus({ preventScroll: true }), []);
+  useEffect(() => input.current?.focus({ preventScroll: true }), [input]);
   useAndroidBack(
     () => {
       onClose();
@@ -39,7 +50,12 @@ export function SearchBar({
     'overlay',
   );
   return (
-    <search className="absolute inset-0 z-1 flex animate-enter items-center gap-2 bg-inherit ps-4 pe-2">
+    <search
+      className={cn(
+        'absolute inset-0 z-1 flex animate-enter items-center gap-2 ps-4 pe-2',
+        inList ? 'bg-inherit' : 'bg-background',
+      )}
+    >
       <Search aria-hidden className="size-4 flex-none text-muted-foreground" />
       <input
         ref={input}
@@ -51,12 +67,15 @@ export function SearchBar({
         placeholder={field.placeholder}
         onChange={(event) => onChange(event.currentTarget.value)}
         onKeyDown={(event) => {
+          onKeyDown?.(event);
           if (event.key !== 'Escape') return;
           event.stopPropagation();
           onClose();
         }}
         className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-muted-foreground"
       />
+      {field.suggestions}
+      {field.filters}
       <IconButton label={closeLabel} onClick={onClose} className="touch:size-11">
         <X />
       </IconButton>

@@ -1,0 +1,61 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { pinMessage, refreshPins, unpinMessage } from './change-pins.ts';
+import { findPinChanges, readChannelPins } from './proof/channel-pins.ts';
+
+let device: AdminDevice;
+let channel: CommunityChannel;
+
+beforeEach(async () => {
+  device = await AdminDevice.open();
+  await device.found();
+  channel = buildCommunityChannelList(device.community, await device.state())[0]!;
+  return () => device.close();
+});
+
+/** Sent to the relays; the device has read it and forgotten who signed it. */
+async function write(content: string, kind = CHAT_MESSAGE_KIND, tags: string[][] = [], ms = nowMs()) {
+  const { epoch, group } = channel.current;
+  const allTags = [...channelBindingTags(channel.idHex, epoch), ...tags];
+  const rumor = buildStreamRumor({ kind, content, tags: allTags, pubkey: device.user.pubkey, ms });
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, device.user.signer);
+  const wrap = await wrapStreamSeal(seal, group as typeof group & { sk: Uint8Array });
+  for (const relay of device.relays) relay.add(wrap);
+  const { seal: _, wrapId: __, ...row } = openStreamRumor(wrap, group);
+  return row as OpenedRumorRow;
+}
+
+/** What anybody makes of it who reads the relays. */
+const seen = async () => readChannelPins(await device.state(), device.community.id, channel);
+const textsSeen = async () => (await seen()).pins.map(({ content }) => content);
+
+test('pins that follow each other at once all count, where roles have ranks too', async () => {
+  const [first, second] = [await write('first', undefined, [], nowMs() - 1_000), await write('second')];
+  await Promise.all([first, second].map((row) => pinMessage(device.access(), { channel, row })));
+  expect(await seen()).toMatchObject({ isBlocked: false, pins: [{ content: 'second' }, { content: 'first' }] });
+  await unpinMessage(device.access(), { channel, rumorId: second.rumorId });
+  expect(await textsSeen()).toEqual(['first']);
+});
+
+test("a pin follows its author's last words when it is refreshed", async () => {
+  const row = await write('noon');
+  await pinMessage(device.access(), { channel, row });
+  const edit = await write('one', CHANNEL_EDIT_KIND, [['e', row.rumorId]], nowMs() + 1_000);
+  const refresh = async () => {
+    const changes = findPinChanges((await seen()).pins, [edit]);
+    return refreshPins(device.access(), { channel, changes });
+  };
+  expect([await refresh(), await refresh()]).toEqual([1, 0]);
+  expect(await textsSeen()).toEqual(['one']);
+});

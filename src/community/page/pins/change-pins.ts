@@ -1,0 +1,153 @@
+// What staff do with the pins of a channel. Each change writes the whole list anew and fails with a text for the person.
+import type { EventId } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { type CommunityAccess, newestControlState } from '#src/community/admin/community-access.ts';
+import { withSeal } from './find-message-seal.ts';
+import { mayPin, type PinChanges, readChannelPins } from './proof/channel-pins.ts';
+import { attachPinEdit, buildPinEntry, type PinFailure, type SealedRow } from './proof/pin-entry.ts';
+import { MAX_PINS, writePinList } from './proof/pin-list.ts';
+import type { PinEntry, VerifiedPin } from './proof/types.ts';
+
+const TEXTS = messageDescriptorMap({
+  notReady: { id: 'usePins.notReady', defaultMessage: 'Not ready.' },
+  limitReached: {
+    id: 'usePins.limitReached',
+    defaultMessage: 'This channel already has {max} pins. Unpin one first.',
+  },
+});
+const FAILURES = messageDescriptorMap({
+  'no-seal': {
+    id: 'usePins.failure.noSeal',
+    defaultMessage:
+      "This message's original signature wasn't kept, so it can't be proven. Messages received from now on can be pinned.",
+  },
+  pending: {
+    id: 'usePins.failure.pending',
+    defaultMessage: 'This message is still being sent. Try pinning it again in a moment.',
+  },
+  'not-encrypted': { id: 'usePins.failure.notEncrypted', defaultMessage: 'Only chat messages can be pinned.' },
+  'bad-payload': {
+    id: 'usePins.failure.badPayload',
+    defaultMessage: 'This message is from an epoch whose keys you no longer hold.',
+  },
+  unverifiable: {
+    id: 'usePins.failure.unverifiable',
+    defaultMessage: 'This message failed verification, so pinning it would publish an unprovable claim.',
+  },
+}) satisfies Record<PinFailure, unknown>;
+
+interface OfChannel {
+  readonly channel: CommunityChannel;
+}
+
+export async function pinMessage(
+  access: CommunityAccess,
+  { channel, row }: OfChannel & { readonly row: SealedRow },
+): Promise<void> {
+  const streams = streamsOf(channel, row);
+  const entry = await proveMessage(access, streams, row);
+  await editPins(access, channel, (pins) => {
+    if (pins.some(({ rumorId }) => rumorId === row.rumorId)) return undefined;
+    if (pins.length >= MAX_PINS) throw new Error(translate(TEXTS.limitReached, { max: MAX_PINS }));
+    return [entry, ...entriesOf(pins)];
+  });
+}
+
+export const unpinMessage = (
+  access: CommunityAccess,
+  { channel, rumorId: unpinned }: OfChannel & { readonly rumorId: EventId },
+): Promise<void> => editPins(access, channel, (pins) => entriesOf(pins.filter(({ rumorId }) => rumorId !== unpinned)));
+
+/** Brings the list up to what authors have done to their messages. Resolves to how many pins that changed. */
+export async function refreshPins(
+  access: CommunityAccess,
+  { changes: { deleted, edits }, channel }: OfChannel & { readonly changes: PinChanges },
+): Promise<number> {
+  const sealed = new Map<EventId, SealedRow>();
+  await Promise.all(
+    Array.from(edits, async ([rumorId, edit]) => {
+      sealed.set(rumorId, await withSeal(access, streamsOf(channel, edit), edit));
+    }),
+  );
+  let changed = 0;
+  await editPins(access, channel, (pins) => {
+    const kept = pins.filter(({ rumorId }) => !deleted.has(rumorId));
+    const entries = kept.map(({ entry, rumorId }) => {
+      const edit = sealed.get(rumorId);
+      return edit ? attachWithAny(entry, edit, streamsOf(channel, edit)) : entry;
+    });
+    changed = pins.length - kept.length + entries.filter((entry, index) => entry !== kept[index]?.entry).length;
+    return changed > 0 ? entries : undefined;
+  });
+  return changed;
+}
+
+/** Writes the list of a private channel for those who got its present key and no older one. */
+export const resealPins = (access: CommunityAccess, { channel }: OfChannel): Promise<void> =>
+  editPins(access, channel, (pins, epoch) =>
+    pins.length > 0 && epoch !== undefined && epoch < channel.current.epoch ? entriesOf(pins) : undefined,
+  );
+
+/** `plan` gets the list as it is when its turn comes, and gives back the next one, or nothing where that would say the same. */
+const editPins = (
+  { community, pool, user }: CommunityAccess,
+  channel: CommunityChannel,
+  plan: (pins: readonly VerifiedPin[], epoch: bigint | undefined) => readonly PinEntry[] | undefined,
+): Promise<void> =>
+  runSerialByKey(community.idHex, async () => {
+    const state = await newestControlState(community);
+    const { epoch, isBlocked, pins } = readChannelPins(state, community.id, channel);
+    if (isBlocked || !mayPin(state, user.pubkey)) throw new Error(translate(TEXTS.notReady));
+    const entries = plan(pins, epoch);
+    if (!entries) return;
+    const entityId = pinsEntityId(community.id, channel.id);
+    const edition = buildControlEditionRumor({
+      ...nextEditionFields(state, community.id, user.pubkey, entityId),
+      vsk: EDITION.pins,
+      entityId,
+      content: writePinList(entries, channel.isPrivate ? channel.current : undefined),
+    });
+    await publishControlEdition(pool, community, user.signer, edition);
+  });
+
+const entriesOf = (pins: readonly VerifiedPin[]): PinEntry[] => pins.map(({ entry }) => entry);
+
+/** Those in which the message can have been written. A channel with few writers has several of one epoch. */
+function streamsOf({ current, streams }: CommunityChannel, { tags }: SealedRow): readonly ChannelStream[] {
+  const epoch = tagValue(tags, 'epoch');
+  const ofEpoch = streams.filter((stream) => String(stream.epoch) === epoch);
+  return ofEpoch.length > 0 ? ofEpoch : [current];
+}
+
+async function proveMessage(
+  access: CommunityAccess,
+  streams: readonly ChannelStream[],
+  row: SealedRow,
+): Promise<PinEntry> {
+  const sealed = await withSeal(access, streams, row);
+  let failure: PinFailure = 'bad-payload';
+  for (const { group } of streams) {
+    const entry = buildPinEntry(sealed, group.convKey);
+    if (typeof entry === 'object') return entry;
+    failure = entry;
+    if (entry !== 'bad-payload') break;
+  }
+  throw new Error(translate(FAILURES[failure]));
+}
+
+function attachWithAny(entry: PinEntry, edit: SealedRow, streams: readonly ChannelStream[]): PinEntry {
+  for (const { group } of streams) {
+    const edited = attachPinEdit(entry, edit, group.convKey);
+    if (edited !== entry) return edited;
+  }
+  return entry;
+}

@@ -1,0 +1,49 @@
+import { Pin } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useChannelTools } from '../channel/channel-tools.ts';
+
+const MESSAGES = messageDescriptorMap({
+  pins: { id: 'tavrinePage.header.pins', defaultMessage: 'Pinned messages' },
+  show: { id: 'tavrinePage.header.showPins', defaultMessage: 'Show pinned messages' },
+  hide: { id: 'tavrinePage.header.hidePins', defaultMessage: 'Hide pinned messages' },
+});
+
+/** In the header, where there is room for it. */
+export function PinsButton() {
+  const { formatMessage } = useAppIntl();
+  const toggle = usePinsToggle();
+  if (!useIsDesktop() || !toggle) return null;
+  const { isOpen, ...button } = toggle;
+  return <ChatHeaderIconButton icon={Pin} pressed={isOpen} tooltip={formatMessage(MESSAGES.pins)} {...button} />;
+}
+
+/** The same in its menu. */
+export function PinsMenuItem() {
+  const toggle = usePinsToggle();
+  if (useIsDesktop() || !toggle) return null;
+  return (
+    <DropdownMenuItem onSelect={toggle.onClick}>
+      <Pin aria-hidden />
+      {toggle.label}
+    </DropdownMenuItem>
+  );
+}
+
+/** Nothing where nothing is pinned. */
+function usePinsToggle() {
+  const { formatMessage } = useAppIntl();
+  const { channel } = useCommunityPage();
+  const state = useChannelTools();
+  if (!state?.[0].hasPins || channel?.view === 'forum') return undefined;
+  const [{ arePinsOpen: isOpen = false }, setTools] = state;
+  return {
+    isOpen,
+    label: formatMessage(isOpen ? MESSAGES.hide : MESSAGES.show),
+    onClick: () => setTools((tools) => ({ ...tools, arePinsOpen: !isOpen })),
+  };
+}

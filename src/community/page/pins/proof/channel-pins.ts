@@ -1,0 +1,87 @@
+// What the members of a channel see pinned: the list that counts, corrected by what the channel itself says since.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValues } from '#src/chat/timeline/fold/tags.ts';
+import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { Community, CommunityChannel, ControlState, Epoch } from '#src/community/protocol/types.ts';
+import { type SealedRow, verifyPinEntry } from './pin-entry.ts';
+import { readPinList } from './pin-list.ts';
+import type { VerifiedPin } from './types.ts';
+
+export interface ChannelPins {
+  /** Newest message first. */
+  readonly pins: readonly VerifiedPin[];
+  /** There are pins, sealed with a key that this member does not hold. */
+  readonly isDark: boolean;
+  /** Nobody knows for certain what stands in the list, so that a new one could lose some of it. */
+  readonly isBlocked: boolean;
+  /** Of the key that a private channel's list is sealed with. */
+  readonly epoch?: Epoch;
+}
+
+export function readChannelPins(
+  { incomplete, pinLists }: Pick<ControlState, 'incomplete' | 'pinLists'>,
+  communityId: Community['id'],
+  channel: Pick<CommunityChannel, 'id' | 'idHex' | 'streams'>,
+): ChannelPins {
+  const entity = bytesToHex(pinsEntityId(communityId, channel.id));
+  const { entries, epoch, isDark } = readPinList(pinLists.get(entity)?.content ?? '', channel);
+  const pins = new Map<EventId, VerifiedPin>();
+  for (const entry of entries) {
+    const pin = verifyPinEntry(entry, channel.idHex);
+    if (pin && !pins.has(pin.rumorId)) pins.set(pin.rumorId, pin);
+  }
+  return {
+    pins: [...pins.values()].toSorted((a, b) => b.ms - a.ms),
+    isDark,
+    isBlocked: isDark || incomplete.has(entity),
+    ...(epoch !== undefined && { epoch }),
+  };
+}
+
+export const mayPin = ({ ownerHex, roster }: Pick<ControlState, 'ownerHex' | 'roster'>, member: Pubkey): boolean =>
+  hasCommunityPermission(roster, member, ownerHex, PERMISSIONS.PIN_MESSAGES);
+
+/** What the authors have done to their pinned messages since they were pinned. */
+export interface PinChanges {
+  /** The newest edit of each message that its pin doesn't prove yet. */
+  readonly edits: ReadonlyMap<EventId, SealedRow>;
+  readonly deleted: ReadonlySet<EventId>;
+}
+
+/** Only an author changes a pin: what the staff takes out of a channel it also unpins. */
+export function findPinChanges(pins: readonly VerifiedPin[], rows: Iterable<SealedRow>): PinChanges {
+  const byId = new Map<string, VerifiedPin>(pins.map((pin) => [pin.rumorId, pin]));
+  const edits = new Map<EventId, SealedRow>();
+  const deleted = new Set<EventId>();
+  for (const row of byId.size > 0 ? rows : []) {
+    const ownPins = (ids: readonly (string | undefined)[]) =>
+      ids.flatMap((id = '') => (byId.get(id)?.author === row.author ? (byId.get(id) ?? []) : []));
+    if (row.kind === DELETION_KIND) for (const { rumorId } of ownPins(tagValues(row.tags, 'e'))) deleted.add(rumorId);
+    if (row.kind !== CHANNEL_EDIT_KIND) continue;
+    for (const { edited, rumorId } of ownPins([firstETagId(row)])) {
+      if (row.ms > Math.max(edited?.ms ?? -1, edits.get(rumorId)?.ms ?? -1)) edits.set(rumorId, row);
+    }
+  }
+  return { edits, deleted };
+}
+
+export interface ShownPin extends VerifiedPin {
+  /** Who joins later doesn't see the author's last words yet. */
+  readonly hasStaleEdit: boolean;
+}
+
+export const showPins = (pins: readonly VerifiedPin[], { deleted, edits }: PinChanges): ShownPin[] =>
+  pins
+    .filter(({ rumorId }) => !deleted.has(rumorId))
+    .map((pin) => {
+      const edit = edits.get(pin.rumorId);
+      if (!edit) return { ...pin, hasStaleEdit: false };
+      const { content, ms } = edit;
+      return { ...pin, content, edited: { content, ms }, hasStaleEdit: true };
+    });

@@ -1,0 +1,110 @@
+// A pin carries its own proof: the author's signed seal, and the keys that open it and nothing else. So who came later, or
+// never had the key of that time, still reads the very words that were signed.
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { parseEventJson, readEvent } from '#src/community/protocol/codec/event-json.ts';
+import { rumorSendMs } from '#src/community/protocol/codec/rumor-send-ms.ts';
+import { decryptWithPayloadKeys, payloadKeys } from '#src/community/protocol/codec/stream-cipher.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { isAbsent, isRecord } from '#src/community/protocol/roster/content-values.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import type { PinEdit, PinEntry, ProvenSeal, VerifiedPin } from './types.ts';
+
+const PINNABLE_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
+const KEYS = /^[0-9a-f]{152}$/;
+
+export type PinFailure =
+  /** Nobody has the author's signature any more. */
+  | 'no-seal'
+  /** The message is still being signed. */
+  | 'pending'
+  | 'not-encrypted'
+  /** The key at hand is another one. */
+  | 'bad-payload'
+  | 'unverifiable';
+
+/** A message with its seal, where that is known. */
+export type SealedRow = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
+
+/** The proof of a message, or why there is none. Nothing is handed out that others could not check. */
+export function buildPinEntry(row: SealedRow, convKey: Uint8Array): PinEntry | PinFailure {
+  const { seal, tags, wrapId } = row;
+  if (!seal) return 'no-seal';
+  if (isUnsigned(seal)) return 'pending';
+  if (seal.kind !== ENCRYPTED_SEAL_KIND) return 'not-encrypted';
+  const proof = proveSeal(seal, convKey);
+  if (!proof) return 'bad-payload';
+  const entry: PinEntry = { ...proof, ...(wrapId && { wrap: wrapId }) };
+  return verifyPinEntry(entry, tagValue(tags, 'channel') as ChannelId) ? entry : 'unverifiable';
+}
+
+/** What this device is about to send has a placeholder. */
+export const isUnsigned = ({ content, sig }: NostrEvent): boolean => !sig || !content;
+
+/** With the author's last words; the same entry when they can't be proven. */
+export function attachPinEdit(entry: PinEntry, { seal, tags }: SealedRow, convKey: Uint8Array): PinEntry {
+  const edit = seal?.kind === ENCRYPTED_SEAL_KIND ? proveSeal(seal, convKey) : undefined;
+  if (!edit) return entry;
+  const edited: PinEntry = { ...entry, edit };
+  return verifyPinEntry(edited, tagValue(tags, 'channel') as ChannelId)?.edited ? edited : entry;
+}
+
+/** Nothing for whatever does not prove that a member of the channel wrote it there. */
+export function verifyPinEntry(entry: unknown, channelId: ChannelId): VerifiedPin | undefined {
+  if (!isRecord(entry)) return undefined;
+  const { edit, keys, seal, wrap } = entry;
+  if (!isAbsent(wrap) && typeof wrap !== 'string') return undefined;
+  const proven = openProof({ keys, seal }, channelId);
+  if (!proven || !PINNABLE_KINDS.includes(proven.kind)) return undefined;
+  const edited = isAbsent(edit) ? undefined : verifyPinEdit(edit, proven, channelId);
+  return {
+    ...proven,
+    ...(edited && { content: edited.content, edited }),
+    entry: entry as unknown as PinEntry,
+  };
+}
+
+function verifyPinEdit(
+  edit: unknown,
+  { author, rumorId }: Pick<VerifiedPin, 'author' | 'rumorId'>,
+  channelId: ChannelId,
+): PinEdit | undefined {
+  const proven = isRecord(edit) ? openProof({ keys: edit['keys'], seal: edit['seal'] }, channelId) : undefined;
+  if (proven?.kind !== CHANNEL_EDIT_KIND || proven.author !== author) return undefined;
+  return tagValue(proven.tags, 'e') === rumorId ? { content: proven.content, ms: proven.ms } : undefined;
+}
+
+function proveSeal(seal: NostrEvent, convKey: Uint8Array): ProvenSeal | undefined {
+  try {
+    const keys = payloadKeys(convKey, seal.content);
+    decryptWithPayloadKeys(keys, seal.content);
+    return { seal, keys: bytesToHex(keys) };
+  } catch {
+    return undefined; // written under another key
+  }
+}
+
+/** The message inside a seal that its author has signed. */
+function openProof(
+  { keys, seal: value }: { readonly keys: unknown; readonly seal: unknown },
+  channelId: ChannelId,
+): Omit<VerifiedPin, 'edited' | 'entry'> | undefined {
+  if (typeof keys !== 'string' || !KEYS.test(keys)) return undefined;
+  try {
+    const seal = readEvent(value);
+    const isSigned = seal.kind === ENCRYPTED_SEAL_KIND && seal.sig !== undefined && verifyEvent(seal as NostrEvent);
+    if (!isSigned) return undefined;
+    const rumor = parseEventJson(decryptWithPayloadKeys(hexToBytes(keys), seal.content));
+    const { content, created_at: createdAt, id, kind, pubkey, tags } = rumor;
+    if (pubkey !== seal.pubkey || !eventIdMatches(rumor) || tagValue(tags, 'channel') !== channelId) return undefined;
+    const ms = rumorSendMs(createdAt, tags);
+    return { rumorId: id as EventId, author: pubkey as Pubkey, kind, content, tags, ms, createdAt };
+  } catch {
+    return undefined; // anybody with the right to pin can write nonsense
+  }
+}

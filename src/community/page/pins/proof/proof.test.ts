@@ -1,0 +1,110 @@
+import { describe, expect, test } from 'vitest';
+import { DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelStream } from '#src/community/protocol/types.ts';
+import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
+import { findPinChanges, showPins } from './channel-pins.ts';
+import { attachPinEdit, buildPinEntry, type SealedRow, verifyPinEntry } from './pin-entry.ts';
+import { readPinList, writePinList } from './pin-list.ts';
+import type { PinEntry } from './types.ts';
+
+const room = new ChannelFixture();
+const { convKey } = room.stream().group;
+const verify = (entry: unknown) => verifyPinEntry(entry, room.idHex);
+
+function pinned(row: SealedRow): PinEntry {
+  const entry = buildPinEntry(row, convKey);
+  if (typeof entry === 'string') throw new Error(entry);
+  return entry;
+}
+
+describe('a pin', () => {
+  test('proves what its author wrote, without the key of the channel', async () => {
+    const row = await room.row('the well is dry', { at: 7 });
+    const entry = pinned(row);
+    expect(verify(JSON.parse(JSON.stringify(entry)))).toMatchObject({
+      rumorId: row.rumorId,
+      author: room.member.pubkey,
+      content: 'the well is dry',
+      ms: 7_000,
+      entry,
+    });
+    expect(entry.wrap).toBe(row.wrapId);
+  });
+
+  test('proves nothing when anything about it was changed', async () => {
+    const [entry, other] = [pinned(await room.row('yes')), pinned(await room.row('no'))];
+    const elsewhere = new ChannelFixture();
+    const forged = [
+      undefined,
+      {},
+      { ...entry, wrap: 1 },
+      { ...entry, keys: entry.keys.toUpperCase() },
+      { ...entry, keys: entry.keys.slice(2) },
+      { ...entry, keys: other.keys },
+      { ...entry, seal: { ...entry.seal, content: other.seal.content }, keys: other.keys },
+      { ...entry, seal: { ...entry.seal, tags: 'none' } },
+      buildPinEntry(await elsewhere.row('yes'), elsewhere.stream().group.convKey),
+    ];
+    expect(forged.map(verify)).toEqual(forged.map(() => undefined));
+  });
+
+  test.each([
+    ['no-seal', async () => ({ ...(await room.row('a')), seal: undefined })],
+    ['pending', async () => ({ ...(await room.row('b')), seal: { ...(await room.seal('b')), sig: '' } })],
+    ['bad-payload', () => room.row('c', { epoch: 1n })],
+    ['unverifiable', () => room.row('d', { kind: POLL_KIND })],
+  ])('is refused: %s', async (failure, row) => {
+    const { seal, ...rest } = await row();
+    expect(buildPinEntry(seal ? { ...rest, seal } : rest, convKey)).toBe(failure);
+  });
+
+  test("takes up its author's edits and nobody else's", async () => {
+    const row = await room.row('noon', { at: 10 });
+    const [entry, stranger] = [pinned(row), newMember()];
+    const edit = { kind: CHANNEL_EDIT_KIND, tags: [['e', row.rumorId]] };
+    const [own, later] = [await room.row('one', { ...edit, at: 20 }), await room.row('two', { ...edit, at: 30 })];
+    const foreign = await room.row('midnight', { ...edit, from: stranger, at: 40 });
+    const edited = attachPinEdit(entry, own, convKey);
+    expect(verify(edited)).toMatchObject({ content: 'one', edited: { content: 'one', ms: 20_000 } });
+    expect(attachPinEdit(entry, foreign, convKey)).toBe(entry);
+
+    const pins = [verify(edited)!];
+    expect(findPinChanges(pins, [own]).edits.size).toBe(0);
+    const changes = findPinChanges(pins, [later, foreign, own]);
+    expect(showPins(pins, changes)).toMatchObject([{ content: 'two', hasStaleEdit: true }]);
+    const deletion = { kind: DELETION_KIND, tags: edit.tags };
+    const deletedBy = async (from = room.member) =>
+      showPins(pins, findPinChanges(pins, [await room.row('', { ...deletion, from })])).length;
+    expect([await deletedBy(stranger), await deletedBy()]).toEqual([1, 0]);
+  });
+});
+
+describe('a list of pins', () => {
+  const streams = room.channel(0n, 2n).streams as ChannelStream[];
+  const [old, current] = streams as [ChannelStream, ChannelStream];
+
+  test('of a private channel is dark to those without its key', async () => {
+    const entries = [pinned(await room.row('hello'))];
+    const content = writePinList(entries, current);
+    expect(readPinList(content, { streams })).toEqual({ entries, isDark: false, epoch: 2n });
+    expect(readPinList(content, { streams: [old] })).toEqual({ entries: [], isDark: true, epoch: 2n });
+    expect(readPinList(writePinList(entries), { streams: [] })).toEqual({ entries, isDark: false });
+  });
+
+  test.each([
+    ['no JSON', 'pins'],
+    ['too many', JSON.stringify({ entries: Array.from({ length: 26 }, () => ({})) })],
+    ['too long', JSON.stringify({ entries: [], note: 'é'.repeat(16_384) })],
+    ['a number that no key has', JSON.stringify({ epoch: String(2n ** 64n), sealed: 'x' })],
+    ['a number with a zero before it', JSON.stringify({ epoch: '02', sealed: 'x' })],
+  ])('is empty when it is %s', (_, content) => {
+    expect(readPinList(content, { streams })).toEqual({ entries: [], isDark: false });
+  });
+
+  test('says how much too long it is before anybody gets it', async () => {
+    const entry = pinned(await room.row('x'.repeat(30_000)));
+    expect(() => writePinList([entry])).toThrow(/^pin list content is \d+ bytes \(cap 32768\)$/);
+    expect(() => writePinList(Array.from({ length: 26 }, () => entry))).toThrow('pin list exceeds 25 entries');
+  });
+});

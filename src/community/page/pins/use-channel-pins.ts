@@ -1,0 +1,65 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { pinMessage, refreshPins, resealPins, unpinMessage } from './change-pins.ts';
+import {
+  type ChannelPins,
+  findPinChanges,
+  mayPin,
+  type PinChanges,
+  readChannelPins,
+  showPins,
+} from './proof/channel-pins.ts';
+
+const NO_PINS: ChannelPins = { pins: [], isDark: false, isBlocked: true };
+/** Everybody who may pin waits a different time, so that mostly one of them writes. */
+const MIN_DELAY_MS = 3_000;
+const MORE_DELAY_MS = 12_000;
+
+/** The pins of the open channel, and what the reader may do with them. */
+export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
+  const { channel, community, control, me } = useCommunityPage();
+  const pin = useCommunityChange(community, pinMessage);
+  const unpin = useCommunityChange(community, unpinMessage);
+  const refresh = useCommunityChange(community, refreshPins);
+  const reseal = useCommunityChange(community, resealPins);
+
+  const read = control && community && channel ? readChannelPins(control, community.id, channel) : NO_PINS;
+  const changes = findPinChanges(read.pins, openedById.values());
+  const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
+
+  const isOld = channel !== undefined && read.epoch !== undefined && read.epoch < channel.current.epoch;
+  const due = [signatureOf(changes), isOld && read.pins.length > 0 && `epoch ${read.epoch}`].filter(Boolean).join('|');
+  useUpkeep(canPin && channel ? due : '', isBy(read.pins, changes, me), async () => {
+    if (!channel) return;
+    if (changes.edits.size + changes.deleted.size > 0) await refresh.mutateAsync({ channel, changes });
+    else await reseal.mutateAsync({ channel });
+  });
+  return { channel, isDark: read.isDark, pins: showPins(read.pins, changes), changes, canPin, pin, unpin, refresh };
+}
+
+const signatureOf = ({ deleted, edits }: PinChanges): string =>
+  [...Array.from(edits, ([id, { ms }]) => `${id}:${ms}`), ...deleted].toSorted().join('|');
+
+/** Whether the reader is the author of one of the changes: then nobody else knows of it sooner. */
+const isBy = (pins: ChannelPins['pins'], { deleted, edits }: PinChanges, me: Pubkey | undefined): boolean =>
+  pins.some(({ author, rumorId }) => author === me && (deleted.has(rumorId) || edits.has(rumorId)));
+
+/** Does once what is due, as soon as nobody else has done it meanwhile. */
+function useUpkeep(due: string, isOwn: boolean, task: () => Promise<unknown>): void {
+  const done = useRef('');
+  const run = useEffectEvent(task);
+  useEffect(() => {
+    if (!due || due === done.current) return undefined;
+    const delayMs = isOwn ? 0 : MIN_DELAY_MS + Math.floor(Math.random() * MORE_DELAY_MS);
+    const timer = setTimeout(() => {
+      run().then(
+        () => (done.current = due),
+        () => {}, // Tried again with the next change, or by somebody else.
+      );
+    }, delayMs);
+    return () => clearTimeout(timer);
+  }, [due, isOwn]);
+}

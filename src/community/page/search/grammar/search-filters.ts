@@ -1,0 +1,39 @@
+import { parseSearchDate, secondsOfDates } from './search-date.ts';
+import { searchFreeText } from './search-tokens.ts';
+import type { SearchFilters } from './types.ts';
+
+export const EMPTY_SEARCH_FILTERS: SearchFilters = {
+  query: '',
+  channelIds: [],
+  authors: [],
+  media: 'all',
+  dateFrom: '',
+  dateTo: '',
+};
+
+const MIN_TEXT_LENGTH = 2;
+
+/** Channels alone say where to look, not for what. */
+export const isSearchActive = ({ authors, dateFrom, dateTo, media, query }: SearchFilters): boolean =>
+  searchFreeText(query).length >= MIN_TEXT_LENGTH ||
+  authors.length > 0 ||
+  media !== 'all' ||
+  dateFrom !== '' ||
+  dateTo !== '';
+
+/** How many kinds of filters are set. */
+export const activeFilterCount = ({ authors, channelIds, dateFrom, dateTo, media }: SearchFilters): number =>
+  [channelIds.length > 0, authors.length > 0, media !== 'all', Boolean(dateFrom || dateTo)].filter(Boolean).length;
+
+/** The span of the chosen days in this time zone, in unix seconds, both ends included. */
+export function searchDateRange({ dateFrom, dateTo }: Pick<SearchFilters, 'dateFrom' | 'dateTo'>) {
+  const [from, to] = [parseSearchDate(dateFrom, 0), parseSearchDate(dateTo, 0)];
+  return {
+    ...(from && { since: secondsOfDates(from) }),
+    ...(to && { until: secondsOfDates(to, 1) - 1 }),
+  };
+}
+
+/** The value, or the list without it when it was there. */
+export const toggled = <Value>(list: readonly Value[], value: Value): readonly Value[] =>
+  list.includes(value) ? list.filter((each) => each !== value) : [...list, value];

@@ -1,0 +1,106 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { activeFilterCount, toggled } from './grammar/search-filters.ts';
+import type { SearchFilters } from './grammar/types.ts';
+import { MEDIA_LABELS, searchDateText } from './search-texts.ts';
+
+const MESSAGES = messageDescriptorMap({
+  remove: { id: 'search.removeChip', defaultMessage: 'Remove {label}' },
+  unknown: { id: 'search.chipUnknown', defaultMessage: 'unknown' },
+  channel: { id: 'search.chipChannel', defaultMessage: 'channel' },
+  textOnly: { id: 'search.chipTextOnly', defaultMessage: 'Text only' },
+  has: {
+    id: 'search.chipHas',
+    defaultMessage: '{media, select, images {Has images} videos {Has videos} links {Has links} other {Has media}}',
+  },
+  date: { id: 'search.chipDate', defaultMessage: 'date' },
+});
+
+export interface SearchChipsProps {
+  readonly filters: SearchFilters;
+  readonly onChange: (filters: SearchFilters) => void;
+}
+
+/** What a search is narrowed down to. A press takes a part of it back. */
+export function SearchChips({ filters, onChange }: SearchChipsProps) {
+  const intl = useAppIntl();
+  const { formatMessage } = intl;
+  const { channels } = useCommunityPage();
+  const { authors, channelIds, dateFrom, dateTo, media } = filters;
+  if (activeFilterCount(filters) === 0) return null;
+  const change = (filter: Partial<SearchFilters>) => () => onChange({ ...filters, ...filter });
+  return (
+    <div className="flex flex-wrap gap-1.5 px-4 pb-2">
+      {authors.map((author) => (
+        <PersonChip key={author} pubkey={author} onRemove={change({ authors: toggled(authors, author) })} />
+      ))}
+      {channelIds.map((id) => {
+        const name = channels.find(({ idHex }) => idHex === id)?.name;
+        return (
+          <Chip
+            key={id}
+            label={name ?? formatMessage(MESSAGES.channel)}
+            onRemove={change({ channelIds: toggled(channelIds, id) })}
+          >
+            #{name ?? formatMessage(MESSAGES.unknown)}
+          </Chip>
+        );
+      })}
+      {media !== 'all' && (
+        <Chip label={formatMessage(MEDIA_LABELS[media])} onRemove={change({ media: 'all' })}>
+          {media === 'none' ? formatMessage(MESSAGES.textOnly) : formatMessage(MESSAGES.has, { media })}
+        </Chip>
+      )}
+      {(dateFrom || dateTo) && (
+        <Chip label={formatMessage(MESSAGES.date)} onRemove={change({ dateFrom: '', dateTo: '' })}>
+          {searchDateText(intl, filters)}
+        </Chip>
+      )}
+    </div>
+  );
+}
+
+interface PersonChipProps {
+  readonly pubkey: string;
+  readonly onRemove: () => void;
+}
+
+export function PersonChip({ onRemove, pubkey }: PersonChipProps) {
+  const { data } = useAuthor(pubkey);
+  return (
+    <Chip label={useDisplayName(pubkey, data?.metadata)} onRemove={onRemove}>
+      <PersonFace pubkey={pubkey} className="me-1 size-4" />
+      <UserName pubkey={pubkey} />
+    </Chip>
+  );
+}
+
+interface ChipProps extends Pick<PersonChipProps, 'onRemove'> {
+  /** What the button takes away. */
+  readonly label: string;
+  readonly children: ReactNode;
+}
+
+function Chip({ children, label, onRemove }: ChipProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <span className="inline-flex h-7 max-w-60 items-center rounded-sm bg-wash ps-2 text-sm touch:h-11">
+      <span className="flex min-w-0 items-center truncate">{children}</span>
+      <button
+        type="button"
+        aria-label={formatMessage(MESSAGES.remove, { label })}
+        onClick={onRemove}
+        className="grid size-7 flex-none place-items-center text-muted-foreground hover:text-foreground touch:size-11"
+      >
+        <X aria-hidden className="size-3.5" />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,54 @@
+import { Search } from 'lucide-react';
+import { useRef, type KeyboardEvent } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
+import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
+import { JUMP_BUTTON } from '../feed/jump-attribute.ts';
+import { applyQueryTokens } from './grammar/search-tokens.ts';
+import { SearchFiltersPopover } from './search-filters-popover.tsx';
+import { SearchTokenSuggestions } from './search-token-suggestions.tsx';
+import type { OpenSearch } from './use-open-search.ts';
+
+const MESSAGES = messageDescriptorMap({
+  search: { id: 'tavrinePage.header.searchMessages', defaultMessage: 'Search messages' },
+  placeholder: { id: 'tavrinePage.search.placeholder', defaultMessage: 'Search all channels…' },
+  close: { id: 'chatSearchBar.close', defaultMessage: 'Close search' },
+});
+
+/** In the header of a channel: the way to the search, and over the whole header the search itself. */
+export function SearchTools({ change, close, open, search }: OpenSearch) {
+  const { formatMessage } = useAppIntl();
+  const isDesktop = useIsDesktop();
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      {isDesktop && <ChatHeaderIconButton icon={Search} label={formatMessage(MESSAGES.search)} onClick={open} />}
+      {search && (
+        <ChatSearchBar
+          query={search.filters.query}
+          onChange={(query) => change(applyQueryTokens({ ...search.filters, query }, nowMs()))}
+          onKeyDown={goToResults}
+          label={formatMessage(MESSAGES.search)}
+          placeholder={formatMessage(MESSAGES.placeholder)}
+          closeLabel={formatMessage(MESSAGES.close)}
+          onClose={close}
+          filters={<SearchFiltersPopover filters={search.filters} onChange={change} />}
+          inputRef={input}
+          suggestions={<SearchTokenSuggestions inputRef={input} filters={search.filters} onChange={change} />}
+        />
+      )}
+    </>
+  );
+}
+
+/** From the field to the first result, without a way through everything between them. */
+function goToResults(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' && event.key !== 'ArrowDown') return;
+  const first = document.querySelector<HTMLElement>(`[${JUMP_BUTTON}]`);
+  if (!first) return;
+  event.preventDefault();
+  first.focus();
+}

@@ -1,0 +1,37 @@
+import { useLocation } from '#src/shell/routes/router.tsx';
+import { SEARCH_READ_LIMIT } from '#src/community/sync/store/message-search.ts';
+import { useChannelTools } from '../channel/channel-tools.ts';
+import { EMPTY_SEARCH_FILTERS, isSearchActive } from './grammar/search-filters.ts';
+import type { ChannelSearch, SearchFilters } from './grammar/types.ts';
+
+const PAGE = 100;
+
+export interface OpenSearch {
+  /** Missing while nobody searches. */
+  readonly search: ChannelSearch | undefined;
+  readonly open: () => void;
+  readonly close: () => void;
+  readonly change: (filters: SearchFilters) => void;
+  readonly showMore: () => void;
+  /** Notes which result is followed, for whoever comes back. */
+  readonly follow: (messageId: string) => void;
+}
+
+/** The search from the open channel; nothing where no channel is open. */
+export function useOpenSearch(): OpenSearch | undefined {
+  const visit = useLocation().key;
+  const state = useChannelTools();
+  if (!state) return undefined;
+  const [tools, setTools] = state;
+  const search = tools.search?.visit === visit ? tools.search : undefined;
+  const set = (next: ChannelSearch | undefined) => setTools((now) => ({ ...now, search: next }));
+  const change = (filters: SearchFilters) => set({ visit, filters, isActive: isSearchActive(filters), limit: PAGE });
+  return {
+    search,
+    change,
+    open: () => change(EMPTY_SEARCH_FILTERS),
+    close: () => set(undefined),
+    showMore: () => search && set({ ...search, limit: Math.min(search.limit + PAGE, SEARCH_READ_LIMIT) }),
+    follow: (followed) => search && set({ ...search, followed }),
+  };
+}
