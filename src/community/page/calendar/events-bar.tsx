@@ -4,15 +4,16 @@ import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
-import { useChannelPlace } from '../channel/channel-place.ts';
+import { useChannelTools } from '../channel/channel-tools.ts';
 
 /** The events of the open channel, between its header and the conversation. */
 export function EventsBar() {
-  const place = useChannelPlace();
+  const state = useChannelTools();
   const { channel, me } = useCommunityPage();
   const openDialog = useOpenPageDialog();
-  if (!place || channel?.view === 'forum') return null;
-  const calendar = channelCalendarOf(place.calendarSource);
+  if (!state || channel?.view === 'forum') return null;
+  const [{ areEventsOpen = false }, setTools, source] = state;
+  const calendar = channelCalendarOf(source);
   const remove = async (event: CalendarEntry) => {
     try {
       await calendar.remove(event);
@@ -22,10 +23,10 @@ export function EventsBar() {
   };
   return (
     <CalendarEventsBar
-      open={place.showsEvents}
+      open={areEventsOpen}
       calendar={calendar}
       viewer={me}
-      onClose={() => place.showEvents(false)}
+      onClose={() => setTools((tools) => ({ ...tools, areEventsOpen: false }))}
       onCreate={() => openDialog({ kind: 'event', calendar })}
       onEdit={(editing) => openDialog({ kind: 'event', calendar, editing })}
       onDelete={(event) => void remove(event)}

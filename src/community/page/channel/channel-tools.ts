@@ -1,6 +1,7 @@
-// What stands around the messages of the open channel: its pins and the search. Their code comes with the rest of the page.
+// What stands around the messages of the open channel: its pins, its events and the search. Their code comes with the rest of the page.
 import { createContext, useContext, type Dispatch, type SetStateAction } from 'react';
 import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { ChannelCalendarSource } from '#src/community/sync/view/transport/channel-calendar.ts';
 import type { ChannelSearch } from '../search/grammar/types.ts';
 
 export interface ChannelTools {
@@ -8,10 +9,15 @@ export interface ChannelTools {
   readonly pinning?: Pick<TimelineTransport, 'isPinned' | 'togglePin'>;
   readonly hasPins?: boolean;
   readonly arePinsOpen?: boolean;
+  readonly areEventsOpen?: boolean;
   readonly search?: ChannelSearch | undefined;
 }
 
-type ChannelToolsState = readonly [tools: ChannelTools, setTools: Dispatch<SetStateAction<ChannelTools>>];
+type ChannelToolsState = readonly [
+  tools: ChannelTools,
+  setTools: Dispatch<SetStateAction<ChannelTools>>,
+  calendar: ChannelCalendarSource,
+];
 
 /** Missing where no channel is open. */
 export const ChannelToolsContext = createContext<ChannelToolsState | undefined>(undefined);

@@ -27,7 +27,6 @@ import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
 import { useChannelTypers } from '../typing/use-channel-typers.ts';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
-import { ChannelPlaceContext } from './channel-place.ts';
 import { ChannelToolsContext, type ChannelTools } from './channel-tools.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useChannelWriting } from './use-channel-writing.ts';
@@ -106,83 +105,80 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const typers = useChannelTypers(community, channel, allMessages);
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadState();
-  const [showsEvents, showEvents] = useState(false);
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
-      <ChannelPlaceContext value={{ calendarSource, showsEvents, showEvents }}>
-        <ChannelToolsContext value={[tools, setTools]}>
-          <Conversation
-            id={channelId}
-            room={{ kind: 'tavrine', communityId, channelId }}
-            transport={{ ...transport, ...tools.pinning }}
-            allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
-            entries={entries}
-            newDividerId={newDividerId}
-            syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
-            syncFailed={status === 'error'}
-            typers={typers}
-            writing={writing}
-            threads={{
-              rootId: route.threadRoot,
-              onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
-            }}
-            header={
-              <>
-                {header}
-                <LaterPart>
-                  <EventsBar />
-                  <PinnedMessages openedById={openedById} />
-                </LaterPart>
-              </>
-            }
-            found={
-              tools.search?.visit === visit &&
-              tools.search.isActive && (
-                <SeldomPart place={<div className="flex-1" />}>
-                  <FoundMessages />
-                </SeldomPart>
-              )
-            }
-            renderEntry={(entry) =>
-              entry.type === 'dm-timer' && (
-                <SeldomPart place={<p className="h-8" />}>
-                  <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
-                </SeldomPart>
-              )
-            }
-            beginning={
-              <SeldomPart>
-                <ChannelBeginning />
+      <ChannelToolsContext value={[tools, setTools, calendarSource]}>
+        <Conversation
+          id={channelId}
+          room={{ kind: 'tavrine', communityId, channelId }}
+          transport={{ ...transport, ...tools.pinning }}
+          allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
+          entries={entries}
+          newDividerId={newDividerId}
+          syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
+          syncFailed={status === 'error'}
+          typers={typers}
+          writing={writing}
+          threads={{
+            rootId: route.threadRoot,
+            onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
+          }}
+          header={
+            <>
+              {header}
+              <LaterPart>
+                <EventsBar />
+                <PinnedMessages openedById={openedById} />
+              </LaterPart>
+            </>
+          }
+          found={
+            tools.search?.visit === visit &&
+            tools.search.isActive && (
+              <SeldomPart place={<div className="flex-1" />}>
+                <FoundMessages />
               </SeldomPart>
-            }
-            emptyState={
-              <EmptyState icon={<MessageCircleDashed />}>
-                {formatMessage(
-                  channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-                )}
-              </EmptyState>
-            }
-            aboveComposer={
-              !notice &&
-              (page.pause || pendingJoin) && (
-                <SeldomPart>
-                  {page.pause && <PauseNotice />}
-                  {pendingJoin && <PendingJoinNotice />}
-                </SeldomPart>
-              )
-            }
-            insteadOfComposer={
-              notice && (
-                <SeldomPart place={<ComposerPlace />}>
-                  <PostingNotice kind={notice} />
-                </SeldomPart>
-              )
-            }
-          />
-        </ChannelToolsContext>
-      </ChannelPlaceContext>
+            )
+          }
+          renderEntry={(entry) =>
+            entry.type === 'dm-timer' && (
+              <SeldomPart place={<p className="h-8" />}>
+                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
+              </SeldomPart>
+            )
+          }
+          beginning={
+            <SeldomPart>
+              <ChannelBeginning />
+            </SeldomPart>
+          }
+          emptyState={
+            <EmptyState icon={<MessageCircleDashed />}>
+              {formatMessage(
+                channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
+              )}
+            </EmptyState>
+          }
+          aboveComposer={
+            !notice &&
+            (page.pause || pendingJoin) && (
+              <SeldomPart>
+                {page.pause && <PauseNotice />}
+                {pendingJoin && <PendingJoinNotice />}
+              </SeldomPart>
+            )
+          }
+          insteadOfComposer={
+            notice && (
+              <SeldomPart place={<ComposerPlace />}>
+                <PostingNotice kind={notice} />
+              </SeldomPart>
+            )
+          }
+        />
+      </ChannelToolsContext>
       <LaterPart>
         <ChannelUpkeep messages={allMessages} onAnswered={setAnswered} />
       </LaterPart>

@@ -14,7 +14,7 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
-import { useChannelPlace } from '../channel/channel-place.ts';
+import { useChannelTools } from '../channel/channel-tools.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
 import { PinsMenuItem } from '../pins/pins-toggle.tsx';
@@ -109,8 +109,11 @@ export function PageMenu() {
 
 /** Posts have none. */
 function useShownCalendar() {
-  const place = useChannelPlace();
   const isForum = useCommunityPage().channel?.view === 'forum';
-  const { showEvents = () => {}, showsEvents = false } = place ?? {};
-  return { calendar: place && !isForum ? channelCalendarOf(place.calendarSource) : undefined, showEvents, showsEvents };
+  const [{ areEventsOpen = false }, setTools, source] = useChannelTools() ?? [{}, () => {}];
+  return {
+    calendar: source && !isForum ? channelCalendarOf(source) : undefined,
+    showsEvents: areEventsOpen,
+    showEvents: (areShown: boolean) => setTools((tools) => ({ ...tools, areEventsOpen: areShown })),
+  };
 }
