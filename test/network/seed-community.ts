@@ -86,7 +86,7 @@ const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
 
 export async function seedCommunity({ emojis, media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
-  const community = makeCommunity(relays);
+  const community = seededCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
   try {
     const events = [
@@ -123,7 +123,8 @@ async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Re
   return action();
 }
 
-function makeCommunity(relays: readonly string[]): Community {
+/** With all its keys. */
+export function seededCommunity(relays: readonly string[]): Community {
   const secrets = {
     ownerSalt: fixedBytes('salt'),
     root: fixedBytes('root'),

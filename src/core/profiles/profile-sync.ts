@@ -133,9 +133,12 @@ async function syncProfiles({ signal }: SyncRun): Promise<void> {
 async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: AbortSignal): Promise<boolean> {
   const store = await getEventStore();
   const authors = [...wanted.keys()];
-  for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors }]))) {
-    lookups.set(pubkey, { ...lookupOf(pubkey), isFound: true });
-    seedAuthorProfile(queryClient, pubkey, event);
+  // Thousands read at once would hold up the page.
+  for (const some of chunksOf(authors)) {
+    for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors: some }]))) {
+      lookups.set(pubkey, { ...lookupOf(pubkey), isFound: true });
+      seedAuthorProfile(queryClient, pubkey, event);
+    }
   }
   const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
   if (asked.length === 0 || signal.aborted) return false;

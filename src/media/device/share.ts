@@ -27,10 +27,17 @@ export async function shareTextOnPhone(content: Required<ShareContent> & { reado
   await phoneShare.share({ ...content });
 }
 
-/** Offered only where `canShare` holds. Closing the sheet is no failure. */
-export function shareLink(link: Required<ShareContent> & { readonly url: string }): void {
-  const shared = isNativePlatform() ? phoneShare.share({ ...link }) : navigator.share({ ...link });
-  shared.catch(() => {});
+/** Offered only where `canShare` holds. False when nobody could take the link; closing the sheet is no failure. */
+export async function shareLink({
+  dialogTitle,
+  ...link
+}: Required<ShareContent> & { readonly url: string; readonly dialogTitle: string }): Promise<boolean> {
+  try {
+    await (isNativePlatform() ? phoneShare.share({ ...link, dialogTitle }) : navigator.share(link));
+    return true;
+  } catch (error) {
+    return isNativePlatform() || (error instanceof DOMException && error.name === 'AbortError');
+  }
 }
 
 /** False when there is nothing to share or nobody takes it. */

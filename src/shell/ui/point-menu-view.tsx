@@ -1,5 +1,6 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import { useLayoutEffect, useRef, useState, type ComponentProps } from 'react';
+import { useIsMobile } from '../gestures/use-media-query.ts';
 import { DropdownMenu } from './dropdown-menu.tsx';
 import { noteLender, returnFocus } from './focus-return.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
@@ -21,6 +22,7 @@ export function PointMenuView({
   // What the menu keeps clear of may change while it fades; it must not jump then.
   if (open && padding !== collisionPadding) setPadding(collisionPadding);
 
+  const isNarrow = useIsMobile();
   const focusedBefore = useRef<Element | null>(null);
   useLayoutEffect(() => {
     if (!open) return;
@@ -42,7 +44,8 @@ export function PointMenuView({
       </MenuPrimitive.Trigger>
       <MenuPrimitive.Portal>
         <MenuPrimitive.Content
-          side="right"
+          // Beside a finger in the middle of a phone there is no room for it.
+          side={isNarrow ? 'bottom' : 'right'}
           align="start"
           sideOffset={2}
           collisionPadding={padding}

@@ -26,7 +26,8 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ProfileSearchSelectProps {
-  readonly onSelect: (pubkey: Pubkey) => void;
+  /** With the name that the person's profile says. */
+  readonly onSelect: (pubkey: Pubkey, name: string | undefined) => void;
   /** Something is happening to this one. */
   readonly busyPubkey?: Pubkey | undefined;
 }
@@ -39,9 +40,9 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
   const text = query.trim();
   const pasted = toHexPubkey(text);
   const found = pasted ? [pasted] : (data ?? []).map(({ pubkey }) => pubkey as Pubkey);
-  const select = (pubkey: Pubkey) => {
+  const select = (pubkey: Pubkey, name: string | undefined) => {
     setQuery('');
-    onSelect(pubkey);
+    onSelect(pubkey, name);
   };
   return (
     <Popover open={text !== ''} onOpenChange={(open) => !open && setQuery('')}>
@@ -78,7 +79,7 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
             pubkey={pubkey}
             isFollowed={followedPubkeys.has(pubkey)}
             isBusy={pubkey === busyPubkey}
-            onClick={() => select(pubkey)}
+            onSelect={(name) => select(pubkey, name)}
           />
         ))}
       </PopoverContent>
@@ -90,16 +91,21 @@ interface ProfileSearchResultProps {
   readonly pubkey: Pubkey;
   readonly isFollowed: boolean;
   readonly isBusy: boolean;
-  readonly onClick: () => void;
+  readonly onSelect: (name: string | undefined) => void;
 }
 
-function ProfileSearchResult({ isBusy, isFollowed, onClick, pubkey }: ProfileSearchResultProps) {
+function ProfileSearchResult({ isBusy, isFollowed, onSelect, pubkey }: ProfileSearchResultProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
   const metadata = data?.metadata;
   const name = profileDisplayName(metadata, pubkey);
   return (
-    <button type="button" disabled={isBusy} onClick={onClick} className="menu-row w-full gap-2.5 text-start">
+    <button
+      type="button"
+      disabled={isBusy}
+      onClick={() => onSelect(metadata?.name || metadata?.display_name)}
+      className="menu-row w-full gap-2.5 text-start"
+    >
       <span className="relative flex-none">
         <PersonFace pubkey={pubkey} className="size-8" />
         {isFollowed && (

@@ -1,8 +1,11 @@
+import { Braces } from 'lucide-react';
+import type { MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
@@ -35,13 +38,26 @@ const VALIDITY = messageDescriptorMap({
   },
 });
 
-export function AuditLogRow({ row }: { readonly row: AuditRow }) {
+export const VIEW_JSON = messageDescriptor({
+  id: 'auditLogView.viewEventJson',
+  defaultMessage: 'View event JSON',
+});
+
+interface AuditLogRowProps {
+  readonly row: AuditRow;
+  readonly onContextMenu: (event: MouseEvent) => void;
+  readonly onView: () => void;
+}
+
+export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
   const { formatMessage } = useAppIntl();
   const { owner } = useCommunityPage();
   const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
   const version = String(row.version);
   return (
-    <li className="flex gap-3 rounded-sm px-2 py-2 hover:bg-wash">
+    // The button inside does the same for the keyboard.
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
+    <li className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash" onContextMenu={onContextMenu}>
       <PersonFace pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">
@@ -66,6 +82,13 @@ export function AuditLogRow({ row }: { readonly row: AuditRow }) {
             : formatMessage(citedAuthority ? MESSAGES.cited : MESSAGES.uncited, { version })}
         </p>
       </div>
+      <IconButton
+        label={formatMessage(VIEW_JSON)}
+        className="size-7 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 touch:hidden"
+        onClick={onView}
+      >
+        <Braces className="size-4" />
+      </IconButton>
       <time
         dateTime={new Date(createdAt * 1000).toISOString()}
         data-tip={formatDateTime(createdAt)}

@@ -1,12 +1,19 @@
-import { ScrollText } from 'lucide-react';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { Braces, ScrollText } from 'lucide-react';
+import { useState } from 'react';
+import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { EventJsonDialog } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { AuditLogRow } from './audit-log-row.tsx';
+import { AuditLogRow, VIEW_JSON } from './audit-log-row.tsx';
 import { auditRowOf } from './audit-row.ts';
 import { classifyEditionValidity } from './classify-edition-validity.ts';
 
@@ -18,6 +25,11 @@ const MESSAGES = messageDescriptorMap({
   },
   loading: { id: 'auditLogView.loading', defaultMessage: 'Loading the control plane…' },
   empty: { id: 'auditLogView.empty', defaultMessage: 'No control-plane actions yet.' },
+  jsonDescription: {
+    id: 'auditLogView.jsonDescription',
+    defaultMessage:
+      'The raw, unsigned control-plane edition its author signed. The signature is on the seal that carried it, which is stored separately.',
+  },
 });
 
 /** All that anybody has changed in the community, the latest first. Its texts are made once for a language. */
@@ -29,10 +41,13 @@ function AuditLog() {
   const { data: rumors = [], isLoading } = useControlRumors(community);
   const editions = decodeControlEditions(rumors);
   const validity = classifyEditionValidity(editions, control);
-  const rows = editions
-    .map((edition) => auditRowOf(edition, control, validity))
-    .toSorted((a, b) => b.createdAt - a.createdAt || (a.key < b.key ? 1 : -1));
-  if (rows.length === 0) {
+  const sorted = editions.toSorted(
+    (a, b) => b.createdAt - a.createdAt || (bytesToHex(a.rumorId) < bytesToHex(b.rumorId) ? 1 : -1),
+  );
+  const menu = useContextMenuState();
+  const [chosen, setChosen] = useState<Rumor>();
+  const [viewed, setViewed] = useState<Rumor>();
+  if (sorted.length === 0) {
     return (
       <EmptyState icon={isLoading ? <Spinner /> : <ScrollText />}>
         {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
@@ -42,11 +57,35 @@ function AuditLog() {
   return (
     <>
       <p className="mb-3 text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
-      <ol className="grid gap-1">
-        {rows.map((row) => (
-          <AuditLogRow key={row.key} row={row} />
-        ))}
-      </ol>
+      <RowBlocks items={sorted} rowHeight="4.5rem" rowsDiffer>
+        {(edition) => {
+          const row = auditRowOf(edition, { community, state: control }, validity);
+          return (
+            <AuditLogRow
+              key={row.key}
+              row={row}
+              onView={() => setViewed(row.rumor)}
+              onContextMenu={(event) => {
+                setChosen(row.rumor);
+                menu.onContextMenu(event);
+              }}
+            />
+          );
+        }}
+      </RowBlocks>
+      <PointMenu menu={menu} className="w-52">
+        <DropdownMenuItem onSelect={() => setViewed(chosen)}>
+          <Braces />
+          {formatMessage(VIEW_JSON)}
+        </DropdownMenuItem>
+      </PointMenu>
+      {viewed && (
+        <EventJsonDialog
+          source={viewed}
+          description={formatMessage(MESSAGES.jsonDescription)}
+          onClose={() => setViewed(undefined)}
+        />
+      )}
     </>
   );
 }

@@ -1,14 +1,17 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { type ChannelId, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll } from '#src/community/protocol/roster/permissions.ts';
-import { parseRoleV1 } from '#src/community/protocol/roster/role-content.ts';
-import type { ControlEdition, ControlState } from '#src/community/protocol/types.ts';
+import { parseOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { parseEveryone, parseRoleV1, parseRoleV2 } from '#src/community/protocol/roster/role-content.ts';
+import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
+import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
 import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
 import type { EditionValidity } from './classify-edition-validity.ts';
 
@@ -29,6 +32,16 @@ const ACTIONS = messageDescriptorMap({
     id: 'auditLogView.action.publishedEdition',
     defaultMessage: 'published a control edition (type {type})',
   },
+});
+/** What only communities with ranked roles have. */
+const RANKED_ACTIONS = messageDescriptorMap({
+  deletedRole: { id: 'auditLogView.action.deletedRole', defaultMessage: 'deleted a role' },
+  setEveryone: { id: 'auditLogView.action.setEveryone', defaultMessage: 'changed what every member may do' },
+  setPermissions: { id: 'auditLogView.action.setPermissions', defaultMessage: 'changed permissions' },
+  createdCategory: { id: 'auditLogView.action.createdCategory', defaultMessage: 'created a category' },
+  updatedCategory: { id: 'auditLogView.action.updatedCategory', defaultMessage: 'updated a category' },
+  deletedCategory: { id: 'auditLogView.action.deletedCategory', defaultMessage: 'deleted a category' },
+  changedPins: { id: 'auditLogView.action.changedPins', defaultMessage: 'changed the pinned messages' },
 });
 const DETAILS = messageDescriptorMap({
   name: { id: 'auditLogView.detail.name', defaultMessage: 'Name: {name}' },
@@ -68,10 +81,16 @@ export interface AuditRow extends Required<Deed> {
   readonly rumor: Rumor;
 }
 
+/** What the names of channels and roles are taken from. */
+export interface AuditPlace {
+  readonly community: Community | undefined;
+  readonly state: ControlState | undefined;
+}
+
 /** What somebody did, in words. Content that can't be read costs its details only. */
 export function auditRowOf(
   edition: ControlEdition,
-  state: ControlState | undefined,
+  place: AuditPlace,
   validity: ReadonlyMap<string, EditionValidity>,
 ): AuditRow {
   const { author, authority, createdAt, opened, rumorId, version } = edition;
@@ -79,7 +98,7 @@ export function auditRowOf(
   return {
     targets: [],
     details: [],
-    ...describeEdition(edition, state),
+    ...describeEdition(edition, place),
     key,
     author,
     createdAt,
@@ -90,7 +109,7 @@ export function auditRowOf(
   };
 }
 
-function describeEdition(edition: ControlEdition, state: ControlState | undefined): Deed {
+function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
   const isFirst = edition.version === 1n;
   const { content, vsk } = edition;
   switch (vsk) {
@@ -105,13 +124,24 @@ function describeEdition(edition: ControlEdition, state: ControlState | undefine
         details: roleDetails(content),
       };
     case '2':
-      return describeChannel(edition, state);
+      return describeChannel(edition, place);
     case '3':
-      return describeGrant(content, state);
+      return describeGrant(content, place);
     case '4':
       return describeBans(content);
     case '8':
       return { action: translate(ACTIONS.updatedInviteLinks), details: linkDetails(content) };
+    case EDITION.pins:
+      return { action: translate(RANKED_ACTIONS.changedPins) };
+    case EDITION.role:
+      return describeRankedRole(edition);
+    case EDITION.overwrite:
+      return {
+        action: translate(RANKED_ACTIONS.setPermissions),
+        details: placeNames(parseOverwrite(content)?.scope, place),
+      };
+    case EDITION.category:
+      return describeCategory(edition);
     default:
       return { action: translate(ACTIONS.publishedEdition, { type: vsk }) };
   }
@@ -135,21 +165,57 @@ function communityDetails(content: string): readonly string[] {
 function roleDetails(content: string): readonly string[] {
   const role = parseRoleV1(content);
   if (!role) return [];
-  const labels = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(role.permissions, bit)).map(({ label }) =>
-    translate(label),
-  );
-  return [
-    translate(DETAILS.role, { name: role.name, position: role.position }),
-    translate(DETAILS.permissions, { permissions: labels.join(', ') || translate(DETAILS.noPermissions) }),
-  ];
+  return [translate(DETAILS.role, { name: role.name, position: role.position }), permissionsDetail(role.permissions)];
 }
 
-function describeChannel({ content, entityId, version }: ControlEdition, state: ControlState | undefined): Deed {
+function permissionsDetail(permissions: bigint): string {
+  const labels = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(permissions, bit)).map(({ label }) =>
+    translate(label),
+  );
+  return translate(DETAILS.permissions, { permissions: labels.join(', ') || translate(DETAILS.noPermissions) });
+}
+
+function describeRankedRole({ content, version }: ControlEdition): Deed {
+  const everyone = parseEveryone(content);
+  if (everyone) {
+    return { action: translate(RANKED_ACTIONS.setEveryone), details: [permissionsDetail(everyone.permissions)] };
+  }
+  const parsed = parseRoleV2(content);
+  if (parsed?.kind === 'deleted') return { action: translate(RANKED_ACTIONS.deletedRole) };
+  const role = parsed?.role;
+  return {
+    action: translate(version === 1n ? ACTIONS.createdRole : ACTIONS.updatedRole),
+    details: role ? [translate(DETAILS.name, { name: role.name }), permissionsDetail(role.permissions)] : [],
+  };
+}
+
+function describeCategory({ content, version }: ControlEdition): Deed {
+  const { deleted, name } = parseJsonObject(content) ?? {};
+  const action = deleted === true ? 'deletedCategory' : version === 1n ? 'createdCategory' : 'updatedCategory';
+  return {
+    action: translate(RANKED_ACTIONS[action]),
+    details: typeof name === 'string' && name ? [translate(DETAILS.name, { name })] : [],
+  };
+}
+
+/** A channel or a category, as far as its name is known. */
+function placeNames(id: string | undefined, place: AuditPlace): readonly string[] {
+  const channel = id && knownChannelName(id, place);
+  const category = id && place.state?.categories?.get(id)?.name;
+  return channel ? [`#${channel}`] : category ? [category] : [];
+}
+
+/** Private channels have theirs sealed, for those who hold the key. */
+function knownChannelName(id: string, { community, state }: AuditPlace): string | undefined {
+  const name = channelDisplayName(community, state, id as ChannelId);
+  return id.startsWith(name) ? undefined : name;
+}
+
+function describeChannel({ content, entityId, version }: ControlEdition, place: AuditPlace): Deed {
   const fields = parseJsonObject(content) ?? {};
   const id = bytesToHex(entityId);
-  const known = [...(state?.channels.values() ?? [])].find(({ channelIdHex }) => channelIdHex === id)?.name;
   const own = typeof fields['name'] === 'string' ? fields['name'] : '';
-  const name = own || known || translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
+  const name = own || knownChannelName(id, place) || translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
   if (fields['deleted'] === true) return { action: translate(ACTIONS.deletedChannel), details: [`#${name}`] };
   return {
     action: translate(version === 1n ? ACTIONS.createdChannel : ACTIONS.updatedChannel),
@@ -157,7 +223,7 @@ function describeChannel({ content, entityId, version }: ControlEdition, state: 
   };
 }
 
-function describeGrant(content: string, state: ControlState | undefined): Deed {
+function describeGrant(content: string, { state }: AuditPlace): Deed {
   const grant = parseGrant(content);
   const targets = grant ? [grant.member] : [];
   if (grant?.roleIds.length === 0) return { action: translate(ACTIONS.revokedRoles), targets };

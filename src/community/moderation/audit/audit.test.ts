@@ -1,6 +1,15 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
+import { CommunityFixture, idOf } from '#src/community/protocol/editions/community.fixture.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import {
+  serializeEveryone,
+  serializeRoleDeletion,
+  serializeRoleV2,
+} from '#src/community/protocol/roster/role-content.ts';
 import type { ControlEdition } from '#src/community/protocol/types.ts';
+import { auditRowOf } from './audit-row.ts';
 import { classifyEditionValidity } from './classify-edition-validity.ts';
 
 const bytes = (value: number) => new Uint8Array(32).fill(value);
@@ -29,4 +38,32 @@ test('an entry counts as applied, replaced or refused, by the chain behind what 
   // The chain ends where this device lacks a link.
   expect(validityOf([first, third])).toEqual(['dropped', 'current']);
   expect(new Set(classifyEditionValidity(all, undefined).values())).toEqual(new Set(['unknown']));
+});
+
+const NOWHERE = { community: undefined, state: undefined };
+
+test('the log says what somebody did to roles and categories, also what it can no longer name', () => {
+  const community = new CommunityFixture(true);
+  const { ids, owner } = community;
+  const said = (vsk: string, entity: string, content: string) => {
+    const edition = community.write(owner, vsk, entity, content);
+    const { action, details } = auditRowOf(edition, NOWHERE, new Map());
+    return [action, ...details].join(' | ');
+  };
+  const role = { roleId: idOf('a'), name: 'Cooks', rank: 'm', permissions: PERMISSIONS.KICK, color: 0 };
+  expect([
+    said(EDITION.role, ids.everyone, serializeEveryone(0n)),
+    said(EDITION.role, role.roleId, serializeRoleV2(role)),
+    said(EDITION.role, role.roleId, serializeRoleDeletion(role.roleId)),
+    said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof' })),
+    said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof', deleted: true })),
+    said(EDITION.tenure, idOf('c'), '{}'),
+  ]).toEqual([
+    'changed what every member may do | Permissions: no permissions',
+    'created a role | Name: Cooks | Permissions: Kick members',
+    'deleted a role',
+    'created a category | Name: Roof',
+    'deleted a category | Name: Roof',
+    'published a control edition (type 16)',
+  ]);
 });

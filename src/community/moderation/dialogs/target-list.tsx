@@ -1,16 +1,19 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 
 /** Those whom an action is about. */
 export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] }) => (
-  <ul className="grid max-h-40 gap-1 overflow-y-auto">
-    {targets.map((pubkey) => (
-      <li key={pubkey}>
-        <BanTargetRow pubkey={pubkey} />
-      </li>
-    ))}
-  </ul>
+  <div className="max-h-40 overflow-y-auto">
+    <RowBlocks items={targets} rowHeight="2.5rem">
+      {(pubkey) => (
+        <li key={pubkey} className="h-10 pb-1">
+          <BanTargetRow pubkey={pubkey} />
+        </li>
+      )}
+    </RowBlocks>
+  </div>
 );
 
 export function BanTargetRow({ pubkey }: { readonly pubkey: Pubkey }) {

@@ -12,6 +12,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog, DialogDescription } from '#src/shell/ui/dialog.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
@@ -33,11 +34,14 @@ const MESSAGES = messageDescriptorMap({
   sentInline: { id: 'inviteDialog.sentInline', defaultMessage: 'Invite sent. Search again to invite more.' },
   inviteSent: { id: 'inviteDialog.inviteSent', defaultMessage: 'Invite sent' },
   theyWillBeAsked: { id: 'inviteDialog.theyWillBeAsked', defaultMessage: 'They will be asked to accept.' },
+  willBeAsked: { id: 'inviteDialog.willBeAsked', defaultMessage: '{name} will be asked to accept.' },
   sendFailed: { id: 'inviteDialog.sendFailed', defaultMessage: "Couldn't send the invite." },
   inviteFailed: { id: 'inviteDialog.inviteFailed', defaultMessage: "Couldn't invite them" },
+  inviteFailedNamed: { id: 'inviteDialog.inviteFailedNamed', defaultMessage: "Couldn't invite {name}" },
 });
 const LINKS = messageDescriptorMap({
   orShareLink: { id: 'inviteDialog.orShareLink', defaultMessage: 'Or share a link' },
+  aboutLinks: { id: 'inviteDialog.aboutLinks', defaultMessage: 'About invite links' },
   aboutLinksBody: {
     id: 'inviteDialog.aboutLinksBody',
     defaultMessage:
@@ -55,6 +59,10 @@ const LINKS = messageDescriptorMap({
     id: 'inviteDialog.optionsSummaryExpiry',
     defaultMessage: '{days, plural, one {expires in # day} other {expires in # days}}',
   },
+  optionsSummaryBoth: {
+    id: 'inviteDialog.optionsSummaryBoth',
+    defaultMessage: '{days, plural, one {expires in # day} other {expires in # days}}, "{label}"',
+  },
   labelPlaceholder: { id: 'inviteDialog.labelPlaceholder', defaultMessage: 'Label (optional)' },
   labelAria: { id: 'inviteDialog.labelAria', defaultMessage: 'Invite label' },
   createWithOptions: {
@@ -68,6 +76,7 @@ const LINKS = messageDescriptorMap({
   },
   shareTitle: { id: 'inviteDialog.shareTitle', defaultMessage: 'Join {name}' },
   shareTitleGeneric: { id: 'inviteDialog.shareTitleGeneric', defaultMessage: 'Join my community' },
+  shareDialogTitle: { id: 'inviteDialog.shareDialogTitle', defaultMessage: 'Share invite link' },
   copied: { id: 'inviteDialog.linkCopied', defaultMessage: 'Invite link copied' },
   copiedDescription: {
     id: 'inviteDialog.linkCopiedDescription',
@@ -127,18 +136,24 @@ function DirectInvite({ onError }: PartProps) {
     isOpen.current = true;
     return () => void (isOpen.current = false);
   }, []);
-  const invite = async (recipientPubkey: Pubkey) => {
+  const invite = async (recipientPubkey: Pubkey, name: string | undefined) => {
     onError(undefined);
     setInviting(recipientPubkey);
     try {
       await send({ recipientPubkey });
       if (!isOpen.current) return;
       setInvited(true);
-      toast({ title: formatMessage(MESSAGES.inviteSent), description: formatMessage(MESSAGES.theyWillBeAsked) });
+      toast({
+        title: formatMessage(MESSAGES.inviteSent),
+        description: name ? formatMessage(MESSAGES.willBeAsked, { name }) : formatMessage(MESSAGES.theyWillBeAsked),
+      });
     } catch (error) {
       const text = messageOf(error, formatMessage(MESSAGES.sendFailed));
       if (isOpen.current) onError(text);
-      else toast({ title: formatMessage(MESSAGES.inviteFailed), description: text, variant: 'destructive' });
+      else {
+        const title = name ? formatMessage(MESSAGES.inviteFailedNamed, { name }) : formatMessage(MESSAGES.inviteFailed);
+        toast({ title, description: text, variant: 'destructive' });
+      }
     } finally {
       setInviting(undefined);
     }
@@ -146,7 +161,7 @@ function DirectInvite({ onError }: PartProps) {
   return (
     <section aria-label={formatMessage(MESSAGES.inviteDirectly)} className="grid gap-2">
       <h3 className="font-semibold">{formatMessage(MESSAGES.inviteDirectly)}</h3>
-      <ProfileSearchSelect busyPubkey={inviting} onSelect={(pubkey) => void invite(pubkey)} />
+      <ProfileSearchSelect busyPubkey={inviting} onSelect={(pubkey, name) => void invite(pubkey, name)} />
       {hasInvited && !inviting && (
         <p role="status" className="text-sm text-muted-foreground">
           {formatMessage(MESSAGES.sentInline)}
@@ -188,7 +203,8 @@ function InviteLinks({ onError }: PartProps) {
   };
   const share = async (url: string) => {
     const title = name ? formatMessage(LINKS.shareTitle, { name }) : formatMessage(LINKS.shareTitleGeneric);
-    if (canShare()) return shareLink({ title, text: title, url });
+    const dialogTitle = formatMessage(LINKS.shareDialogTitle);
+    if (canShare() && (await shareLink({ title, text: title, url, dialogTitle }))) return;
     const isCopied = await copyText(url).then(
       () => true,
       () => false,
@@ -218,8 +234,10 @@ function InviteLinks({ onError }: PartProps) {
   const ShareIcon = canShare() ? Share2 : Copy;
   return (
     <section aria-label={formatMessage(LINKS.orShareLink)} className="grid gap-2">
-      <h3 className="font-semibold">{formatMessage(LINKS.orShareLink)}</h3>
-      <p className="text-sm text-muted-foreground">{formatMessage(LINKS.aboutLinksBody)}</p>
+      <div className="flex items-center gap-1">
+        <h3 className="font-semibold">{formatMessage(LINKS.orShareLink)}</h3>
+        <SettingsInfo label={formatMessage(LINKS.aboutLinks)}>{formatMessage(LINKS.aboutLinksBody)}</SettingsInfo>
+      </div>
       <Button
         variant="primary"
         busy={isBusy}
@@ -267,10 +285,10 @@ interface LinkOptionsProps {
 function LinkOptions({ children, days, labelText, setDays, setLabel }: LinkOptionsProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
-  const summary = [
-    ...(days > 0 ? [formatMessage(LINKS.optionsSummaryExpiry, { days })] : []),
-    ...(labelText.trim() ? [`"${labelText.trim()}"`] : []),
-  ].join(', ');
+  const label = labelText.trim();
+  const expiry = days > 0 ? formatMessage(LINKS.optionsSummaryExpiry, { days }) : '';
+  const summary =
+    label && expiry ? formatMessage(LINKS.optionsSummaryBoth, { days, label }) : expiry || (label && `"${label}"`);
   return (
     <div className="grid gap-2">
       <button

@@ -11,6 +11,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
+import { JsonBlock } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { linkSignerOf, revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { closesCommunity, useInviteEpochs, useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
@@ -263,9 +264,7 @@ function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: 
           title={formatMessage(LINK.detailsHeader)}
           description={formatMessage(LINK.detailsDescription)}
         />
-        <pre className="max-h-80 overflow-auto rounded-sm bg-wash p-3 text-xs whitespace-pre-wrap wrap-anywhere">
-          {JSON.stringify(shown, null, 2)}
-        </pre>
+        <JsonBlock json={JSON.stringify(shown, null, 2)} />
       </ChromeDialogContent>
     </Dialog>
   );
@@ -306,7 +305,7 @@ function RevokeAll({ links, orphans }: RevokeAllProps) {
       ];
       toast({
         title: formatMessage(failed > 0 ? ALL.someFailed : ALL.done),
-        description: formatMessage(ALL.summary, { parts: parts.join(', ') }),
+        ...(parts.length > 0 && { description: formatMessage(ALL.summary, { parts: parts.join(', ') }) }),
         ...(failed > 0 && { variant: 'destructive' }),
       });
     } catch (error) {

@@ -1,21 +1,21 @@
-import { startTransition, useContext, useDeferredValue, useEffect, useRef, useState, type ReactNode } from 'react';
+import { useContext, useDeferredValue, useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { type KnownNames, sortByName } from '#src/chat/timeline/panels/members/member-names.ts';
 import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { chunksOf } from './chunks-of.ts';
 import { type ChosenFilters, MemberFilters } from './member-filters.tsx';
 import { MemberListItem, type MemberListItemProps } from './member-list-item.tsx';
 import { filterMemberRows, type MemberRow, type MemberSort, sortMemberRows } from './member-rows.ts';
 import { NO_SELECTION, pruneMemberSelection, toggleAllMembers, toggleMemberSelection } from './member-selection.ts';
 import { SelectionBar } from './selection-bar.tsx';
 import { useMemberProfilesOf, useMemberRows } from './use-member-rows.ts';
-import type { MemberProfiles } from './watch-member-profiles.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'membersView.title', defaultMessage: 'Members' },
@@ -46,8 +46,6 @@ const BANNERS = messageDescriptorMap({
 });
 
 const MEMBER_ROWS_SHOWN = 150;
-const ROWS_IN_BLOCK = 10;
-const NEAR_PX = 400;
 
 const ALL: ChosenFilters = { query: '', role: 'all', inviter: 'all' };
 
@@ -72,7 +70,7 @@ export function MembersView() {
   const base = rows.filter(({ omitted }) => omitted === showsOmitted);
   const behindCount = rows.filter(({ behind, omitted }) => behind && !omitted).length;
   const profiles = useMemberProfilesOf(keysOf(base));
-  const names: Names = { nicknames, profiles };
+  const names: KnownNames = { nicknames, profiles };
   const found = filterMemberRows(base, {
     query,
     nameMatch: (pubkey, text) => isNamed(names, pubkey, text),
@@ -83,7 +81,7 @@ export function MembersView() {
     viaInvite: inviter === 'any',
     inviter: inviter === 'any' || inviter === 'all' ? undefined : inviter,
   });
-  const sorted = sortMemberRows(found, order, nameOrder(names, locale));
+  const sorted = sortMemberRows(found, order, order === 'name' ? nameOrder(keysOf(found), names, locale) : byNothing);
   const shown = showsAll ? sorted : sorted.slice(0, MEMBER_ROWS_SHOWN);
   const shownKeys = keysOf(shown);
 
@@ -158,9 +156,17 @@ export function MembersView() {
         </p>
       )}
       <div className="[--row:2.75rem] touch:[--row:3rem]">
-        {chunksOf(shown, ROWS_IN_BLOCK).map((block, index) => (
-          <MemberBlock key={index} rows={block} selected={selection.selected} suspicions={suspicions} item={item} />
-        ))}
+        <RowBlocks items={shown} rowHeight="var(--row)">
+          {(row) => (
+            <MemberListItem
+              key={row.pubkey}
+              {...item}
+              row={row}
+              selected={selection.selected.has(row.pubkey)}
+              suspicion={suspicions.get(row.pubkey)}
+            />
+          )}
+        </RowBlocks>
       </div>
       {shown.length < sorted.length && (
         <Button className="self-center" onClick={() => setShowsAll(true)}>
@@ -175,44 +181,6 @@ export function MembersView() {
 const keysOf = (rows: readonly MemberRow[]): readonly Pubkey[] => rows.map(({ pubkey }) => pubkey);
 
 type SharedItemProps = Pick<MemberListItemProps, 'roster' | 'currentEpoch' | 'selectable' | 'onToggle'>;
-
-interface MemberBlockProps {
-  readonly rows: readonly MemberRow[];
-  readonly selected: ReadonlySet<Pubkey>;
-  readonly suspicions: ReturnType<typeof useMemberRows>['suspicions'];
-  readonly item: SharedItemProps;
-}
-
-/** Its rows are there while the reader is near, so that a list of thousands costs no more than one of fifty. */
-function MemberBlock({ item, rows, selected, suspicions }: MemberBlockProps) {
-  const place = useRef<HTMLUListElement>(null);
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    if (!place.current) return undefined;
-    const options = { root: place.current.closest('section'), rootMargin: `${NEAR_PX}px 0px` };
-    const observer = new IntersectionObserver(
-      // Many rows at once would hold up the scrolling.
-      (entries) => startTransition(() => setNear(entries.at(-1)?.isIntersecting === true)),
-      options,
-    );
-    observer.observe(place.current);
-    return () => observer.disconnect();
-  }, []);
-  return (
-    <ul ref={place} style={{ height: `calc(${rows.length} * var(--row))` }}>
-      {isNear &&
-        rows.map((row) => (
-          <MemberListItem
-            key={row.pubkey}
-            {...item}
-            row={row}
-            selected={selected.has(row.pubkey)}
-            suspicion={suspicions.get(row.pubkey)}
-          />
-        ))}
-    </ul>
-  );
-}
 
 interface ToggleBannerProps {
   readonly isAlarming?: boolean;
@@ -236,26 +204,15 @@ const ToggleBanner = ({ action, children, isAlarming = false, onClick }: ToggleB
   </div>
 );
 
-interface Names {
-  readonly nicknames: ReadonlyMap<string, string> | undefined;
-  readonly profiles: MemberProfiles;
-}
-
-function isNamed({ nicknames, profiles }: Names, pubkey: Pubkey, query: string): boolean {
+function isNamed({ nicknames, profiles }: KnownNames, pubkey: Pubkey, query: string): boolean {
   const metadata = profiles.get(pubkey);
   const isProfile = metadata !== undefined && profileMatchesQuery({ metadata }, query);
   return isProfile || (nicknames?.get(pubkey)?.toLowerCase().includes(query) ?? false);
 }
 
-/** Who has no name comes last. */
-function nameOrder({ nicknames, profiles }: Names, locale: string): (a: Pubkey, b: Pubkey) => number {
-  const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
-  const nameOf = (pubkey: Pubkey): string => {
-    const { display_name: displayName, name } = profiles.get(pubkey) ?? {};
-    return (nicknames?.get(pubkey) || displayName || name || '').trim();
-  };
-  return (a, b) => {
-    const [first, second] = [nameOf(a), nameOf(b)];
-    return first && second ? compare(first, second) : Number(!first) - Number(!second);
-  };
+const byNothing = () => 0;
+
+function nameOrder(people: readonly Pubkey[], names: KnownNames, locale: string): (a: Pubkey, b: Pubkey) => number {
+  const places = new Map(sortByName(people, names, locale).map((pubkey, index) => [pubkey, index]));
+  return (a, b) => (places.get(a) ?? 0) - (places.get(b) ?? 0);
 }

@@ -1,10 +1,7 @@
-import { useQueries, useQueryClient } from '@tanstack/react-query';
 import { Check, Lock, UserRoundPlus } from 'lucide-react';
 import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
-import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -13,11 +10,13 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { listPrivateChannels } from '#src/community/admin/roles/access/plan-removal-rekey.ts';
+import { useMemberProfilesOf } from '#src/community/moderation/members/use-member-rows.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { ChannelDialogProps } from './channel-dialog.tsx';
@@ -127,23 +126,23 @@ export function AddChannelMembersDialog({ channel, onClose }: ChannelDialogProps
             {matches.length === 0 && (
               <p className="text-center text-muted-foreground">{formatMessage(MESSAGES.noMatches)}</p>
             )}
-            <ul className="grid max-h-80 content-start gap-1 overflow-y-auto overscroll-contain">
-              {shown.map((pubkey) => (
-                <AddChannelMemberRow
-                  key={pubkey}
-                  pubkey={pubkey}
-                  added={role !== undefined && toggles.rolesFor(pubkey).includes(role.roleId)}
-                  onAdd={role && (() => toggles.toggle(pubkey, role.roleId, true))}
-                />
-              ))}
+            <div className="max-h-80 overflow-y-auto overscroll-contain">
+              <RowBlocks items={shown} rowHeight="3rem">
+                {(pubkey) => (
+                  <AddChannelMemberRow
+                    key={pubkey}
+                    pubkey={pubkey}
+                    added={role !== undefined && toggles.rolesFor(pubkey).includes(role.roleId)}
+                    onAdd={role && (() => toggles.toggle(pubkey, role.roleId, true))}
+                  />
+                )}
+              </RowBlocks>
               {shown.length < matches.length && (
-                <li>
-                  <Button variant="ghost" size="small" onClick={() => setExpanded(true)}>
-                    {formatMessage(MESSAGES.showAll, { count: matches.length })}
-                  </Button>
-                </li>
+                <Button variant="ghost" size="small" onClick={() => setExpanded(true)}>
+                  {formatMessage(MESSAGES.showAll, { count: matches.length })}
+                </Button>
               )}
-            </ul>
+            </div>
           </>
         )}
       </ChromeDialogContent>
@@ -153,13 +152,11 @@ export function AddChannelMembersDialog({ channel, onClose }: ChannelDialogProps
 
 /** By their names, their address, or how their key begins. */
 function useMatches(people: readonly Pubkey[], query: string): readonly Pubkey[] {
-  const queryClient = useQueryClient();
-  const store = useEventStore();
-  const profiles = useQueries({ queries: people.map((pubkey) => authorQueryOptions(queryClient, store, pubkey)) });
+  const profiles = useMemberProfilesOf(people);
   const text = query.trim().toLowerCase();
   if (!text) return people;
-  return people.filter((pubkey, index) => {
-    const metadata = profiles[index]?.data?.metadata;
+  return people.filter((pubkey) => {
+    const metadata = profiles.get(pubkey);
     return pubkey.startsWith(text) || (metadata !== undefined && profileMatchesQuery({ metadata }, text));
   });
 }
@@ -174,7 +171,7 @@ function AddChannelMemberRow({ added, onAdd, pubkey }: AddChannelMemberRowProps)
   const { formatMessage } = useAppIntl();
   const name = useDisplayName(pubkey, useAuthor(pubkey).data?.metadata);
   return (
-    <li className="flex min-h-11 items-center gap-2.5 px-1">
+    <li className="flex min-h-12 items-center gap-2.5 px-1">
       <PersonFace pubkey={pubkey} className="size-8" />
       <span className="min-w-0 flex-1 truncate">
         <UserName pubkey={pubkey} />

@@ -93,6 +93,8 @@ type RuleState = keyof typeof STATES;
 const EMPTY: Rule = { allow: 0n, deny: 0n };
 const ROWS = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(OVERWRITE_PERMISSIONS, bit));
 const RULE_STATES: readonly RuleState[] = ['deny', 'inherit', 'allow'];
+/** Nobody looks through more of them. The others are added by their keys. */
+const MAX_OFFERED_MEMBERS = 100;
 /** A choice among others has to have a value. */
 const OWN_RULES = 'own';
 
@@ -164,7 +166,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
           </p>
         )}
         {isSaving && <RankedChangeProgress {...{ planned, published }} />}
-        <ChromeDialogFooter>
+        <ChromeDialogFooter className="sticky bottom-0 bg-[hsl(var(--chrome))] py-2">
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
           </Button>
@@ -282,7 +284,10 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
   const shown = [...new Set([EVERYONE_KEY, ...rules.map(({ target }) => overwriteTargetKey(target)), selected])];
   const offered = [
     ...rankedRolesInOrder(control).map(({ roleId }) => `role:${roleId}`),
-    ...members.filter((member) => member !== owner).map((member) => `member:${member}`),
+    ...members
+      .filter((member) => member !== owner)
+      .slice(0, MAX_OFFERED_MEMBERS)
+      .map((member) => `member:${member}`),
   ].filter((key) => !shown.includes(key));
   const label = formatMessage(TARGETS.targets);
   const addTyped = () => {
@@ -399,7 +404,7 @@ function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
       deny: state === 'deny' ? rule.deny | bit : rule.deny & ~bit,
     });
   return (
-    <ul className="max-h-72 divide-y divide-line overflow-y-auto overscroll-contain">
+    <ul className="divide-y divide-line sm:max-h-72 sm:overflow-y-auto sm:overscroll-contain">
       {ROWS.map(({ bit, hint, label }) => (
         <li key={label.id} className="flex flex-wrap items-center justify-between gap-x-3 gap-y-1.5 py-2">
           <span className="min-w-40 flex-1">

@@ -69,7 +69,7 @@ function ManageItems({ arranging, channel }: ChannelMenuItemsProps) {
       </DropdownMenuItem>
       <DropdownMenuItem
         destructive
-        disabled={channels.length <= 1}
+        disabled={channels.length <= 1 || channel.idHex === MAIN_CHANNEL_ID}
         onSelect={() => open({ kind: 'deleteChannel', channel })}
       >
         <Trash2 />

@@ -105,8 +105,19 @@ export function buildAccessDeliveries(
   });
 }
 
+/** What was found out of each delivery: for thousands of members that takes a good part of a second. */
+const served = new WeakMap<AccessDelivery, Map<Pubkey, boolean>>();
+
 /** Whether this delivery has a copy of its key for the member. */
-export function isDeliveredTo({ blobs, deliverer, newEpoch, scopeIdHex }: AccessDelivery, member: Pubkey): boolean {
-  const locator = recipientLocator(deliverer, member, scopeIdHex, newEpoch);
-  return blobs.some((blob) => blob.locator.toLowerCase() === locator);
+export function isDeliveredTo(delivery: AccessDelivery, member: Pubkey): boolean {
+  const known = served.get(delivery) ?? new Map<Pubkey, boolean>();
+  served.set(delivery, known);
+  let isServed = known.get(member);
+  if (isServed === undefined) {
+    const { blobs, deliverer, newEpoch, scopeIdHex } = delivery;
+    const locator = recipientLocator(deliverer, member, scopeIdHex, newEpoch);
+    isServed = blobs.some((blob) => blob.locator.toLowerCase() === locator);
+    known.set(member, isServed);
+  }
+  return isServed;
 }

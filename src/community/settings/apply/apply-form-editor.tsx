@@ -176,7 +176,7 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
     return { id, icon: <Icon aria-hidden className="size-4" />, label: formatMessage(SECTIONS[id]) };
   });
   return (
-    <div className="grid gap-4">
+    <div className="grid grid-cols-1 gap-4">
       <PillTabs labels="always" tabs={tabs} value={section} onChange={setSection} />
       {section === 'intake' && (
         <Intake form={form} edited={edited} disabled={disabled} onChange={setForm}>
@@ -241,7 +241,7 @@ function Intake({ children, disabled, edited, form, onChange }: IntakeProps) {
     return days === '0' ? formatMessage(MESSAGES.retryNow) : formatMessage(MESSAGES.retryDays, { days: Number(days) });
   };
   return (
-    <div className="grid gap-3">
+    <div className="grid grid-cols-1 gap-3">
       <div className="settings-panel">
         <SettingsRow stack label={formatMessage(SECTIONS.intake)}>
           <SegmentedChoice

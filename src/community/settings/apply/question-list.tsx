@@ -80,8 +80,8 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
     setOpenId(question.id);
   };
   return (
-    <div className="grid gap-2">
-      <ol className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
+      <ol className="grid grid-cols-1 gap-2">
         {questions.map((question, index) => (
           <li
             key={question.id}
@@ -170,7 +170,7 @@ function QuestionBody({ disabled, language, onChange, question }: QuestionBodyPr
     onChange(next > 0 ? { ...question, minLength: next } : rest);
   };
   return (
-    <div className="grid gap-3 border-t border-line p-3">
+    <div className="grid grid-cols-1 gap-3 border-t border-line p-3">
       <Input
         aria-label={formatMessage(MESSAGES.text)}
         placeholder={pickApplyText(question.text, language) || formatMessage(MESSAGES.text)}

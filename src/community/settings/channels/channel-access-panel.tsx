@@ -1,7 +1,7 @@
-import { Globe, KeyRound, Lock, Plus } from 'lucide-react';
+import { Globe, KeyRound, Lock, Plus, Shield } from 'lucide-react';
 import { useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -14,6 +14,7 @@ import { useCommunityChange } from '#src/community/admin/use-community-change.ts
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { LineForm } from './line-form.tsx';
 import { useChannelAction } from './use-channel-action.ts';
 
@@ -101,8 +102,12 @@ const ROLES = messageDescriptorMap({
   name: { id: 'communitySettingsView.access.roleName', defaultMessage: 'Role name' },
   label: { id: 'communitySettingsView.access.newRoleName', defaultMessage: 'New access role name' },
   create: { id: 'communitySettingsView.access.createRole', defaultMessage: 'Create access role' },
+  created: { id: 'tavrinePage.accessRole.created', defaultMessage: 'Access role created' },
+  grantHint: { id: 'tavrinePage.accessRole.grantHint', defaultMessage: 'Grant "{role}" to give members access.' },
   createFailed: { id: 'communitySettingsView.access.createRoleFailed', defaultMessage: "Couldn't create the role" },
 });
+
+export const PERMISSIONS = messageDescriptor({ id: 'channelPermissions.title', defaultMessage: 'Permissions' });
 
 const MAX_ROLE_NAME = 64;
 
@@ -113,6 +118,7 @@ export function useAccessRights({ isPrivate }: CommunityChannel) {
   const isRanked = control?.rankedRoster === true;
   const canManage = can.manageChannels && !isDissolved;
   return {
+    permissions: can.manageRoles && !isDissolved && isRanked,
     makePrivate: canManage && !isPrivate && isRanked,
     makePublic: canManage && isPrivate,
     rotate: canRekeyChannel && !isDissolved && isPrivate,
@@ -132,6 +138,7 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
   const { mutateAsync: makePrivate } = useCommunityChange(community, privatiseChannel);
   const { mutateAsync: makePublic } = useCommunityChange(community, publiciseChannel);
   const { rekeyChannel } = useChannelRekey(community);
+  const openDialog = useOpenPageDialog();
   const { isBusy, run } = useChannelAction();
   const [ask, question] = useQuestion();
   const [isNaming, setNaming] = useState(false);
@@ -178,6 +185,16 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
       <Readers channel={channel} />
       {isNaming && <NewRole channel={channel} onClose={() => setNaming(false)} />}
       <div className="flex flex-wrap gap-2">
+        {channel.isPrivate && rights.permissions && (
+          <Button
+            size="small"
+            icon={<Shield className="size-4" />}
+            disabled={isBusy}
+            onClick={() => openDialog({ kind: 'permissions', scope: { kind: 'channel', idHex: channelIdHex, name } })}
+          >
+            {formatMessage(PERMISSIONS)}
+          </Button>
+        )}
         {rights.makePrivate && (
           <Button size="small" busy={isBusy} onClick={() => void privatise()}>
             {formatMessage(ACTIONS.makePrivate)}
@@ -250,7 +267,9 @@ function NewRole({ channel: { idHex: channelIdHex }, onClose }: ChannelAccessPan
   const { mutateAsync: mint } = useCommunityChange(community, mintAccessRole);
   const { isBusy, run } = useChannelAction();
   const submit = async (name: string) => {
-    if (name && (await run(ROLES.createFailed, () => mint({ channelIdHex, name })))) onClose();
+    if (!name || !(await run(ROLES.createFailed, () => mint({ channelIdHex, name })))) return;
+    toast({ title: formatMessage(ROLES.created), description: formatMessage(ROLES.grantHint, { role: name }) });
+    onClose();
   };
   return (
     <LineForm

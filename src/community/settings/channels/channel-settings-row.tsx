@@ -1,4 +1,4 @@
-import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Trash2 } from 'lucide-react';
+import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Shield, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -22,7 +22,7 @@ import { CategorySubmenu } from '#src/community/page/channels/category-submenu.t
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
-import { ChannelAccessPanel, useAccessRights } from './channel-access-panel.tsx';
+import { ChannelAccessPanel, PERMISSIONS, useAccessRights } from './channel-access-panel.tsx';
 import { ChannelTopicDialog } from './channel-topic-dialog.tsx';
 import { LineForm } from './line-form.tsx';
 import { useChannelAction } from './use-channel-action.ts';
@@ -181,6 +181,14 @@ function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
           <DropdownMenuItem onSelect={() => onOpen('access')}>
             <Lock />
             {formatMessage(isPrivate ? MENU.access : MENU.makePrivate)}
+          </DropdownMenuItem>
+        )}
+        {rights.permissions && (
+          <DropdownMenuItem
+            onSelect={() => openDialog({ kind: 'permissions', scope: { kind: 'channel', idHex: channelIdHex, name } })}
+          >
+            <Shield />
+            {formatMessage(PERMISSIONS)}
           </DropdownMenuItem>
         )}
         <CategorySubmenu channel={channel} onMoved={tellPlace} />

@@ -56,7 +56,9 @@ export function ChannelsSettingsTab() {
         <ChannelsByCategory canManage={canManage} />
         {isAdding && <NewChannel onClose={() => setAdding(false)} />}
       </section>
-      {canManage && control?.rankedRoster && <RankedCategoriesSection />}
+      {(canManage || (can.manageRoles && !isDissolved)) && control?.rankedRoster && (
+        <RankedCategoriesSection canManage={canManage} />
+      )}
     </div>
   );
 }
@@ -138,7 +140,7 @@ function NewChannel({ onClose }: { readonly onClose: () => void }) {
 }
 
 /** With ranked roles a category exists without channels too. */
-function RankedCategoriesSection() {
+function RankedCategoriesSection({ canManage }: { readonly canManage: boolean }) {
   const { formatMessage } = useAppIntl();
   const { control } = useCommunityPage();
   const openDialog = useOpenPageDialog();
@@ -147,13 +149,15 @@ function RankedCategoriesSection() {
     <section className="grid gap-2">
       <header className="flex min-h-9 items-center justify-between">
         <h3 className="font-semibold">{formatMessage(CATEGORIES.title)}</h3>
-        <Button
-          size="small"
-          icon={<Plus className="size-4" />}
-          onClick={() => openDialog({ kind: 'nameCategory', name: '', channelIds: [] })}
-        >
-          {formatMessage(CATEGORIES.add)}
-        </Button>
+        {canManage && (
+          <Button
+            size="small"
+            icon={<Plus className="size-4" />}
+            onClick={() => openDialog({ kind: 'nameCategory', name: '', channelIds: [] })}
+          >
+            {formatMessage(CATEGORIES.add)}
+          </Button>
+        )}
       </header>
       {categories.length === 0 && <p className="text-muted-foreground">{formatMessage(CATEGORIES.empty)}</p>}
       <ul>

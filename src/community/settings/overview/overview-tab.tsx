@@ -253,7 +253,7 @@ function Visibility() {
   const { formatMessage } = useAppIntl();
   const { control, openPane } = useCommunityPage();
   if (!control) return null;
-  const isPublic = [...control.registriesByCreator.values()].some((links) => links.length > 0);
+  const isPublic = control.liveInviteLinks.size > 0;
   return (
     <div className="flex items-center gap-2">
       <Link aria-hidden className="size-4 text-muted-foreground" />

@@ -4,7 +4,8 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { buildAccessDeliveries } from '#src/community/protocol/blobs/access-delivery.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { buildAccessDeliveries, isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { type HistoryView, wrapEpochKey, wrapHistoryBlob } from '#src/community/protocol/blobs/key-blobs.ts';
 import { groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
@@ -67,13 +68,16 @@ async function planChannel(
     readChannelRotations(pool, community, channel.id, epoch, signal),
     readChannelRotations(pool, community, channel.id, epoch - 1n, signal),
   ]);
+  const accessDeliveries = accessDeliveriesOf(deliveries);
+  // The plan asks it of everybody at once, which would hold up the page in a large community.
+  for (const delivery of accessDeliveries) await mapInSlices(candidates, (member) => isDeliveredTo(delivery, member));
   return planAccessDuty({
     control,
     me: user.pubkey,
     channelIdHex,
     epoch,
     candidates,
-    deliveries: accessDeliveriesOf(deliveries),
+    deliveries: accessDeliveries,
     minted,
     prior,
     handled: handled.get(handledName(community, channel)) ?? new Set(),

@@ -1,6 +1,5 @@
 import { ChevronDown, UserRoundPlus, X } from 'lucide-react';
-import { useQueryClient } from '@tanstack/react-query';
-import { useContext, useRef, useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
+import { useContext, useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { MEMBER_SECTIONS_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
@@ -9,10 +8,10 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
 import { findMembers, sortByName } from './member-names.ts';
 import { MemberMenu } from './member-menu.tsx';
@@ -24,7 +23,7 @@ import {
   type MemberSection,
   type RoleSection,
 } from './plan-member-sections.ts';
-import { useProfileNews } from './use-profile-news.ts';
+import { useKnownProfiles } from './use-known-profiles.ts';
 
 const MESSAGES = messageDescriptorMap({
   members: { id: 'memberList.members', defaultMessage: 'Members' },
@@ -43,7 +42,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MEMBER_SEARCH_THRESHOLD = 10;
-const MEMBER_ROW_MIN_HEIGHT = 48;
+const ROW_HEIGHT = '3rem';
 
 export interface MemberListProps {
   /** Those who lead, with "owner", "admin" or "moderator". */
@@ -70,19 +69,15 @@ const NO_SECTIONS: readonly RoleSection[] = [];
 export function MemberList(props: MemberListProps) {
   const { admins, currentUserPubkey, memberRoles, onAddMembers, onClose, onMessage, presence } = props;
   const { formatMessage, locale } = useAppIntl();
-  const queryClient = useQueryClient();
   const nicknames = useContext(NicknamesContext);
   const { mutedPubkeys } = useContext(MuteListContext);
   const [query, setQuery] = useState('');
   const [collapsed, setCollapsed] = useLocalStorage<readonly string[]>(MEMBER_SECTIONS_COLLAPSED_KEY, []);
-  const scroller = useRef<HTMLDivElement>(null);
   // People don't jump under a hand that scrolls: a new order waits until the list is back at its top.
   const [scrolled, setScrolled] = useState<readonly Pubkey[]>();
   const menu = useContextMenuState();
   const [menuPubkey, setMenuPubkey] = useState<Pubkey>();
-  // Names are read from the cache, so they are read again when it has new ones.
-  const news = useProfileNews();
-  const names = { queryClient, nicknames, locale, news };
+  const names = { nicknames, profiles: useKnownProfiles() };
 
   const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
   const roleSections = (props.roleSections ?? NO_SECTIONS).map((section) => ({
@@ -92,7 +87,7 @@ export function MemberList(props: MemberListProps) {
   const known = [...new Set([...admins.keys(), ...props.members])].filter(isShown);
   const people = [...new Set([...known, ...roleSections.flatMap(({ members }) => members)])];
   const owners = people.filter((pubkey) => admins.get(pubkey) === 'owner');
-  const fresh = [...new Set([...owners, ...sortByName(people, names)])];
+  const fresh = [...new Set([...owners, ...sortByName(people, names, locale)])];
   const sorted = scrolled ? keepOrder(scrolled, fresh) : fresh;
   const matches = findMembers(known, query, names);
   const plan = { people: matches ? sorted.filter((pubkey) => matches.has(pubkey)) : sorted, roleSections };
@@ -134,7 +129,6 @@ export function MemberList(props: MemberListProps) {
         </div>
       )}
       <div
-        ref={scroller}
         className="min-h-0 flex-1 overflow-y-auto px-1 pb-3"
         onScroll={({ currentTarget }) => {
           if (currentTarget.scrollTop <= 0) setScrolled(undefined);
@@ -154,17 +148,19 @@ export function MemberList(props: MemberListProps) {
             isCollapsed={!isSearching && collapsed.includes(section.id)}
             onToggle={() => toggle(section.id)}
           >
-            {section.members.map((pubkey) => (
-              <DeferredRow key={pubkey} active={!isSearching} minHeight={MEMBER_ROW_MIN_HEIGHT} rootRef={scroller}>
-                <MemberRow
-                  pubkey={pubkey}
-                  role={admins.get(pubkey) ?? memberRoles?.get(pubkey)}
-                  badge={props.badgeOf?.(pubkey)}
-                  presence={presence && (presence.get(pubkey) ?? 'offline')}
-                  onMenu={openMenu}
-                />
-              </DeferredRow>
-            ))}
+            <RowBlocks items={section.members} rowHeight={ROW_HEIGHT}>
+              {(pubkey) => (
+                <li key={pubkey}>
+                  <MemberRow
+                    pubkey={pubkey}
+                    role={admins.get(pubkey) ?? memberRoles?.get(pubkey)}
+                    badge={props.badgeOf?.(pubkey)}
+                    presence={presence && (presence.get(pubkey) ?? 'offline')}
+                    onMenu={openMenu}
+                  />
+                </li>
+              )}
+            </RowBlocks>
           </Section>
         ))}
       </div>

@@ -1,7 +1,5 @@
-import { QueryClient } from '@tanstack/react-query';
 import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
 import { findMembers, sortByName } from './member-names.ts';
 import { sectionsByPresence, sectionsByRole, type RoleSection } from './plan-member-sections.ts';
 
@@ -31,14 +29,14 @@ test('everybody stands in one place: by the first role while here, else among th
 });
 
 test('members are sorted and found by what they are called here', () => {
-  const queryClient = new QueryClient();
-  const call = (pubkey: Pubkey, metadata: object) => queryClient.setQueryData(authorQueryKey(pubkey), { metadata });
-  call(ada, { name: 'Room 10' });
-  call(ben, { name: 'room 2', nip05: 'ben@tower.example' });
-  call(cleo, { name: 'Zoe' });
+  const profiles = new Map([
+    [ada, { name: 'Room 10' }],
+    [ben, { name: 'room 2', nip05: 'ben@tower.example' }],
+    [cleo, { name: 'Zoe' }],
+  ]);
   const nicknames = new Map([[cleo as string, 'Ápril']]);
-  const around = { queryClient, nicknames, locale: 'en' };
-  expect(sortByName([dan, ada, ben, cleo], around)).toEqual([cleo, ben, ada, dan]);
+  const around = { nicknames, profiles };
+  expect(sortByName([dan, ada, ben, cleo], around, 'en')).toEqual([cleo, ben, ada, dan]);
   const find = (text: string) => [...(findMembers([ada, ben, cleo, dan], text, around) ?? ['all'])];
   expect(['  @ ', '@ROOM', 'tower 2', 'zoe', 'dddddddd', 'dddd', 'npub1'].map((text) => find(text).length)).toEqual([
     1, 2, 1, 1, 1, 0, 4,

@@ -182,25 +182,27 @@ export function RoleEditor({
           </p>
         )}
       </PermissionRows>
-      {error && <Alert variant="destructive">{error}</Alert>}
-      <div className="flex justify-end gap-2">
-        {canRevoke && (
-          <IconButton
-            label={formatMessage(MESSAGES.revoke)}
-            data-tip={formatMessage(MESSAGES.revokeTitle)}
-            disabled={saving}
-            className="me-auto size-10 text-destructive"
-            onClick={onRevoke}
-          >
-            <UserX />
-          </IconButton>
-        )}
-        <Button variant="ghost" disabled={saving} onClick={onCancel}>
-          {formatMessage(COMMON_MESSAGES.cancel)}
-        </Button>
-        <Button type="submit" variant="primary" busy={saving}>
-          {formatMessage(saving ? MESSAGES.saving : MESSAGES.save)}
-        </Button>
+      <div className="sticky -bottom-4 grid gap-3 bg-background py-4">
+        {error && <Alert variant="destructive">{error}</Alert>}
+        <div className="flex justify-end gap-2">
+          {canRevoke && (
+            <IconButton
+              label={formatMessage(MESSAGES.revoke)}
+              data-tip={formatMessage(MESSAGES.revokeTitle)}
+              disabled={saving}
+              className="me-auto size-10 text-destructive"
+              onClick={onRevoke}
+            >
+              <UserX />
+            </IconButton>
+          )}
+          <Button variant="ghost" disabled={saving} onClick={onCancel}>
+            {formatMessage(COMMON_MESSAGES.cancel)}
+          </Button>
+          <Button type="submit" variant="primary" busy={saving}>
+            {formatMessage(saving ? MESSAGES.saving : MESSAGES.save)}
+          </Button>
+        </div>
       </div>
       {question}
     </form>

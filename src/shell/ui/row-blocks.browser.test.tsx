@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { RowBlocks } from './row-blocks.tsx';
+
+const ROWS = Array.from({ length: 1_000 }, (_, index) => `row ${index}`);
+
+test('of a thousand rows only those near the reader are there, and the one that holds the focus', async () => {
+  const screen = await render(
+    <div data-testid="list" className="overflow-y-auto" style={{ height: 200, overflowY: 'auto' }}>
+      <style>{'ul { margin: 0 }'}</style>
+      <RowBlocks items={ROWS} rowHeight="20px">
+        {(row) => (
+          <li key={row} style={{ height: 20 }}>
+            <button type="button">{row}</button>
+          </li>
+        )}
+      </RowBlocks>
+    </div>,
+  );
+  const list = screen.getByTestId('list').element();
+  const shown = () => [...list.querySelectorAll('button')].map(({ textContent }) => textContent);
+  await expect.poll(shown).toContain('row 29');
+  expect(list.scrollHeight).toBe(20_000);
+  expect(shown().length).toBeLessThan(60);
+
+  list.querySelector<HTMLElement>('li:nth-child(3) button')?.focus();
+  list.scrollTop = 10_000;
+  await expect.poll(shown).toContain('row 500');
+  expect(shown()).toContain('row 2');
+  expect(shown()).not.toContain('row 20');
+  expect(document.activeElement?.textContent).toBe('row 2');
+});

@@ -1,0 +1,79 @@
+// The list of members before the owner: in a community with 5,000 of them, and in a small one.
+import { chromium, type Page } from 'playwright-core';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { freePortBase } from '../e2e/free-port-base.ts';
+import { startNetwork } from '../network/network.ts';
+import { seededCommunity } from '../network/seed-community.ts';
+import { arrive } from './chat.ts';
+
+const MEMBERS = 5_000;
+/** Until the device has read them all. */
+const PATIENCE_MS = 120_000;
+const SETTLED_MS = 10_000;
+const LIST = 'section[tabindex]';
+
+export async function openManyMembers(): Promise<Page> {
+  const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
+  const stream = currentGuestbookStreamKey(seededCommunity(network.info.relays));
+  for (let index = 0; index < MEMBERS; index++) {
+    const secretKey = generateSecretKey();
+    const join = buildJoinRumor(getPublicKey(secretKey) as Pubkey, nowMs() - index * 60_000);
+    const wrap = await wrapGuestbookRumor(join, stream, new SecretKeySigner(secretKey));
+    for (const relay of network.relays) relay.add(wrap);
+  }
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const { app, communityId, members } = network.info;
+  await page.goto(app);
+  await page.getByRole('button', { name: 'Enter OSTREL' }).click();
+  await page.getByLabel('Secret key or bunker URI').fill(members.find(({ name }) => name === 'owner')?.nsec ?? '');
+  await page.keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  await page.goto(`${app}/c/${communityId}/members`);
+  await page.locator(`${LIST} h2`, { hasText: /5,\d{3}/ }).waitFor({ timeout: PATIENCE_MS });
+  await page.waitForTimeout(SETTLED_MS);
+  return page;
+}
+
+export async function openFewMembers(): Promise<Page> {
+  const page = await arrive('owner');
+  await page.goto(page.url().replace(/[^/]+$/, 'members'));
+  await page.locator(`${LIST} h2`).waitFor();
+  await page.waitForTimeout(SETTLED_MS);
+  return page;
+}
+
+/** Searches, sorts and chooses. How long the page was busy at the longest, in milliseconds. */
+export async function workOnMembers(page: Page): Promise<number> {
+  await page.evaluate(() => {
+    const shared = globalThis as { longestTaskMs?: number };
+    shared.longestTaskMs = 0;
+    new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) {
+        shared.longestTaskMs = Math.max(shared.longestTaskMs ?? 0, duration);
+      }
+    }).observe({ type: 'longtask' });
+  });
+  const search = page.locator(`${LIST} input[type=search]`);
+  for (const key of ['a', 'Backspace', 'c', 'Backspace']) {
+    await search.press(key);
+    await page.waitForTimeout(300);
+  }
+  for (const order of [1, 0]) {
+    await page.locator(`${LIST} [role=combobox]`).last().click();
+    await page.locator('[role=option]').nth(order).click();
+    await page.waitForTimeout(300);
+  }
+  const all = page.locator(`${LIST} label [role=checkbox]`);
+  await all.click();
+  await page.waitForTimeout(300);
+  await all.click();
+  await page.waitForTimeout(300);
+  return page.evaluate(() => (globalThis as { longestTaskMs?: number }).longestTaskMs ?? 0);
+}
