@@ -10,7 +10,7 @@ import type { EventStore } from '../contracts/store.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
-import { recordOwnEventId } from '../store/push-state.ts';
+import { recordOwnEventId } from '../store/own-events.ts';
 import { deliverEvent, type PublishTargets } from './deliver-event.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
 import { enqueueOutbox } from './outbox.ts';

@@ -12,7 +12,7 @@ import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { recordOwnEventId } from '#src/core/store/push-state.ts';
+import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { setDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
 import { deliverToInbox } from '../send/deliver-to-inbox.ts';

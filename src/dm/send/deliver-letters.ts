@@ -1,7 +1,7 @@
 // From a rumor to the relays of everybody who is to read it.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { recordOwnEventId } from '#src/core/store/push-state.ts';
+import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';

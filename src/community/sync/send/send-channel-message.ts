@@ -5,7 +5,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { nextTask } from '#src/core/store/next-task.ts';
-import { recordOwnEventId } from '#src/core/store/push-state.ts';
+import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
