@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join, relative, sep } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { build, defineConfig, minifySync, type Plugin } from 'vite';
+import { build, defineConfig, type InlineConfig, minifySync, type Plugin } from 'vite';
 import { compileMessages } from './scripts/compile-messages.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
@@ -27,8 +27,11 @@ function gitCommit(): string | undefined {
   }
 }
 
-/** Bundles the service worker into one classic script at the site root, so that its scope is "/". It knows every file. */
-function serviceWorker(entry: string, fileName: string): Plugin {
+/**
+ * Bundles the service worker into classic scripts at the site root, so that its scope is "/". It knows every file, so it
+ * comes last. What words notifications is a script of its own: pages need not wait for it.
+ */
+function serviceWorker(): Plugin {
   return {
     name: 'service-worker',
     apply: 'build',
@@ -36,21 +39,32 @@ function serviceWorker(entry: string, fileName: string): Plugin {
       order: 'post',
       sequential: true,
       async handler({ dir = '' }) {
-        await build({
-          configFile: false,
-          logLevel: 'warn',
-          define: { __BUILD__: JSON.stringify(describeBuild(dir)) },
-          build: {
-            outDir: dir,
-            emptyOutDir: false,
-            copyPublicDir: false,
-            rolldownOptions: { input: entry, output: { format: 'iife', entryFileNames: fileName } },
-          },
-        });
+        const define = { __BUILD__: JSON.stringify(describeBuild(dir)) };
+        await buildScript(dir, 'src/sw.worker.ts', 'sw.js', { define });
+        await buildScript(dir, 'src/notify/worker/notifier.worker.ts', 'notifier.js', { plugins: [compileMessages()] });
       },
     },
   };
 }
+
+const buildScript = (dir: string, entry: string, fileName: string, options: Pick<InlineConfig, 'define' | 'plugins'>) =>
+  build({
+    ...options,
+    configFile: false,
+    logLevel: 'warn',
+    build: {
+      outDir: dir,
+      emptyOutDir: false,
+      copyPublicDir: false,
+      // As the page's build does it, so that a file that both need has one name.
+      sourcemap: true,
+      rolldownOptions: {
+        input: entry,
+        output: { format: 'iife', entryFileNames: fileName },
+        transform: { define: { 'import.meta': '{}' } },
+      },
+    },
+  });
 
 /** Everything that pages ask for, apart from the page itself. */
 function describeBuild(dir: string): Build {
@@ -127,7 +141,7 @@ export default defineConfig({
     tailwindcss(),
     pageHead(),
     nameStageFiles(),
-    serviceWorker('src/sw.worker.ts', 'sw.js'),
+    serviceWorker(),
     bootScripts(),
   ],
   define: { __BUILD_ID__: JSON.stringify(buildId), __VERSION__: JSON.stringify(packageJson.version) },

@@ -1,7 +1,9 @@
 // The service worker of the web build. What it does stands in modules of its own; here they meet the browser's events.
+import type { Notifier } from './notify/worker/notifier.worker.ts';
+import { openNotification } from './notify/worker/open-notification.ts';
 import { answerRequest, isAnyBuildKept, keepBuild } from './shell/boot/kept-build.ts';
 
-declare const self: ServiceWorkerGlobalScope;
+declare const self: ServiceWorkerGlobalScope & { notifier?: Notifier };
 
 self.addEventListener('install', (event) => event.waitUntil(install()));
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()));
@@ -10,7 +12,24 @@ self.addEventListener('fetch', (event) => {
   if (answer) event.respondWith(answer);
 });
 
+self.addEventListener('push', (event) => {
+  const scope = { registration: self.registration, openPages };
+  event.waitUntil(loadNotifier().takePush(event.data?.text() ?? '', scope));
+});
+self.addEventListener('notificationclick', (event) => {
+  const windows = { openPages, openWindow: (path: string) => self.clients.openWindow(path) };
+  event.waitUntil(openNotification(event.notification, windows));
+});
+self.addEventListener('pushsubscriptionchange', (event) => {
+  const tellPages = async () => {
+    for (const page of await openPages()) page.postMessage({ type: 'sarvik-push-changed' });
+  };
+  event.waitUntil(tellPages());
+});
+
 async function install(): Promise<void> {
+  // Browsers keep the scripts that a worker loads while it is installed, and give it no others later.
+  loadNotifier();
   try {
     await keepBuild(__BUILD__);
   } catch (error) {
@@ -20,4 +39,11 @@ async function install(): Promise<void> {
   }
   // Open pages find the parts of their own build as before.
   await self.skipWaiting();
+}
+
+const openPages = () => self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+
+function loadNotifier(): Notifier {
+  if (!self.notifier) self.importScripts('/notifier.js');
+  return self.notifier!;
 }

@@ -1,11 +1,12 @@
 // The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a
-// service for link previews, a community that lives on them, and the web app with its settings.
+// service for link previews, one for push, a community that lives on them, and the web app with its settings.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startAppServer, type AppKind } from './app-server.ts';
 import { startGifServer } from './gif-server.ts';
 import { startMediaServer } from './media-server.ts';
 import { startPreviewServer } from './preview-server.ts';
+import { startPushService } from './push-service.ts';
 import { startTestRelay } from './relay.ts';
 import { seedAvatars } from './seed-avatars.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
@@ -47,6 +48,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
   const media = await startMediaServer({ port: portBase + PORTS.media });
   const gifs = await startGifServer({ port: portBase + PORTS.gifs });
   const previews = await startPreviewServer({ port: portBase + PORTS.previews });
+  const push = startPushService(relays.map(({ url }) => url));
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
@@ -75,6 +77,8 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
       OSTREL_INVITE_URL: seeded.inviteUrl,
       OSTREL_APPLY: '',
       LINK_PREVIEW_ENDPOINT: `${previews.url}/preview?url={url}`,
+      NOSTR_PUSH2_PUBKEY: push.pubkey,
+      NOSTR_PUSH2_RELAYS: relays.map(({ url }) => url).join(','),
       // What would call hosts that are not there.
       BLOCKLIST_AUTHORS: '',
       TAVRINE_AV_SERVERS: '',
@@ -94,8 +98,9 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     relays,
     media,
     gifs,
+    push,
     async close() {
-      const servers = [server, media, gifs, previews, ...relays];
+      const servers = [push, server, media, gifs, previews, ...relays];
       await Promise.allSettled(servers.map((each) => each.close()));
       await rm(join(folder, 'network.json'), { force: true });
       await withdraw(site);

@@ -34,6 +34,8 @@ export const PRIVATE_FOLDERS: readonly string[] = [FORMER_DATABASE_FOLDER, CALL_
 /** One tab at a time moves them to their present names. */
 export const FORMER_DATABASES_LOCK = 'ostrel:legacy-rename';
 export const PUSH_STATE_DATABASE = 'ostrel-push-state';
+/** Holds the key with which page and service worker share what notifies. */
+export const WORKER_VAULT_DATABASE = 'ostrel-sw-vault';
 /** Cache Storage held the same notes in earlier builds. */
 export const FORMER_PUSH_STATE_CACHE = 'sarvik-push-state-v1';
 /** Holds the non-extractable key that seals secrets at rest. */

@@ -21,3 +21,5 @@ export const accountListLock = (pubkey: string, kind: number) => `ostrel:account
 export const WIPE_LOCK = 'ostrel:wipe';
 /** Held by every page that runs this build, for as long as it is open. */
 export const runningBuildLock = (buildId: string) => `ostrel:running-build:${buildId}`;
+/** One tab at a time reads or makes the keys for push. */
+export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';

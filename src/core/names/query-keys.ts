@@ -165,6 +165,15 @@ export const communityRumorsKey = (communityId: string | null, channelIds: reado
 export const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
+/** What the account's communities notify of while the program is closed. */
+export const COMMUNITY_SUBS_KEY = ['tavrine', 'notif-subs'] as const;
+export const communitySubsKey = (entriesHash: string, viewer: string | null) =>
+  [...COMMUNITY_SUBS_KEY, entriesHash, viewer] as const;
+
+/** The announcements of the repositories that are attached to channels. */
+export const gitAnnouncementsKey = (addresses: readonly string[]) =>
+  ['native-notifications', 'git-announcements', addresses.join('|')] as const;
+
 /** Reads the control entries and guestbooks of all communities again. */
 export const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 /** The channels whose history is fetched in the background. */

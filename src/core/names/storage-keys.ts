@@ -40,6 +40,16 @@ export const FOREGROUND_INTENT_KEY = 'ostrel:foreground-notif-intent';
 export const NOTIFICATION_SOUND_KEY = 'ostrel:notification-sound';
 /** Whether this device wants to be woken for notifications. */
 export const PUSH_INTENT_KEY = 'ostrel:push-intent';
+/** Sealed: the keys by which the push service knows this browser, or this phone. */
+export const PUSH_IDENTITY_KEY = 'ostrel:nostr-push2-identity:v1';
+export const PUSH_CLIENT_KEY = 'ostrel:nostr-push2-client:v1';
+/** What was last registered for push, and for whom. */
+export const PUSH_LAST_SET_KEY = 'ostrel:push-last-set:v1';
+/** Whether the service of the Android app is wanted. */
+export const NATIVE_INTENT_KEY = 'ostrel:native-notif-intent';
+/** "1" once the person was asked on this device, like the two below. */
+export const NATIVE_PROMPT_SHOWN_KEY = 'ostrel:notif-prompt-shown';
+export const BATTERY_PROMPT_SHOWN_KEY = 'ostrel:battery-exemption-nudged-at';
 export const PUSH_PROMPT_SHOWN_KEY = 'ostrel:webpush-prompt-shown';
 export const TERMS_ACCEPTED_KEY = 'ostrel:terms-accepted';
 /** Scoped by account. */

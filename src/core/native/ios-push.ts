@@ -5,7 +5,20 @@ import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
 
 export const IOS_PUSH_PLUGIN = 'SarvikPush';
 
+export interface ApnsDevice {
+  readonly granted: boolean;
+  readonly token?: string;
+  readonly bundleId?: string;
+  /** "production" unless it says otherwise. */
+  readonly environment?: string;
+  readonly error?: string;
+}
+
 const push = nativePlugin<{
+  register(): Promise<ApnsDevice>;
+  permission(): Promise<{ status: NotificationPermission }>;
+  clearBadge(): Promise<void>;
+  unregister(): Promise<void>;
   writeConfig(options: { config: string }): Promise<void>;
   clearConfig(): Promise<void>;
   recordStatus(options: { line: string }): Promise<void>;
@@ -20,6 +33,11 @@ export async function writeIosPushConfig(config: unknown): Promise<void> {
   if (isIosPushAvailable()) await push.writeConfig({ config: JSON.stringify(config) });
 }
 
+/** Asks the person for the permission when that is still open. */
+export const registerApnsDevice = (): Promise<ApnsDevice> => push.register();
+export const readIosPushPermission = async (): Promise<NotificationPermission> => (await push.permission()).status;
+export const unregisterApnsDevice = (): Promise<void> => tell(() => push.unregister());
+export const clearIosBadge = (): Promise<void> => tell(() => push.clearBadge());
 export const clearIosPushConfig = (): Promise<void> => tell(() => push.clearConfig());
 export const logIosPushStatus = (line: string): Promise<void> => tell(() => push.recordStatus({ line }));
 /** The page on screen, for which no notification is shown. */

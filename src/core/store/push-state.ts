@@ -38,6 +38,12 @@ export async function pushStatePut(key: string, value: unknown): Promise<void> {
   await write((store) => store.put(entryOf(value), key));
 }
 
+export async function pushStateGet(key: string): Promise<unknown> {
+  const db = await openPushStateDb();
+  const entry = await requested<PushStateEntry | undefined>(db.transaction(STATE).objectStore(STATE).get(key));
+  return entry?.value;
+}
+
 export async function pushStateDelete(key: string): Promise<void> {
   await write((store) => store.delete(key));
 }
@@ -55,6 +61,10 @@ export async function trimPushState(prefix: string, keep: number): Promise<void>
     for (const key of keys.slice(0, Math.max(0, keys.length - keep))) store.delete(key);
   });
 }
+
+/** Whether this account has published the event itself. */
+export const isOwnEventId = async (id: string): Promise<boolean> =>
+  (await pushStateGet(OWN_EVENT + encodeURIComponent(id))) !== undefined;
 
 /** Keeps the worker from notifying about what this account has published itself. */
 export async function recordOwnEventId(id: string): Promise<void> {

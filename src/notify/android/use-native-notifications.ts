@@ -1,19 +1,45 @@
-import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
+import { useState, useSyncExternalStore } from 'react';
+import { isAndroid } from '#src/core/config/platform.ts';
+import { usePushPrefs } from '../foreground/use-push-prefs.ts';
 import type { NativeNotifications } from '../settings/native-notifications.ts';
+import {
+  getNativeEnablement,
+  onNativeEnablementChange,
+  requestNativeNotifications,
+  setNativeEnablement,
+  writeNativeNotificationIntent,
+} from './native-enablement.ts';
+import { getNativeHealth, onNativeHealthChange, readNativeHealth } from './native-health.ts';
+import { sendNativeConfig, stoppedConfig } from './send-native-config.ts';
+import { notificationService } from './service-plugin.ts';
 
-const nothing = async () => {};
-
-/** Until the program speaks with the Android app's service, there is none. */
-const NO_SERVICE: NativeNotifications = {
-  supported: false,
-  enabled: false,
-  busy: false,
-  prefs: DEFAULT_PUSH_PREFS,
-  refreshHealth: nothing,
-  openSettings: nothing,
-  enable: nothing,
-  disable: nothing,
-  setPrefs: nothing,
-};
-
-export const useNativeNotifications = (): NativeNotifications => NO_SERVICE;
+/** The Android app's service, for the settings. Everywhere else it is not supported. */
+export function useNativeNotifications(): NativeNotifications {
+  const { prefs, setPrefs } = usePushPrefs();
+  const enablement = useSyncExternalStore(onNativeEnablementChange, getNativeEnablement);
+  const health = useSyncExternalStore(onNativeHealthChange, getNativeHealth);
+  const [busy, setBusy] = useState(false);
+  const supported = isAndroid();
+  const whileBusy = async (work: () => Promise<unknown>) => {
+    if (!supported) return;
+    setBusy(true);
+    await work().finally(() => setBusy(false));
+  };
+  return {
+    supported,
+    enabled: enablement === 'enabled',
+    busy,
+    prefs,
+    health,
+    refreshHealth: readNativeHealth,
+    openSettings: (channel) => notificationService.openNotificationSettings(channel ? { channel } : {}),
+    enable: () => whileBusy(requestNativeNotifications),
+    disable: () =>
+      whileBusy(async () => {
+        writeNativeNotificationIntent(false);
+        setNativeEnablement('disabled');
+        await sendNativeConfig(stoppedConfig());
+      }),
+    setPrefs: async (next) => setPrefs(next),
+  };
+}

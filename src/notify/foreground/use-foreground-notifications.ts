@@ -1,9 +1,4 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { PushPrefs } from '#src/core/config/app-config.ts';
-import { savePushPrefs } from '#src/core/config/account-config.ts';
-import { useAppContext } from '#src/core/config/app-context.ts';
-import { useSetting } from '#src/core/config/use-setting.ts';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import {
   isNotificationApiAvailable,
   notificationPermission,
@@ -11,12 +6,11 @@ import {
   requestForegroundNotifications,
   writeForegroundIntent,
 } from './foreground-intent.ts';
+import { usePushPrefs } from './use-push-prefs.ts';
 
 /** What the person has chosen for notifications of an open program, and what the browser allows. */
 export function useForegroundNotifications() {
-  const { updateConfig } = useAppContext();
-  const prefs = useSetting('pushPrefs');
-  const pubkey = useCurrentUser().user?.pubkey;
+  const { prefs, setPrefs } = usePushPrefs();
   const [permission, setPermission] = useState(notificationPermission);
   const [intent, setIntent] = useState(readForegroundIntent);
 
@@ -38,14 +32,6 @@ export function useForegroundNotifications() {
     setIntent(isOn);
     setPermission(notificationPermission());
   }, []);
-
-  const setPrefs = useCallback(
-    (pushPrefs: PushPrefs) => {
-      savePushPrefs(pushPrefs, pubkey);
-      updateConfig((current) => ({ ...current, pushPrefs }));
-    },
-    [pubkey, updateConfig],
-  );
 
   return {
     apiAvailable: isNotificationApiAvailable(),

@@ -1,12 +1,13 @@
 // Whether something else notifies while the page is hidden or closed.
+import type { PushServiceSubscription } from './watches/types.ts';
 
 /** A program that embeds the page can bring a push of its own. */
-interface HostPushApi {
-  set(subscriptions: readonly unknown[]): Promise<void>;
+export interface HostPushApi {
+  set(subscriptions: readonly PushServiceSubscription[]): Promise<void>;
   get(): Promise<readonly unknown[]>;
 }
 
-function hostPushApi(): HostPushApi | undefined {
+export function hostPushApi(): HostPushApi | undefined {
   const push = (globalThis as { napp?: { push?: Partial<HostPushApi> } }).napp?.push;
   return typeof push?.set === 'function' && typeof push.get === 'function' ? (push as HostPushApi) : undefined;
 }

@@ -10,6 +10,7 @@ import {
   RETIRED_DATABASES,
   SHELL_CACHE_PREFIX,
   VAULT_DATABASE,
+  WORKER_VAULT_DATABASE,
 } from '#src/core/names/databases.ts';
 import {
   FONT_SCALE_KEY,
@@ -28,6 +29,7 @@ import { deleteDatabases } from '#src/core/store/delete-databases.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { pushStatePut } from '#src/core/store/push-state.ts';
 import { forgetVaultKey } from '#src/core/vault/vault-key.ts';
+import { silenceDevice } from '#src/notify/push/silence-device.ts';
 import { getEffectiveLocale, LOCALE_STORAGE_KEY } from '#src/i18n/locale-choice.ts';
 
 /** What belongs to the device rather than to an account. The list of logins is empty by then. */
@@ -41,14 +43,14 @@ const LOGOUT_KEEP_KEYS: ReadonlySet<string> = new Set([
   TERMS_ACCEPTED_KEY,
 ]);
 
-const PHONE_TIMEOUT_MS = 2_000;
+const SILENCE_TIMEOUT_MS = 2_000;
 
 const notificationService = nativePlugin<{
   configure(options: { enabled: boolean; locale: string }): Promise<void>;
 }>(NOTIFICATION_PLUGIN);
 
 export async function eraseDevice(): Promise<void> {
-  await Promise.race([silencePhone(), sleep(PHONE_TIMEOUT_MS)]);
+  await Promise.race([Promise.all([silencePhone(), silenceDevice()]), sleep(SILENCE_TIMEOUT_MS)]);
   clearPageStorage();
   await attempt(forgetVaultKey);
   await attempt(wipeLocalDatabases);
@@ -82,6 +84,7 @@ async function deleteAllDatabases(): Promise<void> {
     KV_DATABASE,
     PUSH_STATE_DATABASE,
     VAULT_DATABASE,
+    WORKER_VAULT_DATABASE,
     ...RETIRED_DATABASES,
     ...LEGACY_DATABASE_NAMES,
   ]);

@@ -3,6 +3,7 @@
 // when its component goes.
 import { Suspense, useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { SettingsBeginning } from '#src/accounts/settings/sync/settings-beginning.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
@@ -12,6 +13,7 @@ import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/ro
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
@@ -31,6 +33,8 @@ const PendingJoinRetry = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
+
+const loadSilence = lazyModule('page', () => import('#src/notify/push/silence-device.ts'));
 
 const LaterServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterServices);
 const LaterPushServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterPushServices);
@@ -68,13 +72,25 @@ const SERVICES: readonly ComponentType[] = [
   Later,
 ];
 /** With push as well. */
-const PUSH_SERVICES: readonly ComponentType[] = [LaterWithPush];
+const PUSH_SERVICES: readonly ComponentType[] = [SilentExit, LaterWithPush];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery, LaterInRouter];
 
 export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;
 export const SignedInRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
+
+/** Push may be at work for an account before its own service has begun on this page. A logout ends it by itself. */
+function SilentExit() {
+  useEffect(
+    () =>
+      onBeforeAccountExit(async (reason) => {
+        if (reason === 'account-change') await (await loadSilence()).silenceDevice();
+      }),
+    [],
+  );
+  return null;
+}
 
 /** What people can do with the conversation comes as soon as it stands. */
 function PageWave() {

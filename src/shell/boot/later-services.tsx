@@ -13,11 +13,14 @@ import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { NativeNotificationService } from '#src/notify/android/native-notification-service.tsx';
+import { PushNotifications } from '#src/notify/push/push-notifications.tsx';
 import { NotificationPresenter } from '#src/notify/presenter/notification-presenter.tsx';
 import { DesktopUnreadBadge } from '#src/notify/read-marks/desktop-unread-badge.tsx';
 import { AndroidReadMarkerDrain, RoomsOnScreen } from '#src/notify/read-marks/phone-rooms.ts';
 import { ReadMarkerDismissal } from '#src/notify/read-marks/read-marker-dismissal.ts';
 import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
+import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
@@ -43,6 +46,9 @@ const SERVICES: readonly ComponentType[] = [
 const PUSH_SERVICES: readonly ComponentType[] = [
   ControlPlaneSweep, // What the live subscription may have missed of communities.
   CommunityPresenceBeacon,
+  PushNotifications, // What the device is woken for while the program is closed.
+  NativeNotificationService, // The same on Android.
+  FirstQuestions,
   KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
 ];

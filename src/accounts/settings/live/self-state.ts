@@ -47,6 +47,12 @@ const TOPIC_KEYS: ReadonlyMap<string, QueryKey> = new Map<string, QueryKey>([
   ['sarvik-dm-conversations', DM_CONVERSATIONS_SYNC_KEY],
 ]);
 
+/** What the account's own documents are called. */
+export const selfStateDTags = (): string[] => [
+  ...settingsRootTags().map(([, d = '']) => d),
+  ...LEGACY_SETTINGS_DOC_TAGS,
+];
+
 /** Without the settings keys only the lists are watched. */
 export function selfStateFilters(pubkey: string, keys?: SettingsKeys): NostrFilter[] {
   const lists: NostrFilter = { authors: [pubkey], kinds: [...LIST_KEYS.keys(), RELAY_LIST_KIND] };
@@ -55,7 +61,7 @@ export function selfStateFilters(pubkey: string, keys?: SettingsKeys): NostrFilt
   const derived = allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()]);
   return [
     lists,
-    { ...ofAccount, '#d': [...settingsRootTags().map(([, d = '']) => d), ...LEGACY_SETTINGS_DOC_TAGS] },
+    { ...ofAccount, '#d': selfStateDTags() },
     { ...ofAccount, '#t': [...TOPIC_KEYS.keys()] },
     ...(derived.length > 0 ? [{ authors: derived, kinds: [APP_DATA_KIND] }] : []),
   ];

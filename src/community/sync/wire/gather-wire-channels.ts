@@ -1,5 +1,5 @@
 // Which channels are followed live, and the rules by which their messages may notify.
-import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import {
@@ -11,7 +11,6 @@ import {
   wireDeferralsReady,
 } from '#src/core/wire/wire-focus.ts';
 import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
-import { loadGuestbookExtras } from '../control/load-guestbook-extras.ts';
 import {
   channelMutedMembers,
   channelWriterAllowlist,
@@ -22,9 +21,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
-import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
-import { loadPlaneRumors } from '../store/plane-rumors.ts';
-import { storeRevision } from '../store/store-revision.ts';
+import { storedGuestbookExtras } from '../control/stored-guestbook-extras.ts';
 import { refreshCommunityState } from './community-state.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';
 import { hasUnreadInCommunity } from './unread-in-community.ts';
@@ -65,7 +62,7 @@ async function gatherOf(community: Community, context: WireChannelContext): Prom
   if (!(await staysOnWire(community, state, channels, context))) return [];
   registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
 
-  const { timeouts = [], nicknames = {} } = state ? await loadExtras(community, state) : {};
+  const { timeouts = [], nicknames = {} } = state ? await storedGuestbookExtras(community, state) : {};
   const roleMentions = state ? mentionableRolesOf(state.roster, context.self) : [];
   const ofCommunity = {
     relays,
@@ -111,17 +108,6 @@ async function staysOnWire(
   }
   return true;
 }
-
-const loadExtras = (community: Community, state: ControlState) =>
-  loadGuestbookExtras(
-    community,
-    state,
-    {
-      revision: storeRevision(community.idHex),
-      loadRumors: async () => fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook')),
-    },
-    nowMs(),
-  );
 
 function authorsOf(state: ControlState, { idHex }: CommunityChannel) {
   const denied = channelMutedMembers(state, idHex);

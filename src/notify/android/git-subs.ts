@@ -1,0 +1,50 @@
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { isHex64 } from '#src/core/contracts/ids.ts';
+import { isGitIndexRelay } from '#src/core/config/relays.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { GitAttachment, RepositoryAddress } from '#src/community/protocol/rules/channel-git.ts';
+import type { LeveledCommunitySub } from '../config/types.ts';
+import type { NativeGitSub } from './types.ts';
+
+export interface AttachedRepository {
+  readonly address: RepositoryAddress;
+  readonly attachments: readonly (GitAttachment & { readonly communityId: string; readonly channelId: string })[];
+}
+
+/** Those of channels that notify of everything, in the order of their addresses. */
+export function attachedRepositories(subs: readonly LeveledCommunitySub[]): AttachedRepository[] {
+  const loud = subs.filter(({ mentionOnly, muted }) => !mentionOnly && !muted);
+  const attachments = loud.flatMap(({ channelId, communityId, gitAttachments }) =>
+    gitAttachments.map((attachment) => ({ ...attachment, communityId, channelId })),
+  );
+  const byAddress = Map.groupBy(attachments, ({ address }) => address.coordinate);
+  return [...byAddress.keys()].toSorted().map((coordinate) => {
+    const own = byAddress.get(coordinate)!;
+    return { address: own[0]!.address, attachments: own };
+  });
+}
+
+export const nativeGitSub = (
+  { address, attachments }: AttachedRepository,
+  announcements: readonly Rumor[],
+): NativeGitSub => ({
+  address: address.coordinate,
+  relays: [...new Set(attachments.flatMap(({ relayHints }) => relayHints))]
+    .filter((relay) => !isGitIndexRelay(relay))
+    .toSorted(),
+  owner: address.owner,
+  maintainers: maintainersOf(
+    announcements.find(({ pubkey, tags }) => pubkey === address.owner && tagValue(tags, 'd') === address.identifier),
+  ),
+  attachments: attachments.map(({ attachedAt, channelId, communityId, detachedAt }) => ({
+    communityId,
+    channelId,
+    attachedAt,
+    ...(detachedAt !== undefined && { detachedAt }),
+  })),
+  // Tickets come with the feature that reads them.
+  ticketRoots: [],
+});
+
+const maintainersOf = (announcement: Rumor | undefined): string[] =>
+  (announcement?.tags ?? []).flatMap(([name, ...people]) => (name === 'maintainers' ? people.filter(isHex64) : []));

@@ -1,0 +1,144 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { clockOffsetMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
+import {
+  channelMutedMembers,
+  channelWriterAllowlist,
+  channelWriters,
+} from '#src/community/protocol/rules/channel-members.ts';
+import { everyoneMayMentionAll, everyoneMentionAuthors } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
+import type {
+  ChannelStream,
+  Community,
+  CommunityChannel,
+  ControlState,
+  StreamKey,
+} from '#src/community/protocol/types.ts';
+import {
+  buildCommunityChannelList,
+  currentWriterStreams,
+  filterViewableChannels,
+  secretStreamKeys,
+} from '#src/community/sync/channels/build-channel-list.ts';
+import type { CommunityNotificationSub, MemberTimeoutSpan, NotificationStream } from './types.ts';
+
+const UNNAMED = 'Community';
+
+interface SubContext {
+  /** Milliseconds. */
+  readonly joinedAtMs?: number;
+  readonly viewer?: Pubkey | undefined;
+  readonly timeouts?: readonly MemberTimeoutSpan[];
+  readonly nicknames?: Readonly<Record<string, string>>;
+}
+
+interface CommunityNotificationSubs {
+  readonly subs: readonly CommunityNotificationSub[];
+  /** With these the relays give the messages out. */
+  readonly streamKeys: readonly StreamKey[];
+}
+
+/** One entry for each address at which messages for the viewer may arrive. Without a control state few rules are known. */
+export function buildCommunityNotificationSubs(
+  community: Community,
+  controlState: ControlState | undefined,
+  context: SubContext = {},
+): CommunityNotificationSubs {
+  if (community.relays.length === 0) return { subs: [], streamKeys: [] };
+  const ofCommunity = communityPart(community, controlState, context);
+  const channels = filterViewableChannels(
+    buildCommunityChannelList(community, controlState),
+    controlState,
+    context.viewer,
+  ).filter(({ streams }) => streams.length > 0);
+  const subs = channels.flatMap((channel) => channelSubs(channel, community, controlState, ofCommunity));
+  return {
+    subs: subs.toSorted((a, b) => compareTexts(a.channelId, b.channelId)),
+    streamKeys: channels.flatMap(secretStreamKeys),
+  };
+}
+
+function channelSubs(
+  channel: CommunityChannel,
+  { owner, relays }: Community,
+  state: ControlState | undefined,
+  community: ReturnType<typeof communityPart>,
+): CommunityNotificationSub[] {
+  const { idHex, name } = channel;
+  const sendDenied = state ? channelMutedMembers(state, idHex) : [];
+  const managers = state && channelWriterAllowlist(state, idHex);
+  const writers = state && channelWriters(state, idHex);
+  const metadata = state?.channels.get(idHex)?.metadata;
+  const subOf = (
+    stream: ChannelStream,
+    postAuthors: readonly Pubkey[] | undefined,
+    gitAttachments: CommunityNotificationSub['gitAttachments'],
+  ): CommunityNotificationSub => ({
+    relays,
+    communityId: community.communityId,
+    communityName: community.communityName,
+    channelId: idHex,
+    channelName: name,
+    streams: [streamOf(stream)],
+    banned: community.banned,
+    mentionEveryoneAuthors: state ? everyoneMentionAuthors(state.roster, state.ownerHex, [idHex]) : [owner],
+    ...community.mentions,
+    ...(sendDenied.length > 0 && { sendDenied }),
+    ...(postAuthors && { postAuthors }),
+    ...community.members,
+    timerSecs: community.timerSecs,
+    gitAttachments,
+  });
+  return [
+    subOf(channel.current, managers, metadata ? channelGitRepositories(metadata) : []),
+    ...currentWriterStreams(channel).map((stream) => subOf(stream, writers, [])),
+  ];
+}
+
+/** What all channels of a community share, in the groups in which it is written. */
+function communityPart(
+  { idHex, name }: Community,
+  state: ControlState | undefined,
+  { joinedAtMs, nicknames = {}, timeouts = [], viewer }: SubContext,
+) {
+  const metadata = state?.metadata;
+  const roles = state && viewer ? mentionableRolesOf(state.roster, viewer) : [];
+  const offsetMs = clockOffsetMs();
+  return {
+    communityId: idHex,
+    communityName: metadata?.name || name || UNNAMED,
+    banned: [...(state?.banned ?? [])].toSorted(),
+    mentions: {
+      ...(state && everyoneMayMentionAll(state.roster) && { mentionEveryoneAnyone: true as const }),
+      ...(state &&
+        roles.length > 0 && {
+          roleMentions: roles.toSorted((a, b) => compareTexts(a.id, b.id)),
+          roleMentionAuthors: everyoneMentioners(state.roster, state.ownerHex),
+        }),
+      ...(offsetMs !== 0 && { clockOffsetMs: offsetMs }),
+    },
+    members: {
+      ...(timeouts.length > 0 && { timeouts }),
+      ...(Object.keys(nicknames).length > 0 && { nicknames }),
+      ...(joinedAtMs !== undefined && { joinedAtMs }),
+      ...(isEncryptedImageRef(metadata?.icon) && { communityImage: metadata.icon }),
+    },
+    timerSecs: messageExpirationSeconds(metadata),
+  };
+}
+
+const streamOf = ({ epoch, group, writer }: ChannelStream): NotificationStream => ({
+  pk: group.pk,
+  convKey: bytesToHex(group.convKey),
+  epoch: String(epoch),
+  ...(writer && { wepoch: String(writer.epoch) }),
+});
+
+export function compareTexts(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

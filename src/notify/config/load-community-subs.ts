@@ -1,0 +1,41 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { storedGuestbookExtras } from '#src/community/sync/control/stored-guestbook-extras.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
+import { buildCommunityNotificationSubs } from './community-subs.ts';
+import type { CommunityNotificationSub } from './types.ts';
+
+export interface LoadedSubs {
+  readonly subs: readonly CommunityNotificationSub[];
+  /** The rules of every community are known, so a channel that is missing here is gone. */
+  readonly foldsReady: boolean;
+}
+
+/** By what this device knows of the communities. */
+export async function loadCommunitySubs(
+  entries: readonly CommunityListEntry[],
+  viewer: Pubkey | undefined,
+): Promise<LoadedSubs> {
+  const loaded = await Promise.all(entries.map((entry) => loadSubsOf(entry, viewer)));
+  return { subs: loaded.flatMap(({ subs }) => subs), foldsReady: loaded.every(({ foldsReady }) => foldsReady) };
+}
+
+async function loadSubsOf(entry: CommunityListEntry, viewer: Pubkey | undefined): Promise<LoadedSubs> {
+  const community = communityFromEntry(entry);
+  if (!community) return { subs: [], foldsReady: false };
+  const state = await loadFoldedControlState(community.idHex);
+  const foldsReady = state !== undefined;
+  if (state && currentPause(state, nowSeconds())) return { subs: [], foldsReady };
+  const extras = state && (await storedGuestbookExtras(community, state));
+  const { streamKeys, subs } = buildCommunityNotificationSubs(community, state, {
+    joinedAtMs: entry.added_at,
+    viewer,
+    ...extras,
+  });
+  registerStreamAuthKeys(streamKeys, community.relays);
+  return { subs, foldsReady };
+}

@@ -1,0 +1,102 @@
+import { dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
+import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
+import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
+import { useSettings } from '#src/core/config/use-setting.ts';
+import { COMMUNITY_ROOM_PREFIX, groupReadKey } from '#src/core/names/room-keys.ts';
+import { useDmRelayList } from '#src/accounts/lists/dm-relays/use-dm-relay-list.ts';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import type { GroupRef } from '#src/accounts/lists/groups/group-list.ts';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import {
+  notificationSettingsSettled,
+  useNotificationSettingsReady,
+} from '#src/accounts/settings/notification-settings-ready.ts';
+import { buildPushWatches } from '../push/watches/build-push-watches.ts';
+import { pushWatchPlane } from '../push/watches/watch-plane.ts';
+import type { LeveledGroup } from '../push/watches/types.ts';
+import { compareTexts } from './community-subs.ts';
+import { dmLevelsFromNotifLevels } from './dm-levels.ts';
+import type { NotificationConfig } from './types.ts';
+import { useCommunityNotificationSubs } from './use-community-subs.ts';
+
+/** Brings together what all ways to notify a closed program need to know. */
+export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
+  const self = useCurrentUser().user?.pubkey;
+  const settings = useSettings(...RELAY_SETTINGS, 'dmsDisabled', 'notifLevels', 'automaticSettingsSync');
+  const levels = useNotificationLevels();
+  const groupList = useUserGroupList().data;
+  const dmRelayList = useDmRelayList();
+  const peers = useKnownPeers();
+  const communities = useCommunityNotificationSubs();
+  const isSettled = notificationSettingsSettled(useNotificationSettingsReady(self), settings.automaticSettingsSync);
+
+  const dmRelays = settings.dmsDisabled
+    ? []
+    : normalizeRelayList([...dmRelaysOf(settings), ...dmRelayList.relays]).toSorted();
+  const dmLevels = dmLevelsFromNotifLevels(settings.notifLevels);
+  const tavrine = communities.subs.map((sub) => {
+    const level = levels.tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, sub.communityId, sub.channelId);
+    return { ...sub, mentionOnly: level === 'mentions', muted: level === 'nothing' };
+  });
+
+  const dmConfigReady = peers.configurationReady;
+  const tavrineConfigReady = communities.configReady;
+  const groups = leveledGroups(groupList?.groups ?? [], levels.channelLevel);
+  const planes = {
+    groups: isSettled && groupList?.wireReady === true && !groupList.decryptFailed,
+    dm: isSettled && dmConfigReady && dmRelayList.isReady,
+    tavrine: isSettled && communities.ready,
+  };
+  const watches =
+    self && isSettled
+      ? buildPushWatches({
+          pubkey: self,
+          prefs,
+          nip29Groups: groups,
+          dmRelays,
+          dmFollows: peers.knownPeers,
+          dmLevels,
+          tavrine,
+        })
+      : [];
+  return {
+    // What is half known would take the place of what was registered before.
+    specs: watches.filter(({ id }) => {
+      const plane = pushWatchPlane(id);
+      return (plane !== 'dm' || dmConfigReady) && (plane !== 'tavrine' || tavrineConfigReady);
+    }),
+    tavrine,
+    leftCommunities: communities.left,
+    groups,
+    dmRelays,
+    dmRelaysReady: dmRelayList.isReady,
+    dmKnownPeers: peers.knownPeers,
+    dmKnownConversationKeys: peers.knownConversationKeys,
+    dmMutedPeers: peers.mutedPeers,
+    dmLevels,
+    notificationSettingsReady: isSettled,
+    dmConfigReady,
+    tavrineConfigReady,
+    configReady: isSettled && dmConfigReady && tavrineConfigReady,
+    planes,
+    watchSetReady: planes.groups && planes.dm && planes.tavrine,
+  };
+}
+
+/** Each group once, without those that are muted. */
+function leveledGroups(
+  groups: readonly GroupRef[],
+  levelOf: (relay: string, group: string) => NotifLevel,
+): LeveledGroup[] {
+  const distinct = new Map<string, LeveledGroup>();
+  for (const { id, relay: address } of groups) {
+    const relay = normalizeRelayUrl(address);
+    const level = relay && id ? levelOf(relay, id) : 'nothing';
+    if (relay && level !== 'nothing') distinct.set(groupReadKey(relay, id), { relay, groupId: id, level });
+  }
+  return [...distinct.values()].toSorted(
+    (a, b) => compareTexts(a.relay, b.relay) || compareTexts(a.groupId, b.groupId),
+  );
+}

@@ -1,0 +1,39 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { notificationMessages } from '#src/i18n/catalogs.ts';
+import type { PushInputs } from '../session/push-path.ts';
+import { findKnownConversations } from './known-conversations.ts';
+import { openOwnKeys } from './own-keys.ts';
+import { policyStreams, roomNamesOf } from './policy-streams.ts';
+import type { WorkerNotificationPolicy } from './types.ts';
+import { storeWorkerPolicy } from './worker-vault.ts';
+
+/** What the service worker has to know. The function that comes back stores it. */
+export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Promise<() => Promise<void>> {
+  const { config, locale, mediaPolicy, prefs, profileRelays } = inputs;
+  const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers } = config;
+  const [knownConversations, { sk }] = await Promise.all([
+    findKnownConversations(self, dmKnownConversationKeys, dmMutedPeers),
+    openOwnKeys(),
+  ]);
+  const policy: WorkerNotificationPolicy = {
+    policy: prefs.dmRequests,
+    self,
+    knownPeers: dmKnownPeers,
+    knownConversations,
+    mutedPeers: dmMutedPeers,
+    dmReady: config.dmConfigReady,
+    directMessages: prefs.directMessages,
+    dmLevels,
+    tavrineReady: config.tavrineConfigReady,
+    tavrine: policyStreams(config.tavrine),
+    ...(sk !== undefined && { sk }),
+    mediaPolicy,
+    profileRelays,
+    ...notificationMessages(locale),
+  };
+  const notes = { rooms: roomNamesOf(config.tavrine), prefs };
+  return async () => {
+    if (await storeWorkerPolicy(policy, notes)) return;
+    throw new Error('The service worker notification policy could not be stored');
+  };
+}

@@ -1,0 +1,25 @@
+// With what a notifier that runs without the page can open the account's private messages.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { openLoginKey } from '#src/accounts/login/login-record.ts';
+import { getLogins } from '#src/accounts/login/logins.ts';
+
+export interface OwnKeys {
+  /** Hex, like all keys here. */
+  readonly sk?: string;
+  readonly nip46?: { readonly clientSk: string; readonly bunkerPubkey: string; readonly relays: readonly string[] };
+}
+
+/** Of the active account. Nothing where its key lies elsewhere, or can't be opened now. */
+export async function openOwnKeys(): Promise<OwnKeys> {
+  const [login] = getLogins();
+  try {
+    if (login?.type === 'nsec') return { sk: bytesToHex(await openLoginKey(login)) };
+    if (login?.type !== 'bunker') return {};
+    const relays = login.data.relays.filter(Boolean);
+    if (relays.length === 0) return {};
+    const clientSk = bytesToHex(await openLoginKey(login));
+    return { nip46: { clientSk, bunkerPubkey: login.data.bunkerPubkey, relays } };
+  } catch {
+    return {}; // Private messages then say only that they have come.
+  }
+}

@@ -1,0 +1,157 @@
+// This device and the push service, over a real relay.
+import 'fake-indexeddb/auto';
+import { getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { RelayConnection } from '#src/core/relay/relay-connection.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { pushStateGet, pushStatePut } from '#src/core/store/push-state.ts';
+import { startPushService, type PushService } from '../../../test/network/push-service.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { loadPushIdentity, type PushIdentity } from './service/push-identity.ts';
+import { PushServiceClient } from './service/push-service-client.ts';
+import { syncPushWatches } from './sync/sync-push-watches.ts';
+import type { PushSync } from './sync/types.ts';
+import { retireWebPushEndpoint } from './sync/web-push-endpoint.ts';
+import { webPushTarget } from './sync/web-push-target.ts';
+
+const ME = 'e'.repeat(64) as Pubkey;
+const RELAY = 'wss://a.example' as RelayUrl;
+const LETTERS = { id: 'sarvik-dm17', relays: [RELAY], filter: { kinds: [1059], '#p': [ME] } };
+const READY = { groups: true, dm: true, tavrine: true };
+
+let relay: TestRelay;
+let service: PushService;
+let connection: RelayConnection;
+let identity: PushIdentity;
+let client: PushServiceClient;
+
+beforeEach(async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+    removeItem: (key: string) => void stored.delete(key),
+  });
+  relay = await startTestRelay();
+  service = startPushService([relay.url]);
+  connection = new RelayConnection(relay.url, { openSocket: ((url) => new WebSocket(url)) as OpenSocket });
+  identity = await loadPushIdentity();
+  client = newClient();
+});
+afterEach(async () => {
+  await Promise.all([connection.close(), service.close()]);
+  await relay.close();
+  vi.unstubAllGlobals();
+});
+
+const newClient = (timeoutMs?: number) =>
+  new PushServiceClient({
+    servicePubkey: service.pubkey,
+    relays: [relay.url as RelayUrl],
+    secretKey: identity.secretKey,
+    pool: { relay: () => connection },
+    ...(timeoutMs !== undefined && { timeoutMs }),
+  });
+
+/** The browser's side: one address at a time, which it may refuse to give up. */
+function newBrowser({ givesUp = true } = {}) {
+  let subscription: PushSubscription | null = null;
+  let count = 0;
+  const pushManager = {
+    getSubscription: async () => subscription,
+    subscribe: async () =>
+      (subscription = {
+        endpoint: `https://push.example/${++count}`,
+        options: {},
+        toJSON: () => ({ keys: { p256dh: 'p', auth: 'a' } }),
+        unsubscribe: async () => {
+          if (givesUp) subscription = null;
+          return givesUp;
+        },
+      } as unknown as PushSubscription),
+  };
+  return { pushManager } as unknown as ServiceWorkerRegistration;
+}
+
+function newSync(registration = newBrowser(), changes: Partial<PushSync> = {}): PushSync {
+  const options = { userVisibleOnly: true, applicationServerKey: new Uint8Array() } as const;
+  return {
+    kind: 'sync',
+    target: webPushTarget(client, () => ({ registration, identity, options })),
+    pubkey: ME,
+    specs: [LETTERS],
+    notificationSettingsReady: true,
+    planes: READY,
+    prepareConfig: async () => {},
+    ...changes,
+  };
+}
+
+const registered = () => service.clients.get(getPublicKey(identity.secretKey));
+const isCurrent = () => true;
+
+test('the browser keeps its identity, and no key of it in the clear', async () => {
+  expect(await loadPushIdentity()).toEqual(identity);
+  expect(localStorage.getItem('ostrel:nostr-push2-identity:v1')).not.toContain(identity.vapidPrivateKey);
+  const plain = { sk: 'a'.repeat(64), vapidPrivateKey: 'x', vapidPublicKey: 'y' };
+  localStorage.setItem('ostrel:nostr-push2-identity:v1', JSON.stringify(plain));
+  expect(await loadPushIdentity()).toMatchObject({ vapidPrivateKey: 'x', vapidPublicKey: 'y' });
+});
+
+test('each call gets its own answer, in whatever order they come', async () => {
+  await client.create({ method: 'apn', token: 't', topic: 'p', environment: 'production' });
+  expect(await Promise.all([client.call('ping'), client.get(), client.call('ping')])).toEqual(['pong', [], 'pong']);
+  service.script({ refuse: () => 'No room' });
+  await expect(client.ping()).rejects.toThrow('No room');
+  service.script({ silent: true });
+  await expect(newClient(200).ping()).rejects.toThrow('The push service did not answer');
+});
+
+test('registers once, and again when the service has forgotten the device', async () => {
+  const sync = newSync();
+  expect(await syncPushWatches(sync, isCurrent)).toEqual({ completed: true, activated: true, dropped: 0 });
+  expect(registered()).toEqual({
+    registration: {
+      method: 'web',
+      endpoint: 'https://push.example/1',
+      p256dh: 'p',
+      auth: 'a',
+      vapid_private_key: identity.vapidPrivateKey,
+    },
+    subscriptions: [{ filters: [LETTERS.filter], relays: [RELAY] }],
+  });
+  await syncPushWatches(sync, isCurrent);
+  service.forget();
+  await syncPushWatches(sync, isCurrent);
+  expect(service.calls).toEqual(['create', 'set', 'set', 'set', 'create', 'set']);
+  await syncPushWatches({ kind: 'clear', target: sync.target }, isCurrent);
+  expect([registered(), localStorage.getItem('ostrel:push-last-set:v1')]).toEqual([undefined, null]);
+});
+
+test('what is still loading keeps what was registered for it, but never for another account', async () => {
+  const browser = newBrowser();
+  await syncPushWatches(newSync(browser), isCurrent);
+  const half = { specs: [], planes: { ...READY, dm: false } };
+  await syncPushWatches(newSync(browser, half), isCurrent);
+  expect(registered()?.subscriptions).toHaveLength(1);
+  await syncPushWatches(newSync(browser, { ...half, pubkey: 'f'.repeat(64) as Pubkey }), isCurrent);
+  expect(registered()?.subscriptions).toHaveLength(0);
+  const unknown = newSync(browser, { notificationSettingsReady: false });
+  expect(await syncPushWatches(unknown, isCurrent)).toMatchObject({ completed: false });
+});
+
+test('an address that the last account could not give up wakes nobody for the next', async () => {
+  await pushStatePut('disabled', true);
+  const [stubborn, other] = [newBrowser({ givesUp: false }), newBrowser()];
+  await syncPushWatches(newSync(stubborn), isCurrent);
+  expect(await pushStateGet('disabled')).toBeUndefined();
+  await retireWebPushEndpoint(stubborn);
+  await expect(syncPushWatches(newSync(stubborn), isCurrent)).rejects.toThrow('could not be retired safely');
+  expect(await pushStateGet('disabled')).toBe(true);
+  await other.pushManager.subscribe();
+  await other.pushManager.subscribe();
+  expect(await syncPushWatches(newSync(other), isCurrent)).toMatchObject({ activated: true });
+  expect(localStorage.getItem('ostrel:web-push-retirement:v1')).toBeNull();
+});

@@ -1,0 +1,148 @@
+// Asks the push service, which is a peer on relays like any other: requests and answers are encrypted events.
+import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
+import { nowMs as relayNowMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { PowSecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { PushServiceSubscription } from '../watches/types.ts';
+
+export const PUSH_CALL_KIND = 25_742;
+const TIMEOUT_MS = 20_000;
+/** Clocks differ, and an answer may come before its request has reached the last relay. */
+const REPLY_SLACK_SECS = 5;
+
+/** Where the service delivers to. The names are those of its protocol. */
+export type PushRegistration =
+  | {
+      readonly method: 'web';
+      readonly endpoint: string;
+      readonly p256dh: string;
+      readonly auth: string;
+      /** The service signs with it what it sends to the browser's push server. */
+      readonly vapid_private_key: string;
+    }
+  | { readonly method: 'apn'; readonly token: string; readonly topic: string; readonly environment: string };
+
+export class PushServiceError extends Error {
+  override readonly name = 'PushServiceError';
+}
+
+/** The service has never heard of this device, or has forgotten it: it has to be created first. */
+export const isUnknownClientError = (error: unknown): boolean =>
+  error instanceof PushServiceError && /unknown client/i.test(error.message);
+
+export interface PushServiceClientOptions {
+  /** Hex. */
+  readonly servicePubkey: string;
+  readonly relays: readonly RelayUrl[];
+  /** By it the service knows this device. */
+  readonly secretKey: Uint8Array;
+  readonly pool: Pick<RelayPool, 'relay'>;
+  readonly nowMs?: () => number;
+  readonly timeoutMs?: number;
+}
+
+interface Reply {
+  readonly id: string;
+  readonly result?: unknown;
+  readonly error?: unknown;
+}
+
+export class PushServiceClient {
+  readonly #options: PushServiceClientOptions;
+  readonly #signer: PowSecretKeySigner;
+
+  constructor(options: PushServiceClientOptions) {
+    this.#options = options;
+    this.#signer = new PowSecretKeySigner(options.secretKey);
+  }
+
+  async create(registration: PushRegistration): Promise<void> {
+    await this.call('create', registration);
+  }
+
+  /** In the place of all that this device has registered before. */
+  async set(subscriptions: readonly PushServiceSubscription[]): Promise<void> {
+    await this.call('set', { subscriptions });
+  }
+
+  async get(): Promise<unknown[]> {
+    const result = (await this.call('get')) as { readonly subscriptions?: unknown } | null | undefined;
+    return Array.isArray(result?.subscriptions) ? result.subscriptions : [];
+  }
+
+  /** The service forgets this device. */
+  async delete(): Promise<void> {
+    await this.call('delete');
+  }
+
+  async ping(): Promise<void> {
+    await this.call('ping');
+  }
+
+  /** Fails with a `PushServiceError` when the service refuses or does not answer. */
+  async call(method: string, params?: object): Promise<unknown> {
+    const { nowMs = relayNowMs, pool, relays, servicePubkey, timeoutMs = TIMEOUT_MS } = this.#options;
+    const id = bytesToHex(randomBytes(8));
+    const nowSecs = Math.floor(nowMs() / 1_000);
+    const request = await this.#signer.signEvent({
+      kind: PUSH_CALL_KIND,
+      created_at: nowSecs,
+      tags: [['p', servicePubkey]],
+      content: await this.#signer.nip44.encrypt(servicePubkey, JSON.stringify({ id, method, params })),
+    });
+    const done = new AbortController();
+    const timer = setTimeout(() => done.abort(), timeoutMs);
+    try {
+      // Listening comes first, or a quick answer would be missed.
+      const reply = this.#awaitReply(id, nowSecs - REPLY_SLACK_SECS, done.signal);
+      await Promise.allSettled(relays.map((url) => pool.relay(url).event(request, { signal: done.signal })));
+      return resultOf(await reply, method);
+    } finally {
+      clearTimeout(timer);
+      done.abort();
+    }
+  }
+
+  /** Nothing when the signal ends the wait. */
+  async #awaitReply(id: string, since: number, signal: AbortSignal): Promise<Reply | undefined> {
+    const { pool, relays, servicePubkey } = this.#options;
+    const filter = {
+      kinds: [PUSH_CALL_KIND],
+      authors: [servicePubkey],
+      '#p': [await this.#signer.getPublicKey()],
+      since,
+    };
+    return new Promise((resolve) => {
+      signal.addEventListener('abort', () => resolve(undefined), { once: true });
+      const listen = async (url: RelayUrl) => {
+        for await (const [type, , event] of pool.relay(url).req([filter], { signal, cache: false })) {
+          const reply = type === 'EVENT' ? await this.#readReply(event) : undefined;
+          if (reply?.id === id) return resolve(reply);
+        }
+      };
+      // Another relay may still bring it.
+      for (const url of relays) listen(url).catch(() => {});
+    });
+  }
+
+  async #readReply({ content }: NostrEvent): Promise<Reply | undefined> {
+    try {
+      const reply = parseJsonObject(await this.#signer.nip44.decrypt(this.#options.servicePubkey, content));
+      return reply as Reply | undefined;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+function resultOf(reply: Reply | undefined, method: string): unknown {
+  if (!reply) throw new PushServiceError('The push service did not answer');
+  if (!('error' in reply)) return reply.result;
+  throw new PushServiceError(textOf(reply.error) || `Push ${method} failed`);
+}
+
+const textOf = (error: unknown): string =>
+  typeof error === 'object' && error !== null ? JSON.stringify(error) : error ? String(error as string) : '';

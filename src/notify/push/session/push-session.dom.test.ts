@@ -1,0 +1,147 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { runAccountExitHooks } from '#src/accounts/login/account-exit.ts';
+import type { NotificationConfig } from '../../config/types.ts';
+import { BASE_PUSH_LIMITS } from '../watches/fit-push-watches.ts';
+import type { PushInputs, PushPath } from './push-path.ts';
+import { PushSession } from './push-session.ts';
+
+const ME = 'e'.repeat(64) as Pubkey;
+const LETTERS = {
+  id: 'sarvik-dm17',
+  relays: ['wss://a.example' as RelayUrl],
+  filter: { kinds: [1059], '#p': [ME] },
+};
+
+let calls: string[];
+let permission: NotificationPermission;
+let isServiceAway: boolean;
+let session: PushSession;
+let stop: () => void;
+
+const path: PushPath = {
+  tag: '[push]',
+  prepare: async () => ({
+    kind: 'napp',
+    limits: BASE_PUSH_LIMITS,
+    async set(subscriptions, isCurrent) {
+      calls.push(`set ${subscriptions.length}`);
+      if (isServiceAway) throw new Error('away');
+      return isCurrent();
+    },
+    clear: async () => void calls.push('clear'),
+    async activate(prepareConfig, isCurrent) {
+      await prepareConfig(isCurrent);
+      return isCurrent();
+    },
+  }),
+  readPermission: async () => ({ permission, isSubscribed: false }),
+  isConfigReady: () => true,
+  collectConfig: async () => async () => void calls.push('write'),
+  clearConfig: async () => void calls.push('forget'),
+  silence: async () => void calls.push('silence'),
+  watch: () => () => {},
+};
+
+const inputs = (changes: Partial<NotificationConfig> = {}): PushInputs => ({
+  config: {
+    specs: [LETTERS],
+    notificationSettingsReady: true,
+    planes: { groups: true, dm: true, tavrine: true },
+    watchSetReady: true,
+    ...changes,
+  } as NotificationConfig,
+  prefs: DEFAULT_PUSH_PREFS,
+  mediaPolicy: { proxy: '' },
+  profileRelays: [],
+  locale: 'en',
+});
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  calls = [];
+  permission = 'granted';
+  isServiceAway = false;
+  begin();
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function begin() {
+  session = new PushSession(path, ME);
+  stop = session.start();
+}
+
+const settled = () => expect.poll(() => session.getState());
+
+test('registers by itself once the settings are known, and again only when something has changed', async () => {
+  session.follow(inputs({ notificationSettingsReady: false }));
+  await settled().toMatchObject({ ready: true, enabled: false });
+  expect(calls).toEqual([]);
+  session.follow(inputs());
+  session.follow(inputs());
+  await settled().toMatchObject({ enabled: true });
+  session.follow(inputs({ specs: [] }));
+  await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
+});
+
+test('a service that does not answer is asked four times, then the person is', async () => {
+  isServiceAway = true;
+  await settled().toMatchObject({ ready: true });
+  vi.useFakeTimers();
+  session.follow(inputs());
+  for (const [tries, waitMs] of [10_000, 20_000, 40_000, 600_000].entries()) {
+    await vi.advanceTimersByTimeAsync(waitMs - 1);
+    // What draws again meanwhile changes nothing.
+    session.follow(inputs());
+    expect(calls).toHaveLength(tries + 1);
+    await vi.advanceTimersByTimeAsync(1);
+  }
+  expect(session.getState().error).toContain("couldn't refresh background notifications");
+  vi.useRealTimers();
+  isServiceAway = false;
+  session.retry();
+  await settled().toMatchObject({ enabled: true, error: undefined });
+});
+
+test('a permission that is refused is no error', async () => {
+  stop();
+  permission = 'default';
+  begin();
+  session.follow(inputs());
+  await settled().toMatchObject({ ready: true, permission: 'default', enabled: false });
+  permission = 'denied';
+  isServiceAway = true;
+  await session.enable();
+  expect(session.getState()).toMatchObject({ permission: 'denied', error: undefined, busy: false });
+});
+
+test('an account that is left is silent before anybody else is told, and stays so', async () => {
+  session.follow(inputs());
+  await settled().toMatchObject({ enabled: true });
+  calls = [];
+  await runAccountExitHooks('account-change');
+  session.follow(inputs({ specs: [] }));
+  session.retry();
+  expect(calls).toEqual(['silence', 'forget', 'clear']);
+});
+
+test('switched off, it stays off after a reload', async () => {
+  session.follow(inputs());
+  await settled().toMatchObject({ enabled: true });
+  await session.disable();
+  expect(calls.slice(-3)).toEqual(['silence', 'forget', 'clear']);
+  calls = [];
+  const next = new PushSession(path, ME);
+  const end = next.start();
+  next.follow(inputs());
+  await expect.poll(() => next.getState()).toMatchObject({ ready: true, enabled: false });
+  expect(calls.filter((call) => call !== 'forget')).toEqual([]);
+  end();
+});

@@ -1,0 +1,340 @@
+// Keeps this device registered for push as long as the account wants it: whatever way the device has, and whatever
+// changes of what the account follows.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/store/listeners.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { onBeforeAccountExit, watchAccountExit } from '#src/accounts/login/account-exit.ts';
+import { PushSyncQueue } from '../sync/push-sync-queue.ts';
+import { syncPushWatches } from '../sync/sync-push-watches.ts';
+import type { IsCurrent, PushSyncResult, PushTarget } from '../sync/types.ts';
+import { markWebPushDisabled } from '../sync/worker-switch.ts';
+import { readPushIntent, writePushIntent } from './push-intent.ts';
+import type { PushInputs, PushPath } from './push-path.ts';
+
+const MESSAGES = messageDescriptorMap({
+  cannotRefresh: {
+    id: 'push.cannotRefresh',
+    defaultMessage: "OSTREL couldn't refresh background notifications. Check your connection and retry.",
+  },
+  cannotEnable: {
+    id: 'push.cannotEnable',
+    defaultMessage: "OSTREL couldn't enable background notifications. Check your connection and retry.",
+  },
+  restoring: {
+    id: 'push.restoring',
+    defaultMessage:
+      'OSTREL is still restoring your notification settings. Background notifications will finish enabling automatically.',
+  },
+});
+
+const FIRST_RETRY_MS = 10_000;
+const MAX_RETRIES = 3;
+
+export interface PushSessionState {
+  /** The permission is known, and all is prepared. */
+  readonly ready: boolean;
+  readonly error?: string | undefined;
+  /** Whoever notifies lacks what it has to know. */
+  readonly configError?: string | undefined;
+  readonly permission: NotificationPermission;
+  readonly enabled: boolean;
+  readonly busy: boolean;
+}
+
+export const FIRST_PUSH_STATE: PushSessionState = { ready: false, permission: 'default', enabled: false, busy: false };
+
+export class PushSession {
+  readonly #path: PushPath;
+  readonly #self: Pubkey;
+  readonly #queue = new PushSyncQueue(syncPushWatches);
+  readonly #changes = new Listeners();
+  #state = FIRST_PUSH_STATE;
+  #target: PushTarget | undefined;
+  #inputs: PushInputs | undefined;
+
+  /** What the last complete sync registered, and what one that is under way does. */
+  #synced: string | undefined;
+  #syncing: string | undefined;
+  /** What could not be registered. It has its own time to be tried again. */
+  #failed: string | undefined;
+  #failures = 0;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Writes and removals of what the notifier knows never cross. */
+  #configWork: Promise<unknown> = Promise.resolve();
+  #writtenInputs: PushInputs | undefined;
+  /** The account is being left, or the session has ended. */
+  #isOver = false;
+
+  constructor(path: PushPath, self: Pubkey) {
+    this.#path = path;
+    this.#self = self;
+  }
+
+  readonly getState = (): PushSessionState => this.#state;
+  readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
+
+  start(): Release {
+    this.#isOver = false;
+    const fence = () => this.#end();
+    const releases = [
+      // What can't be read now is looked at again at the next return.
+      this.#path.watch((change) => void this.#look(change === 'register').catch(() => {})),
+      onBeforeAccountExit(() => this.#leave()),
+      watchAccountExit({ pubkey: this.#self, fence, reload: () => {} }),
+      fence,
+    ];
+    void this.#prepare();
+    return () => releases.forEach((release) => release());
+  }
+
+  /** To be called whenever something in it has changed. */
+  follow(inputs: PushInputs): void {
+    this.#inputs = inputs;
+    // What was asked for by the device's defaults must not come to its end.
+    if (!inputs.config.notificationSettingsReady) this.#queue.invalidate();
+    this.#considerSync();
+    this.#considerConfig();
+  }
+
+  /** In the person's own click: some browsers allow it in no other moment. */
+  async enable(): Promise<void> {
+    const target = this.#target;
+    if (!this.#state.ready || !target || this.#isOver) return;
+    this.#set({ busy: true, error: undefined });
+    try {
+      const gestureSubscription = await this.#path.subscribe?.();
+      writePushIntent(true);
+      this.#forgetSync();
+      const result = await this.#sync(target, gestureSubscription);
+      if (this.#isOver) return;
+      const isGranted = result?.completed === true || gestureSubscription !== undefined;
+      this.#set({
+        ...(isGranted && { permission: 'granted' }),
+        enabled: result?.completed === true,
+        error: result?.completed ? undefined : translate(MESSAGES.restoring),
+      });
+    } catch (error) {
+      await this.#explainRefusal(error);
+    } finally {
+      this.#set({ busy: false });
+      this.#considerConfig();
+    }
+  }
+
+  async disable(): Promise<void> {
+    this.#set({ busy: true });
+    writePushIntent(false);
+    this.#queue.invalidate();
+    this.#forgetSync();
+    try {
+      await this.#stopNotifying();
+    } catch (error) {
+      // The device is silent. The service finds its address gone.
+      console.warn(`${this.#path.tag} clearing subscriptions failed:`, error);
+    } finally {
+      this.#set({ busy: false, enabled: false, error: undefined, configError: undefined });
+    }
+  }
+
+  /** Starts over after an error, or registers anew. */
+  retry(): void {
+    this.#set({ error: undefined });
+    this.#forgetSync();
+    if (this.#state.ready) this.#considerSync();
+    else void this.#prepare();
+  }
+
+  async #prepare(): Promise<void> {
+    try {
+      this.#target = await this.#path.prepare();
+      await this.#look(false);
+      this.#set({ ready: true });
+      this.#considerSync();
+      this.#considerConfig();
+    } catch (error) {
+      console.warn(`${this.#path.tag} preparation failed:`, error);
+      this.#set({ error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  /** Somebody may have changed the permission in the browser's settings, or the browser the subscription. */
+  async #look(isRegisteredAnew: boolean): Promise<void> {
+    if (!this.#target || this.#isOver) return;
+    const { isSubscribed, permission } = await this.#path.readPermission();
+    const isWanted = permission === 'granted' && readPushIntent();
+    this.#set({ permission, enabled: isSubscribed && isWanted });
+    if (!this.#state.ready) return;
+    if (isRegisteredAnew || (isWanted && !isSubscribed)) this.#forgetSync();
+    this.#considerSync();
+    this.#considerConfig();
+  }
+
+  #considerSync(): void {
+    const { permission, ready } = this.#state;
+    const config = this.#inputs?.config;
+    if (!ready || !this.#target || !config || this.#isOver || permission !== 'granted' || !readPushIntent()) return;
+    const { notificationSettingsReady, planes, specs, watchSetReady } = config;
+    // Nothing is known yet, which is not the same as nothing to watch.
+    const isEmpty = !watchSetReady && specs.length === 0 && !Object.values(planes).includes(true);
+    if (!notificationSettingsReady || isEmpty) return;
+    const wanted = fingerprintOf(config);
+    if ([this.#synced, this.#syncing, this.#failed].includes(wanted)) return;
+    clearTimeout(this.#retryTimer);
+    this.#sync(this.#target).then(
+      (result) => {
+        if (result?.completed) this.#set({ enabled: true, error: undefined });
+      },
+      (error: unknown) => this.#retryLater(wanted, error),
+    );
+  }
+
+  async #sync(target: PushTarget, gestureSubscription?: PushSubscription): Promise<PushSyncResult | undefined> {
+    const config = this.#inputs?.config;
+    if (!config) return undefined;
+    const { notificationSettingsReady, planes, specs } = config;
+    const fingerprint = fingerprintOf(config);
+    this.#syncing = fingerprint;
+    try {
+      const result = await this.#queue.run({
+        kind: 'sync',
+        target,
+        pubkey: this.#self,
+        specs,
+        notificationSettingsReady,
+        planes,
+        prepareConfig: (isCurrent) => this.#writeConfig(isCurrent),
+        gestureSubscription,
+      });
+      if (result?.completed) {
+        this.#synced = fingerprint;
+        this.#failures = 0;
+      }
+      return result;
+    } finally {
+      if (this.#syncing === fingerprint) this.#syncing = undefined;
+    }
+  }
+
+  #retryLater(wanted: string, error: unknown): void {
+    if (this.#isOver) return;
+    this.#failed = wanted;
+    console.warn(`${this.#path.tag} sync failed:`, error);
+    if (this.#failures >= MAX_RETRIES) return this.#set({ error: translate(MESSAGES.cannotRefresh) });
+    const waitMs = FIRST_RETRY_MS * 2 ** this.#failures++;
+    this.#retryTimer = setTimeout(() => {
+      this.#failed = undefined;
+      this.#considerSync();
+    }, waitMs);
+  }
+
+  #forgetSync(): void {
+    this.#synced = undefined;
+    this.#syncing = undefined;
+    this.#failed = undefined;
+    this.#failures = 0;
+    clearTimeout(this.#retryTimer);
+  }
+
+  /** What notifies while the page is closed follows every change. */
+  #considerConfig(): void {
+    const inputs = this.#inputs;
+    if (!inputs || this.#isOver || inputs === this.#writtenInputs) return;
+    if (!readPushIntent()) {
+      this.#clearConfig().catch(() => {}); // The worker's switch is off as well.
+      this.#writtenInputs = inputs;
+      return;
+    }
+    if (!this.#state.enabled || !inputs.config.notificationSettingsReady) return;
+    this.#writeConfig(() => inputs === this.#inputs).catch((error: unknown) => {
+      // A newer one is on its way.
+      if (inputs === this.#inputs && !this.#isOver) console.warn(`${this.#path.tag} writing config failed:`, error);
+    });
+  }
+
+  /** Fails when it could not be written, unless the way has words for that. */
+  async #writeConfig(isCurrent: IsCurrent): Promise<void> {
+    const inputs = this.#inputs;
+    const requireCurrent = () => {
+      if (inputs?.config.notificationSettingsReady && !this.#isOver && readPushIntent() && isCurrent()) return;
+      throw new Error('Push session changed before its config could be written');
+    };
+    requireCurrent();
+    if (!inputs || !this.#path.isConfigReady(inputs.config)) return;
+    try {
+      // Reading takes a while, and a removal must not wait for it.
+      const write = await this.#path.collectConfig(inputs);
+      await this.#inTurn(async () => {
+        requireCurrent();
+        await write();
+        this.#writtenInputs = inputs;
+      });
+      if (this.#state.configError) this.#set({ configError: undefined });
+    } catch (error) {
+      if (!this.#path.describeConfigFailure || !isCurrent() || this.#isOver) throw error;
+      this.#set({ configError: this.#path.describeConfigFailure(error) });
+    }
+  }
+
+  #clearConfig(): Promise<void> {
+    this.#writtenInputs = undefined;
+    return this.#inTurn(() => this.#path.clearConfig());
+  }
+
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.#configWork.then(work);
+    this.#configWork = result.catch(() => {}); // Its caller hears of it.
+    return result;
+  }
+
+  /** The device first, then the backend, which may not answer. */
+  async #stopNotifying(): Promise<void> {
+    const target = this.#target;
+    try {
+      await this.#path.silence();
+      await this.#clearConfig().catch(() => {}); // What is silent needs no config.
+      if (target) await this.#queue.runExclusive({ kind: 'clear', target });
+    } finally {
+      // A sync that was under way may have switched the worker on again.
+      await markWebPushDisabled();
+    }
+  }
+
+  async #leave(): Promise<void> {
+    this.#end();
+    await this.#stopNotifying();
+  }
+
+  #end(): void {
+    this.#isOver = true;
+    this.#queue.invalidate();
+    clearTimeout(this.#retryTimer);
+  }
+
+  async #explainRefusal(error: unknown): Promise<void> {
+    // A program around the page asks the person itself.
+    const isDeclined = error instanceof Error && /user rejected/i.test(error.message);
+    if (isDeclined) writePushIntent(false);
+    const { permission } = await this.#path.readPermission().catch(() => this.#state);
+    this.#set({ permission });
+    if (isDeclined || permission === 'denied') return;
+    console.warn(`${this.#path.tag} enable failed:`, error);
+    this.#set({ error: translate(MESSAGES.cannotEnable) });
+  }
+
+  #set(change: Partial<PushSessionState>): void {
+    this.#state = { ...this.#state, ...change };
+    this.#changes.notify();
+  }
+}
+
+const fingerprintOf = ({
+  dmConfigReady,
+  notificationSettingsReady,
+  planes,
+  specs,
+  tavrineConfigReady,
+  watchSetReady,
+}: PushInputs['config']): string =>
+  JSON.stringify([notificationSettingsReady, dmConfigReady, tavrineConfigReady, planes, watchSetReady, specs]);

@@ -1,0 +1,96 @@
+import { base64urlnopad } from '@scure/base';
+import { PUSH2_PUBKEY, PUSH2_RELAYS } from '#src/core/config/push-service.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { collectWorkerPolicy } from '../policy/collect-worker-policy.ts';
+import { clearWorkerPolicy } from '../policy/worker-vault.ts';
+import { loadPushIdentity } from '../service/push-identity.ts';
+import { PushServiceClient } from '../service/push-service-client.ts';
+import { hasServerKey, retireWebPushEndpoint, unsubscribe } from '../sync/web-push-endpoint.ts';
+import { webPushTarget } from '../sync/web-push-target.ts';
+import { webPushPermission } from './browser-permission.ts';
+import type { PushPath } from './push-path.ts';
+import type { WebPushSession } from './web-push-session.ts';
+
+const MESSAGES = messageDescriptorMap({
+  noKeys: {
+    id: 'push.noKeys',
+    defaultMessage: "OSTREL couldn't prepare background notifications in this browser.",
+  },
+  notPrepared: {
+    id: 'push.notPrepared',
+    defaultMessage: "OSTREL couldn't prepare background notifications. Check your connection and try again.",
+  },
+});
+
+/** The browser wakes the service worker, which knows by then what to say. */
+export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushPath {
+  let session: WebPushSession | undefined;
+
+  async function openSession(): Promise<WebPushSession> {
+    const identity = await loadPushIdentity().catch((cause: unknown) => {
+      throw new Error(translate(MESSAGES.noKeys), { cause });
+    });
+    try {
+      const applicationServerKey = new Uint8Array(base64urlnopad.decode(identity.vapidPublicKey));
+      const registration = await navigator.serviceWorker.ready;
+      const known = await registration.pushManager.getSubscription();
+      // Nobody has the key of this one any more.
+      if (known && !hasServerKey(known, applicationServerKey)) await unsubscribe(known);
+      return { registration, identity, options: { userVisibleOnly: true, applicationServerKey } };
+    } catch (cause) {
+      throw new Error(translate(MESSAGES.notPrepared), { cause });
+    }
+  }
+
+  const requireSession = (): WebPushSession => {
+    if (!session) throw new Error('Push not ready');
+    return session;
+  };
+
+  return {
+    tag: '[push]',
+    async prepare() {
+      session = await openSession();
+      const client = new PushServiceClient({
+        servicePubkey: PUSH2_PUBKEY!,
+        relays: PUSH2_RELAYS,
+        secretKey: session.identity.secretKey,
+        pool,
+      });
+      return webPushTarget(client, requireSession);
+    },
+    async readPermission() {
+      const { options, registration } = requireSession();
+      const [permission, subscription] = await Promise.all([
+        webPushPermission(registration, options),
+        registration.pushManager.getSubscription(),
+      ]);
+      return { permission, isSubscribed: subscription !== null };
+    },
+    async subscribe() {
+      const { options, registration } = requireSession();
+      return registration.pushManager.subscribe(options);
+    },
+    isConfigReady: () => true,
+    collectConfig: (inputs) => collectWorkerPolicy(self, inputs),
+    clearConfig: clearWorkerPolicy,
+    silence: () => retireWebPushEndpoint(session?.registration),
+    watch(onChange) {
+      const stop = new AbortController();
+      const { signal } = stop;
+      const look = () => {
+        if (document.visibilityState === 'visible') onChange('look');
+      };
+      const onMessage = ({ data }: MessageEvent<{ readonly type?: unknown } | null>) => {
+        if (data?.type === 'sarvik-push-changed') onChange('register');
+      };
+      document.addEventListener('visibilitychange', look, { signal });
+      window.addEventListener('online', look, { signal });
+      navigator.serviceWorker.addEventListener('message', onMessage, { signal });
+      return () => stop.abort();
+    },
+  };
+}

@@ -1,0 +1,37 @@
+// What was last registered on this device. A part of the watch list whose inputs are still loading keeps what it had.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
+import { PUSH_LAST_SET_KEY } from '#src/core/names/storage-keys.ts';
+import { isRecord } from '#src/core/shapes.ts';
+import type { PushPlanes } from '../../config/types.ts';
+import type { PushWatch } from '../watches/types.ts';
+import { pushWatchPlane } from '../watches/watch-plane.ts';
+
+/** Nothing of another account's. */
+export function readLastPushSet(pubkey: Pubkey): readonly PushWatch[] {
+  const stored = readLocalObject(PUSH_LAST_SET_KEY);
+  return stored?.pubkey === pubkey && Array.isArray(stored.watches) ? stored.watches.filter(isWatch) : [];
+}
+
+export function writeLastPushSet(pubkey: Pubkey, watches: readonly PushWatch[]): void {
+  const kept = watches.map(({ id, relays, filter }) => ({ id, relays, filter }));
+  writeLocal(PUSH_LAST_SET_KEY, JSON.stringify({ pubkey, watches: kept }));
+}
+
+export const clearLastPushSet = (): void => void writeLocal(PUSH_LAST_SET_KEY, null);
+
+export function carryOverUnreadyPlanes(
+  specs: readonly PushWatch[],
+  last: readonly PushWatch[],
+  planes: PushPlanes,
+): PushWatch[] {
+  const ids = new Set(specs.map(({ id }) => id));
+  const carried = last.filter(({ id }) => {
+    const plane = pushWatchPlane(id);
+    return plane !== undefined && !planes[plane] && !ids.has(id);
+  });
+  return [...specs, ...carried];
+}
+
+const isWatch = (value: unknown): value is PushWatch =>
+  isRecord(value) && typeof value.id === 'string' && Array.isArray(value.relays) && isRecord(value.filter);

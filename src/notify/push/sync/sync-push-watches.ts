@@ -1,0 +1,36 @@
+import { fitPushWatchesToLimits } from '../watches/fit-push-watches.ts';
+import { carryOverUnreadyPlanes, clearLastPushSet, readLastPushSet, writeLastPushSet } from './last-push-set.ts';
+import type { IsCurrent, PushSync, PushSyncRequest, PushSyncResult } from './types.ts';
+
+const NOTHING_DONE: PushSyncResult = { completed: false, activated: false, dropped: 0 };
+
+/** Brings one backend up to date. Only the newest request comes to its end. */
+export async function syncPushWatches(request: PushSyncRequest, isCurrent: IsCurrent): Promise<PushSyncResult> {
+  if (request.kind === 'sync') {
+    return register(request, isCurrent).catch((error: unknown) => {
+      // What has been overtaken has not failed.
+      if (isCurrent()) throw error;
+      return NOTHING_DONE;
+    });
+  }
+  await request.target.clear();
+  clearLastPushSet();
+  return { completed: true, activated: false, dropped: 0 };
+}
+
+async function register(sync: PushSync, isCurrent: IsCurrent): Promise<PushSyncResult> {
+  const { gestureSubscription, planes, prepareConfig, pubkey, specs, target } = sync;
+  if (!sync.notificationSettingsReady) return NOTHING_DONE;
+  const watches = carryOverUnreadyPlanes(specs, readLastPushSet(pubkey), planes);
+  const { dropped, subscriptions } = fitPushWatchesToLimits(watches, target.limits);
+  if (dropped > 0) {
+    console.warn(`[push] ${dropped} subscription(s) exceed the ${target.kind} limit and were not registered`);
+  }
+  if (!(await target.set(subscriptions, isCurrent, gestureSubscription)) || !isCurrent()) return NOTHING_DONE;
+  writeLastPushSet(pubkey, watches);
+  if (await target.activate(prepareConfig, isCurrent)) return { completed: true, activated: true, dropped };
+  if (!isCurrent()) return NOTHING_DONE;
+  throw new Error(
+    "The previous account's push endpoint could not be retired safely. Disable and re-enable notifications to retry.",
+  );
+}

@@ -1,0 +1,41 @@
+import { sleep } from '#src/core/clock.ts';
+import { isRecord } from '#src/core/shapes.ts';
+import type { OpenPage } from './types.ts';
+
+/** The page looks into the event for up to four seconds. */
+const OPEN_PATIENCE_MS = 4_500;
+const CLAIM_PATIENCE_MS = 800;
+
+/** The page has notified, or knows that nobody wants to hear of it. */
+const SETTLED: readonly unknown[] = ['presented', 'presenting', 'suppressed'];
+
+/** Hands an event to a page that somebody may be looking at. */
+export async function isTakenByPage(page: OpenPage, event: { readonly id: string }): Promise<boolean> {
+  const answer = await askPage(page, { type: 'sarvik-push-open', eventId: event.id, event }, OPEN_PATIENCE_MS);
+  return SETTLED.includes(answer?.outcome);
+}
+
+/** Tells all pages that the worker notifies now. False when one of them has done so already. */
+export async function claimFrom(pages: readonly OpenPage[], eventId: string, roomKey: string): Promise<boolean> {
+  const claim = { type: 'sarvik-push-worker-claim', eventId, roomKey };
+  const answers = await Promise.all(pages.map((page) => askPage(page, claim, CLAIM_PATIENCE_MS)));
+  return !answers.some((answer) => SETTLED.includes(answer?.outcome));
+}
+
+/** Nothing from a page that is closing, or where nobody is signed in: those do not answer. */
+export async function askPage(
+  page: OpenPage,
+  request: object,
+  patienceMs: number,
+): Promise<Readonly<Record<string, unknown>> | undefined> {
+  const { port1, port2 } = new MessageChannel();
+  const answer = new Promise<Readonly<Record<string, unknown>> | undefined>((resolve) => {
+    port1.onmessage = ({ data }: MessageEvent<unknown>) => resolve(isRecord(data) ? data : undefined);
+  });
+  page.postMessage(request, [port2]);
+  try {
+    return await Promise.race([answer, sleep(patienceMs).then(() => undefined)]);
+  } finally {
+    port1.close();
+  }
+}

@@ -1,0 +1,104 @@
+// What came in a push, as the live subscription of a page would have found it.
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
+import { imetaMimeOf, isThreadReply, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
+import { isRefusal } from '#src/community/sync/opening/opened-wraps.ts';
+import { readWrap } from '#src/community/sync/opening/read-wrap.ts';
+import { channelCandidates } from '#src/community/sync/wire/channel-candidates.ts';
+import { dm17NotifyCandidates } from '#src/dm/inbox/dm-candidates.ts';
+import { openLetter } from '#src/dm/inbox/opening/open-letter.ts';
+import { legacyCandidate } from '#src/dm/legacy/legacy-candidate.ts';
+import { LEGACY_MESSAGE_KIND } from '#src/dm/legacy/legacy-messages.ts';
+import type { PolicyStream, WorkerNotificationPolicy } from '../push/policy/types.ts';
+import type { PushedEvent } from './types.ts';
+
+/** A private message that only the page's signer could open. */
+export const CLOSED_LETTER = 'closed letter';
+
+export function findCandidates(
+  { event, relay }: PushedEvent,
+  policy: WorkerNotificationPolicy,
+  stream: PolicyStream | undefined,
+  nowMs: number,
+): readonly NotifyCandidate[] | typeof CLOSED_LETTER {
+  if (event.kind === STREAM_WRAP_KIND) {
+    if (stream) return fromStream(event, stream, policy.self, nowMs);
+    if (!isAddressedTo(event, policy.self)) return [];
+    return policy.sk === undefined ? CLOSED_LETTER : fromLetter(event, policy.sk, policy.self, nowMs);
+  }
+  // Nobody else vouches for who has written these.
+  if (!eventIdMatches(event) || !signatureEngine().verify(event)) return [];
+  if (event.kind === LEGACY_MESSAGE_KIND) return [legacyCandidate(event, policy.self) ?? []].flat();
+  return groupCandidate(event, relay, policy.self);
+}
+
+function fromStream(wrap: NostrEvent, stream: PolicyStream, self: Pubkey, nowMs: number): NotifyCandidate[] {
+  const { channelId, convKey, epoch, pk, postAuthors, sendDenied, wepoch } = stream;
+  const opened: ChannelStream = {
+    epoch: BigInt(epoch),
+    group: { pk, convKey: hexToBytes(convKey), ...(wepoch !== undefined && { restricted: true }) },
+    ...(wepoch !== undefined && { writer: { epoch: Number(wepoch), from: 0 } }),
+  };
+  const channel = { idHex: channelId, streams: [opened] };
+  const row = readWrap(wrap, channel);
+  if (!row || isRefusal(row)) return [];
+  return channelCandidates(
+    [row],
+    {
+      ...stream,
+      relays: [],
+      // Nothing else is asked of it here.
+      channel: channel as Partial<CommunityChannel> as CommunityChannel,
+      communityIdHex: stream.communityId,
+      banned: new Set(stream.banned),
+      roleMentionAuthors: new Set(stream.roleMentionAuthors),
+      sendDenied: new Set(sendDenied),
+      // The list is that of the address at which the message has come.
+      postAuthors: postAuthors && new Set(postAuthors),
+    },
+    self,
+    nowMs,
+  );
+}
+
+function fromLetter(wrap: NostrEvent, sk: string, self: Pubkey, nowMs: number): NotifyCandidate[] {
+  const result = openLetter(wrap, { self, secretKey: hexToBytes(sk), nowSecs: Math.floor(nowMs / 1000) });
+  return 'row' in result ? dm17NotifyCandidates([result.row], self) : [];
+}
+
+const GROUP_KINDS: readonly number[] = [CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND];
+
+/** Groups on relays write in the open. */
+function groupCandidate(event: NostrEvent, relay: string | undefined, self: Pubkey): NotifyCandidate[] {
+  const { content, created_at, id, kind, pubkey, tags } = event;
+  const groupId = tags.find(([name]) => name === 'h')?.[1];
+  if (!groupId || !GROUP_KINDS.includes(kind)) return [];
+  const isReaction = kind === REACTION_KIND;
+  return [
+    {
+      plane: 'nip29',
+      author: pubkey,
+      createdAt: created_at,
+      mention: isAddressedTo(event, self),
+      kind,
+      eventId: id,
+      roomKey: '',
+      readKey: '',
+      path: '',
+      content,
+      imetaMime: imetaMimeOf(tags),
+      threadReply: isThreadReply(kind, tags),
+      ...(isReaction && { reaction: true }),
+      relayUrl: relay,
+      groupId,
+    },
+  ];
+}
+
+const isAddressedTo = ({ tags }: NostrEvent, self: Pubkey): boolean =>
+  tags.some(([name, value]) => name === 'p' && value === self);

@@ -1,0 +1,71 @@
+import { sleep } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
+import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
+import { RelayConnection } from '#src/core/relay/relay-connection.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+
+const PROFILE_KIND = 0;
+/** A notification is worth more soon than with a name. */
+const PATIENCE_MS = 2_500;
+const MAX_RELAYS = 4;
+
+export interface PersonShown {
+  readonly name?: string | undefined;
+  readonly avatar?: string | undefined;
+}
+
+interface ProfileSources {
+  readonly mediaPolicy: MediaPolicy;
+  readonly profileRelays: readonly RelayUrl[];
+}
+
+/** What people call themselves, by public key: as this device knows it, else as the account's relays do. */
+export async function findProfiles(
+  pubkeys: readonly string[],
+  { mediaPolicy, profileRelays }: ProfileSources,
+): Promise<ReadonlyMap<string, PersonShown>> {
+  const found = new Map<string, Rumor>();
+  const add = (events: readonly Rumor[]) => {
+    for (const event of events) {
+      if ((found.get(event.pubkey)?.created_at ?? -1) < event.created_at) found.set(event.pubkey, event);
+    }
+  };
+  const filterOf = (authors: readonly string[]) => ({ kinds: [PROFILE_KIND], authors });
+  const onDevice = getEventStore().then((store) => store.query([filterOf(pubkeys)]));
+  await Promise.race([onDevice.then(add).catch(() => {}), sleep(PATIENCE_MS)]);
+  const missing = pubkeys.filter((pubkey) => !found.has(pubkey));
+  if (missing.length > 0) add(await askRelays(profileRelays.slice(0, MAX_RELAYS), filterOf(missing)));
+  return new Map(Array.from(found, ([pubkey, event]) => [pubkey, personOf(event, mediaPolicy)]));
+}
+
+/** The first answer is as good as all. */
+async function askRelays(
+  relays: readonly RelayUrl[],
+  filter: { readonly kinds: number[]; readonly authors: readonly string[] },
+) {
+  const connections = relays.map((url) => new RelayConnection(url));
+  const ask = async (connection: RelayConnection) => {
+    const events = await connection.query([filter], { signal: AbortSignal.timeout(PATIENCE_MS) });
+    if (events.length === 0) throw new Error('Nobody known there');
+    return events;
+  };
+  try {
+    return await Promise.any(connections.map(ask));
+  } catch {
+    return [];
+  } finally {
+    for (const connection of connections) void connection.close();
+  }
+}
+
+function personOf(event: Rumor, mediaPolicy: MediaPolicy): PersonShown {
+  const { imeta, metadata } = parseAuthorEvent(event);
+  const picture = imeta?.picture?.encryption ? undefined : metadata?.picture;
+  return {
+    name: visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '') || undefined,
+    avatar: picture?.startsWith('https://') ? policyMediaUrl(picture, mediaPolicy) : undefined,
+  };
+}

@@ -1,0 +1,45 @@
+import type { NotifLevel } from '#src/core/config/app-config.ts';
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { judgeCandidate, type Surroundings, type Verdict } from '../presenter/judge-candidate.ts';
+import type { PolicyStream } from '../push/policy/types.ts';
+import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
+
+/** By the rules of an open page, as far as the page has left what they ask for. */
+export function judgePushed(
+  candidate: NotifyCandidate,
+  { notes, policy }: WorkerKnowledge,
+  stream: PolicyStream | undefined,
+  nowMs: number,
+): Verdict {
+  const { dmLevels, knownConversations, knownPeers, mutedPeers, self } = policy;
+  const ofChannel: NotifLevel = stream?.muted ? 'nothing' : stream?.mentionOnly ? 'mentions' : 'all';
+  const around: Surroundings = {
+    self,
+    startSecs: 0,
+    nowMs,
+    prefs: notes.prefs,
+    mutedPubkeys: new Set(mutedPeers),
+    groupRelays: new Map(),
+    joinedAtMs: new Map(stream?.joinedAtMs === undefined ? [] : [[stream.communityId, stream.joinedAtMs]]),
+    // Only what may notify of groups is watched.
+    channelLevel: () => 'all',
+    tavrineChannelLevel: () => ofChannel,
+    dmLevel: (conversation) => dmLevels[conversation] ?? (policy.directMessages ? 'all' : 'nothing'),
+    isKnownConversation: (conversation) =>
+      knownConversations.includes(conversation) || conversation.split(',').every((peer) => knownPeers.includes(peer)),
+    getLastRead: () => 0,
+    isRoomActive: () => false,
+    pastOf: () => undefined,
+  };
+  const mention = candidate.mention || (stream !== undefined && isForEveryone(candidate, stream));
+  return judgeCandidate({ ...candidate, mention }, around);
+}
+
+const isForEveryone = (
+  { author, content = '', reaction }: NotifyCandidate,
+  { mentionEveryoneAnyone, mentionEveryoneAuthors }: PolicyStream,
+): boolean =>
+  !reaction &&
+  mentionsEveryone(content) &&
+  (mentionEveryoneAnyone === true || mentionEveryoneAuthors.some((pubkey) => pubkey === author));

@@ -1,0 +1,41 @@
+import type { NotificationContent } from '../text/notification-text.ts';
+import type { NotificationData, NotifierScope } from './types.ts';
+
+const MAX_LINES = 5;
+const NO_ROOM = 'sarvik';
+
+/** What one notification says: all of it, or a line among those of its room. */
+export interface Words {
+  readonly content: NotificationContent;
+  readonly line?: string;
+}
+
+export interface NotifyingRoom {
+  readonly roomKey: string;
+  readonly url: string;
+  /** When the message was written. */
+  readonly ms: number;
+}
+
+/** A room has one notification, which lists its last messages. */
+export async function showInRoom(
+  { registration }: Pick<NotifierScope, 'registration'>,
+  { ms, roomKey, url }: NotifyingRoom,
+  { content, line }: Words,
+  silent: boolean,
+): Promise<void> {
+  const tag = roomKey || NO_ROOM;
+  const [shown] = await registration.getNotifications({ tag });
+  const data = shown?.data as Partial<NotificationData> | null | undefined;
+  const lines = line === undefined ? [] : [...(data?.lines ?? []), line].slice(-MAX_LINES);
+  const { title, ...options } = content;
+  await registration.showNotification(title, {
+    ...options,
+    ...(lines.length > 0 && { body: lines.join('\n') }),
+    silent,
+    tag,
+    // Without this a second message would come in silence.
+    renotify: true,
+    data: { url, lines, roomKey, newestMs: Math.max(ms, data?.newestMs ?? 0) } satisfies NotificationData,
+  } as NotificationOptions);
+}

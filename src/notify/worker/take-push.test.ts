@@ -1,0 +1,192 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
+import { Person } from '#src/dm/person.fixture.ts';
+import { buildCommunityNotificationSubs } from '../config/community-subs.ts';
+import type { LeveledCommunitySub } from '../config/types.ts';
+import { policyStreams, roomNamesOf } from '../push/policy/policy-streams.ts';
+import type { WorkerNotificationPolicy } from '../push/policy/types.ts';
+import { clearWorkerPolicy, storeWorkerPolicy } from '../push/policy/worker-vault.ts';
+import { takePush } from './take-push.ts';
+import type { OpenPage } from './types.ts';
+
+const me = new Person();
+const friend = new Person();
+const stranger = new Person();
+const writer = newMember();
+
+const [id, root] = [randomKey32(), randomKey32()];
+const town: Community = {
+  id,
+  idHex: bytesToHex(id) as CommunityId,
+  owner: writer.pubkey,
+  ownerSalt: randomKey32(),
+  root,
+  rootEpoch: 0n,
+  heldRoots: [{ epoch: 0n, key: root }],
+  privateChannels: [{ id: randomKey32(), key: randomKey32(), epoch: 1n, name: 'pier', priors: [] }],
+  relays: ['wss://relay.example' as RelayUrl],
+  name: 'Harbour',
+};
+const [pier] = buildCommunityChannelList(town);
+
+/** By the name of the policy's own member, or of the channel's. */
+async function leavePolicy(
+  changes: Partial<WorkerNotificationPolicy> = {},
+  channel: Partial<LeveledCommunitySub> = {},
+): Promise<void> {
+  const { subs } = buildCommunityNotificationSubs(town, undefined, {
+    viewer: me.pubkey,
+    nicknames: { [writer.pubkey]: 'Captain' },
+  });
+  const leveled = subs.map((sub) => ({ ...sub, mentionOnly: false, muted: false, ...channel }));
+  const policy: WorkerNotificationPolicy = {
+    policy: 'generic',
+    self: me.pubkey,
+    knownPeers: [friend.pubkey],
+    knownConversations: [],
+    mutedPeers: [],
+    dmReady: true,
+    directMessages: true,
+    dmLevels: {},
+    tavrineReady: true,
+    tavrine: policyStreams(leveled),
+    sk: bytesToHex(me.secretKey),
+    mediaPolicy: { proxy: '' },
+    profileRelays: [],
+    ...changes,
+  };
+  const prefs = { ...DEFAULT_PUSH_PREFS, dmRequests: policy.policy };
+  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), prefs })).toBe(true);
+}
+
+interface Shown {
+  readonly title: string;
+  readonly tag?: string;
+  readonly body?: string;
+  readonly data: { readonly url: string; readonly lines: readonly string[]; readonly roomKey: string };
+}
+
+let shown: Map<string, Shown>;
+let pages: OpenPage[];
+
+const push = (event: NostrEvent | object) =>
+  takePush(JSON.stringify(event), {
+    openPages: async () => pages,
+    registration: {
+      getNotifications: async ({ tag = '' } = {}) => [shown.get(tag)].flatMap((one) => one ?? []) as never,
+      showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
+    },
+  });
+const texts = () => [...shown.values()].map(({ body, title }) => `${title}: ${body}`);
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  shown = new Map();
+  pages = [];
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a room has one notification, which lists its messages and leads to them', async () => {
+  await leavePolicy();
+  const first = await writeInChannel(pier!, 'Ahoy', writer);
+  // Several relays bring the same.
+  await Promise.all([push(first), push({ event: first, relay: 'wss://relay.example' })]);
+  await push(first);
+  await push(await writeInChannel(pier!, 'Land in sight', writer));
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy\nCaptain: Land in sight']);
+  const [{ data }] = [...shown.values()] as [Shown];
+  expect(data.roomKey).toBe(`t2:${pier!.idHex}`);
+  expect(data.url).toContain(`/c/${town.idHex}/${pier!.idHex}/m/`);
+});
+
+const words = { content: 'Are you there?' };
+test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Promise<NostrEvent>, shows: string[]]>([
+  ['a message in a muted channel', [{}, { muted: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
+  ['one that means nobody', [{}, { mentionOnly: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
+  [
+    'one that means everybody',
+    [{}, { mentionOnly: true }],
+    () => writeInChannel(pier!, 'Ahoy @everyone', writer),
+    ['Harbour / #pier: Captain: Ahoy @everyone'],
+  ],
+  ['one of a banned member', [{}, { banned: [writer.pubkey] }], () => writeInChannel(pier!, 'Ahoy', writer), []],
+  [
+    'one of somebody who may not write there',
+    [{}, { postAuthors: [me.pubkey] }],
+    () => writeInChannel(pier!, 'Ahoy', writer),
+    [],
+  ],
+  ['a letter from a friend', [], () => friend.letter(me, friend.rumor([me], words)), ['Anonymous: Are you there?']],
+  [
+    'a letter from a stranger',
+    [],
+    () => stranger.letter(me, stranger.rumor([me], words)),
+    ['Message request: You have a new message request'],
+  ],
+  ['a stranger who is not wanted', [{ policy: 'off' }], () => stranger.letter(me, stranger.rumor([me], words)), []],
+  [
+    'a stranger who is welcome',
+    [{ policy: 'full' }],
+    () => stranger.letter(me, stranger.rumor([me], words)),
+    ['Anonymous: Are you there?'],
+  ],
+  [
+    'a letter in a muted conversation',
+    [{ dmLevels: { [friend.pubkey]: 'nothing' } }],
+    () => friend.letter(me, friend.rumor([me], words)),
+    [],
+  ],
+  ['a letter to somebody else', [], () => friend.letter(stranger, friend.rumor([stranger], words)), []],
+  [
+    'a letter that only another program can open',
+    [{ sk: undefined }],
+    () => friend.letter(me, friend.rumor([me], words)),
+    ['OSTREL: New direct message'],
+  ],
+  ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), ['Anonymous: Sent you a direct message']],
+  [
+    'an old-style message that somebody has forged',
+    [],
+    async () => ({ ...(await friend.oldLetter(me, 'Hello')), sig: '0'.repeat(128) }),
+    [],
+  ],
+])('%s', async (_, policy, event, shows) => {
+  await leavePolicy(...policy);
+  await push(await event());
+  expect(texts()).toEqual(shows);
+});
+
+test('it is silent about own messages, while it is switched off, and without a policy', async () => {
+  await leavePolicy();
+  const own = await writeInChannel(pier!, 'Mine', writer);
+  await recordOwnEventId(own.id);
+  await push(own);
+  await pushStatePut('disabled', true);
+  await push(await writeInChannel(pier!, 'Ahoy', writer));
+  await pushStatePut('disabled', false);
+  await clearWorkerPolicy();
+  await push(await writeInChannel(pier!, 'Ahoy', writer));
+  expect(texts()).toEqual([]);
+});
+
+test.each([
+  ['presented', 'visible', []],
+  ['suppressed', 'hidden', []],
+  ['unhandled', 'visible', ['Harbour / #pier: Captain: Ahoy']],
+] as const)('an open page that answers "%s" (%s)', async (outcome, visibilityState, shows) => {
+  await leavePolicy();
+  pages = [{ visibilityState, postMessage: (_, [port]) => (port as MessagePort).postMessage({ outcome }) }];
+  await push(await writeInChannel(pier!, 'Ahoy', writer));
+  expect(texts()).toEqual(shows);
+});

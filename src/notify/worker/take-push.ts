@@ -1,0 +1,100 @@
+// From a push to a notification, with every page closed or hidden.
+import { nowMs, setClockOffset, sleep } from '#src/core/clock.ts';
+import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/core/store/push-state.ts';
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { createAppIntl } from '#src/i18n/app-intl.ts';
+import { setAppIntl } from '#src/i18n/translate.ts';
+import type { Told } from '../presenter/judge-candidate.ts';
+import type { PolicyStream } from '../push/policy/types.ts';
+import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-vault.ts';
+import { WORKER_DISABLED } from '../push/sync/worker-switch.ts';
+import { claimFrom, isTakenByPage } from './ask-page.ts';
+import { CLOSED_LETTER, findCandidates } from './find-candidates.ts';
+import { judgePushed } from './judge-pushed.ts';
+import { readPushed } from './read-pushed.ts';
+import { type NotifyingRoom, showInRoom, type Words } from './show-in-room.ts';
+import type { NotifierScope } from './types.ts';
+import { closedLetterContent, unreadableContent, wordPushed } from './word-pushed.ts';
+
+const SEEN = 'seen/';
+const MAX_SEEN = 512;
+/** Browsers end a worker that takes much longer. */
+const MAX_WAIT_MS = 15_000;
+
+/** Events of which a push is being worked on: several relays bring the same. */
+const inHand = new Set<string>();
+
+export async function takePush(text: string, scope: NotifierScope): Promise<void> {
+  const known = await readKnowledge();
+  if (!known) return;
+  const pushed = readPushed(text);
+  // What was too long for a push has come as well.
+  if (!pushed) return show(scope, { roomKey: '', url: '/', ms: nowMs() }, unreadableContent());
+  const { event } = pushed;
+  if (inHand.has(event.id)) return;
+  inHand.add(event.id);
+  try {
+    if ((await isOwnEventId(event.id)) || (await pushStateGet(SEEN + event.id)) !== undefined) return;
+    const pages = await scope.openPages();
+    const visible = pages.find(({ visibilityState }) => visibilityState === 'visible');
+    if (!visible || !(await isTakenByPage(visible, event))) await notify(known, pushed, scope);
+    await pushStatePut(SEEN + event.id, { outcome: 'handled' });
+    await trimPushState(SEEN, MAX_SEEN);
+  } finally {
+    inHand.delete(event.id);
+  }
+}
+
+async function notify(
+  known: WorkerKnowledge,
+  pushed: NonNullable<ReturnType<typeof readPushed>>,
+  scope: NotifierScope,
+) {
+  const { policy } = known;
+  const { event } = pushed;
+  const stream = policy.tavrine.find(({ pk }) => pk === event.pubkey);
+  setClockOffset(stream?.clockOffsetMs ?? 0);
+  setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
+  const candidates = findCandidates(pushed, policy, stream, nowMs());
+  if (candidates === CLOSED_LETTER) {
+    // It may come from a stranger, of whom the account wants to hear nothing.
+    if (!policy.directMessages || policy.policy === 'off') return;
+    const room = { roomKey: '', url: '/dm', ms: event.created_at * 1000 };
+    if (await claimFrom(await scope.openPages(), event.id, '')) await show(scope, room, closedLetterContent());
+    return;
+  }
+  for (const candidate of candidates) {
+    const told = await judge(candidate, known, stream);
+    if (!told || !(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
+    const words = await wordPushed(candidate, told, known);
+    const room = { roomKey: told.roomKey, url: told.path || '/', ms: candidate.createdAt * 1000 };
+    await show(scope, room, words);
+  }
+}
+
+/** Who has a fast clock is heard a moment later. */
+async function judge(
+  candidate: NotifyCandidate,
+  known: WorkerKnowledge,
+  stream: PolicyStream | undefined,
+): Promise<Told | undefined> {
+  let verdict = judgePushed(candidate, known, stream, nowMs());
+  if (verdict.type === 'later' && verdict.delayMs <= MAX_WAIT_MS) {
+    await sleep(verdict.delayMs);
+    verdict = judgePushed(candidate, known, stream, nowMs());
+  }
+  return verdict.type === 'notify' ? verdict : undefined;
+}
+
+async function show(scope: NotifierScope, room: NotifyingRoom, words: Words): Promise<void> {
+  // An open page rings by itself, as the person has chosen.
+  const silent = (await scope.openPages()).length > 0;
+  // The account may have been left a moment ago.
+  if (!(await isSilenced())) await showInRoom(scope, room, words, silent);
+}
+
+const isSilenced = async (): Promise<boolean> => (await pushStateGet(WORKER_DISABLED)) === true;
+
+async function readKnowledge(): Promise<WorkerKnowledge | undefined> {
+  return (await isSilenced()) ? undefined : readWorkerPolicy();
+}

@@ -1,0 +1,61 @@
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { Told } from '../presenter/judge-candidate.ts';
+import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
+import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
+import {
+  buildNotification,
+  extractNostrMentions,
+  NOTIFICATION_BADGE,
+  NOTIFICATION_ICON,
+  notificationLine,
+  type NotificationMessageData,
+} from '../text/notification-text.ts';
+import { findProfiles } from './find-profiles.ts';
+import type { Words } from './show-in-room.ts';
+
+const MAX_MENTIONS = 8;
+
+/** With the words of an open page. */
+export async function wordPushed(
+  candidate: NotifyCandidate,
+  told: Told,
+  { notes, policy }: WorkerKnowledge,
+): Promise<Words> {
+  if (told.isRequest) {
+    return plain(
+      translate(NOTIFICATION_MESSAGES.messageRequest),
+      translate(NOTIFICATION_MESSAGES.newMessageRequest, { count: 1 }),
+    );
+  }
+  const { author, authorNickname, channelIdHex = '', kind, mention, plane } = candidate;
+  const content = candidate.content || candidate.reactionEmoji || '';
+  const mentioned = extractNostrMentions(content).slice(0, MAX_MENTIONS);
+  const people = await findProfiles([...new Set([author, ...mentioned])], policy);
+  const person = people.get(author);
+  const data: NotificationMessageData = {
+    plane,
+    kind,
+    content,
+    authorName: authorNickname || person?.name || translate(NOTIFICATION_MESSAGES.anonymous),
+    authorAvatar: person?.avatar,
+    roomTitle: notes.rooms[channelIdHex] && translate(NOTIFICATION_MESSAGES.roomTitle, notes.rooms[channelIdHex]),
+    mention,
+    reaction: candidate.reaction === true,
+    threadReply: candidate.threadReply === true,
+    imetaMime: candidate.imetaMime,
+    mentionNames: new Map(Array.from(people, ([pubkey, { name = '' }]) => [pubkey, name])),
+  };
+  return { content: buildNotification(data, []), line: notificationLine(data) };
+}
+
+/** The account's key lies elsewhere, so nobody but the page can open it. */
+export const closedLetterContent = (): Words =>
+  plain(translate(NOTIFICATION_MESSAGES.appName), translate(NOTIFICATION_MESSAGES.newDirectMessage));
+
+export const unreadableContent = (): Words =>
+  plain(translate(NOTIFICATION_MESSAGES.appName), translate(NOTIFICATION_MESSAGES.newMessage));
+
+const plain = (title: string, body: string): Words => ({
+  content: { title, body, icon: NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
+});

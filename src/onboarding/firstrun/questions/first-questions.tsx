@@ -1,0 +1,76 @@
+// What this device may do for somebody who is signed in. Each question comes once, and one after another.
+import { Suspense, useEffect, useState } from 'react';
+import { isAndroid } from '#src/core/config/platform.ts';
+import { readLocal } from '#src/core/local-storage.ts';
+import { BATTERY_PROMPT_SHOWN_KEY, NATIVE_PROMPT_SHOWN_KEY } from '#src/core/names/storage-keys.ts';
+import { isBatteryExempt } from '#src/core/native/notification-service.ts';
+import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { readNativeNotificationIntent } from '#src/notify/android/native-enablement.ts';
+import { notificationService } from '#src/notify/android/service-plugin.ts';
+import { onNotificationPromptRequest } from '#src/notify/push/notification-prompt.ts';
+import type { Question } from './types.ts';
+
+const QuestionScreen = lazyPart('elsewhere', async () => (await import('./question-screen.tsx')).QuestionScreen);
+
+export function FirstQuestions() {
+  const { user } = useCurrentUser();
+  const isSigningUp = useIsSigningUp(user?.pubkey);
+  const [questions, setQuestions] = useState<readonly Question[]>([]);
+  const [answered, setAnswered] = useState(0);
+  const isFree = user !== undefined && !isSigningUp;
+
+  useEffect(() => onNotificationPromptRequest(() => setQuestions(withQuestion('webpush'))), []);
+  useEffect(() => {
+    if (!isFree || !isAndroid()) return undefined;
+    let isWanted = true;
+    void findAndroidQuestion().then((question) => {
+      if (question && isWanted) setQuestions(withQuestion(question));
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [isFree]);
+
+  const [question] = questions;
+  if (!question || !isFree) return null;
+  const finish = async (isGranted = false) => {
+    const next = question === 'notifications' && isGranted && (await isBatteryQuestionDue());
+    setQuestions((current) => (next ? withQuestion('battery')(current) : current).slice(1));
+    setAnswered(answered + 1);
+  };
+  return (
+    <OptionalPart>
+      <Suspense>
+        <QuestionScreen
+          key={question}
+          question={question}
+          index={answered}
+          total={answered + questions.length}
+          onDone={(isGranted) => void finish(isGranted)}
+        />
+      </Suspense>
+    </OptionalPart>
+  );
+}
+
+const withQuestion =
+  (question: Question) =>
+  (questions: readonly Question[]): readonly Question[] =>
+    questions.includes(question) ? questions : [...questions, question];
+
+async function findAndroidQuestion(): Promise<Question | undefined> {
+  try {
+    const { granted } = await notificationService.checkPermission();
+    if (granted) return (await isBatteryQuestionDue()) ? 'battery' : undefined;
+  } catch {
+    return undefined; // Without the service there is nothing to allow.
+  }
+  return readNativeNotificationIntent() && readLocal(NATIVE_PROMPT_SHOWN_KEY) === null ? 'notifications' : undefined;
+}
+
+/** Android ends what runs in the background, unless somebody has excepted it. */
+const isBatteryQuestionDue = async (): Promise<boolean> =>
+  isAndroid() && readLocal(BATTERY_PROMPT_SHOWN_KEY) === null && !(await isBatteryExempt());
