@@ -38,7 +38,7 @@ afterAll(async () => {
 beforeEach(async () => {
   port = await freePortBase();
   server = await serveFolder(builtApp, port, settings);
-  page = await (await browser.newContext()).newPage();
+  page = await (await browser.newContext({ permissions: ['notifications'] })).newPage();
 });
 afterEach(async () => {
   await page.context().close();
@@ -86,7 +86,7 @@ test('without the web server the chat opens and takes a message, which leaves wi
 
   // The relays are back, the web server is not.
   await page.context().setOffline(false);
-  const reader = await (await browser.newContext()).newPage();
+  const reader = await (await browser.newContext({ permissions: ['notifications'] })).newPage();
   await signIn(reader, member('bob').nsec);
   await conversation(reader).getByText('Written in the tunnel.').waitFor();
   await reader.context().close();

@@ -11,6 +11,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { readNativeNotificationIntent } from '#src/notify/android/native-enablement.ts';
 import { notificationService } from '#src/notify/android/service-plugin.ts';
 import { onNotificationPromptRequest } from '#src/notify/push/notification-prompt.ts';
+import { atCalmMoment } from './calm-moment.ts';
 import type { Question } from './types.ts';
 
 const QuestionScreen = lazyPart('elsewhere', async () => (await import('./question-screen.tsx')).QuestionScreen);
@@ -22,7 +23,16 @@ export function FirstQuestions() {
   const [answered, setAnswered] = useState(0);
   const isFree = user !== undefined && !isSigningUp;
 
-  useEffect(() => onNotificationPromptRequest(() => setQuestions(withQuestion('webpush'))), []);
+  useEffect(() => {
+    let release = () => {};
+    const stopWaiting = onNotificationPromptRequest(() => {
+      release = atCalmMoment(() => setQuestions(withQuestion('webpush')));
+    });
+    return () => {
+      stopWaiting();
+      release();
+    };
+  }, []);
   useEffect(() => {
     if (!isFree || !isAndroid()) return undefined;
     let isWanted = true;

@@ -1,0 +1,22 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { atCalmMoment } from './calm-moment.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a question waits until a text is sent and the person has paused', () => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.focus();
+  field.value = 'Half a sen';
+  const ask = vi.fn<() => void>();
+  atCalmMoment(ask);
+  vi.advanceTimersByTime(60_000);
+  expect(ask).not.toHaveBeenCalled();
+
+  field.value = '';
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  vi.advanceTimersByTime(3_000);
+  expect(ask).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(60_000);
+  expect(ask).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,31 @@
+import { every, steadyMs } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+
+const CALM_MS = 5_000;
+const TICK_MS = 1_000;
+const SIGNS = ['keydown', 'pointerdown', 'wheel'] as const;
+
+/** Calls `then` once the person has paused, with nothing half written: a question that fills the page must not cut in. */
+export function atCalmMoment(then: () => void): Release {
+  let lastMs = steadyMs();
+  const note = () => {
+    lastMs = steadyMs();
+  };
+  const stopLooking = every(TICK_MS, () => {
+    if (document.hidden || steadyMs() - lastMs < CALM_MS || isWriting()) return;
+    end();
+    then();
+  });
+  const end = () => {
+    stopLooking();
+    for (const sign of SIGNS) window.removeEventListener(sign, note, true);
+  };
+  for (const sign of SIGNS) window.addEventListener(sign, note, { capture: true, passive: true });
+  return end;
+}
+
+function isWriting(): boolean {
+  const field = document.activeElement;
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value !== '';
+  return field instanceof HTMLElement && field.isContentEditable && field.textContent !== '';
+}
