@@ -14,13 +14,15 @@ export interface SegmentedChoiceProps<Value extends string> {
   /** None is chosen while it is no option. */
   readonly value: Value | undefined;
   readonly onChange: (value: Value) => void;
+  /** For a choice that can be taken back, by another press on it. */
+  readonly onClear?: () => void;
   readonly disabled?: boolean | undefined;
   readonly className?: string;
 }
 
 /** One of a few, all in sight. */
 export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProps<Value>) {
-  const { className, disabled, label, onChange, options, value } = props;
+  const { className, disabled, label, onChange, onClear, options, value } = props;
   const name = useId();
   return (
     <div role="radiogroup" aria-label={label} className={cn('flex flex-wrap gap-1.5', className)}>
@@ -40,6 +42,7 @@ export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProp
             checked={option.value === value}
             disabled={disabled}
             onChange={() => onChange(option.value)}
+            onClick={option.value === value ? onClear : undefined}
           />
           {option.label}
         </label>

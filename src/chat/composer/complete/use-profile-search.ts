@@ -85,7 +85,11 @@ export function useFollowedProfileMatches(query: string, enabled = true, limit =
 }
 
 /** The best matches of a fixed list of people; without a query the first by name. */
-export function useRestrictedMentionCandidates(pubkeys: readonly string[], query: string): ProfileCandidate[] {
+export function useRestrictedMentionCandidates(
+  pubkeys: readonly string[],
+  query: string,
+  limit = SHOWN_CANDIDATES,
+): ProfileCandidate[] {
   const queryClient = useQueryClient();
   const { mutedPubkeys } = useContext(MuteListContext);
   // Somebody who has not written lately is in no cache yet, and must be found by name all the same.
@@ -99,7 +103,7 @@ export function useRestrictedMentionCandidates(pubkeys: readonly string[], query
   const wanted = query.trim().toLowerCase();
   const isWanted = (profile: ProfileCandidate) =>
     profileMatchesQuery(profile, wanted) || profile.pubkey.startsWith(wanted);
-  return rankProfiles(wanted ? candidates.filter(isWanted) : candidates, wanted, SHOWN_CANDIDATES);
+  return rankProfiles(wanted ? candidates.filter(isWanted) : candidates, wanted, limit);
 }
 
 /** The profiles of many people, from the device and, for those whom it lacks, from the relays. */

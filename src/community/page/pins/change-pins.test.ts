@@ -9,9 +9,11 @@ import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
-import { pinMessage, refreshPins, unpinMessage } from './change-pins.ts';
+import { pinMessage, refreshPins, resealPins, unpinMessage } from './change-pins.ts';
 import { findPinChanges, readChannelPins } from './proof/channel-pins.ts';
 
 let device: AdminDevice;
@@ -58,4 +60,16 @@ test("a pin follows its author's last words when it is refreshed", async () => {
   };
   expect([await refresh(), await refresh()]).toEqual([1, 0]);
   expect(await textsSeen()).toEqual(['one']);
+});
+
+test('pins of a private channel come back for who joins after its key has changed', async () => {
+  const streamOf = (epoch: bigint) => ({ epoch, group: deriveChannelStreamKey(randomKey32(), channel.id, epoch) });
+  const [old, current] = [streamOf(0n), streamOf(1n)];
+  channel = { ...channel, isPrivate: true, current: old, streams: [old] };
+  await pinMessage(device.access(), { channel, row: await write('the key is under the mat') });
+  const rotated = { ...channel, current, streams: [current, old] };
+  channel = { ...channel, current, streams: [current] };
+  expect(await seen()).toMatchObject({ isDark: true, isBlocked: true, pins: [] });
+  await resealPins(device.access(), { channel: rotated });
+  expect(await textsSeen()).toEqual(['the key is under the mat']);
 });

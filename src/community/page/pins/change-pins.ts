@@ -49,18 +49,15 @@ interface OfChannel {
   readonly channel: CommunityChannel;
 }
 
-export async function pinMessage(
+export const pinMessage = (
   access: CommunityAccess,
   { channel, row }: OfChannel & { readonly row: SealedRow },
-): Promise<void> {
-  const streams = streamsOf(channel, row);
-  const entry = await proveMessage(access, streams, row);
-  await editPins(access, channel, (pins) => {
+): Promise<void> =>
+  editPins(access, channel, async (pins) => {
     if (pins.some(({ rumorId }) => rumorId === row.rumorId)) return undefined;
     if (pins.length >= MAX_PINS) throw new Error(translate(TEXTS.limitReached, { max: MAX_PINS }));
-    return [entry, ...entriesOf(pins)];
+    return [await proveMessage(access, streamsOf(channel, row), row), ...entriesOf(pins)];
   });
-}
 
 export const unpinMessage = (
   access: CommunityAccess,
@@ -97,17 +94,19 @@ export const resealPins = (access: CommunityAccess, { channel }: OfChannel): Pro
     pins.length > 0 && epoch !== undefined && epoch < channel.current.epoch ? entriesOf(pins) : undefined,
   );
 
+type NextList = readonly PinEntry[] | undefined;
+
 /** `plan` gets the list as it is when its turn comes, and gives back the next one, or nothing where that would say the same. */
 const editPins = (
   { community, pool, user }: CommunityAccess,
   channel: CommunityChannel,
-  plan: (pins: readonly VerifiedPin[], epoch: bigint | undefined) => readonly PinEntry[] | undefined,
+  plan: (pins: readonly VerifiedPin[], epoch: bigint | undefined) => NextList | Promise<NextList>,
 ): Promise<void> =>
   runSerialByKey(community.idHex, async () => {
     const state = await newestControlState(community);
     const { epoch, isBlocked, pins } = readChannelPins(state, community.id, channel);
     if (isBlocked || !mayPin(state, user.pubkey)) throw new Error(translate(TEXTS.notReady));
-    const entries = plan(pins, epoch);
+    const entries = await plan(pins, epoch);
     if (!entries) return;
     const entityId = pinsEntityId(community.id, channel.id);
     const edition = buildControlEditionRumor({

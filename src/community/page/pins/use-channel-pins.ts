@@ -30,12 +30,16 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const changes = findPinChanges(read.pins, openedById.values());
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
 
-  const isOld = channel !== undefined && read.epoch !== undefined && read.epoch < channel.current.epoch;
-  const due = [signatureOf(changes), isOld && read.pins.length > 0 && `epoch ${read.epoch}`].filter(Boolean).join('|');
-  useUpkeep(canPin && channel ? due : '', isBy(read.pins, changes, me), async () => {
+  const hasChanged = changes.edits.size + changes.deleted.size > 0;
+  const isOld = channel?.isPrivate && read.epoch !== undefined && read.epoch < channel.current.epoch;
+  const isDue = canPin && (hasChanged || (isOld && read.pins.length > 0));
+  // Other channels have keys of the same numbers.
+  const due = isDue ? [channel?.idHex, read.epoch, signatureOf(changes)].join('|') : '';
+  useUpkeep(due, isBy(read.pins, changes, me), async () => {
     if (!channel) return;
-    if (changes.edits.size + changes.deleted.size > 0) await refresh.mutateAsync({ channel, changes });
-    else await reseal.mutateAsync({ channel });
+    if (hasChanged) await refresh.mutateAsync({ channel, changes });
+    // That wrote nothing if no change could be proven.
+    if (isOld) await reseal.mutateAsync({ channel });
   });
   return { channel, isDark: read.isDark, pins: showPins(read.pins, changes), changes, canPin, pin, unpin, refresh };
 }

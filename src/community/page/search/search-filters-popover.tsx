@@ -38,6 +38,9 @@ const MESSAGES = messageDescriptorMap({
   dateTo: { id: 'search.dateTo', defaultMessage: 'To' },
 });
 
+/** Nobody scrolls further. Letters lead to all others. */
+const MAX_PEOPLE = 100;
+
 /** The same filters that can be written, for whoever would rather choose. */
 export function SearchFiltersPopover(props: SearchChipsProps) {
   const { formatMessage } = useAppIntl();
@@ -75,6 +78,7 @@ export function SearchFiltersPopover(props: SearchChipsProps) {
             options={media}
             value={filters.media}
             onChange={(value) => onChange({ ...filters, media: value })}
+            onClear={() => onChange({ ...filters, media: 'all' })}
           />
         </section>
         <PeoplePicker {...props} />
@@ -89,7 +93,7 @@ function PeoplePicker({ filters, onChange }: SearchChipsProps) {
   const { formatMessage } = useAppIntl();
   const { members } = useCommunityPage();
   const [typed, setTyped] = useState('');
-  const people = useRestrictedMentionCandidates(members, typed.trim().toLowerCase());
+  const people = useRestrictedMentionCandidates(members, typed, MAX_PEOPLE);
   const { authors } = filters;
   const toggle = (author: Pubkey) => onChange({ ...filters, authors: toggled(authors, author) });
   return (
@@ -161,6 +165,11 @@ function DateRange({ filters, onChange }: SearchChipsProps) {
               onChange={({ currentTarget: { value } }) =>
                 onChange({ ...filters, [name]: parseSearchDate(value, 0) ?? '' })
               }
+              // While a year is being typed it is out of range.
+              onBlur={({ currentTarget: { validity } }) => {
+                const nearest = validity.rangeOverflow ? field.max : validity.rangeUnderflow && field.min;
+                if (nearest) onChange({ ...filters, [name]: nearest });
+              }}
             />
           </Label>
         ))}

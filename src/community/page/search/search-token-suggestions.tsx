@@ -184,22 +184,16 @@ const PersonRow = ({ pubkey }: { readonly pubkey: string }): ReactNode => (
 
 const CARET_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
 
+interface Caret {
+  readonly at: number;
+  readonly place?: CSSProperties;
+}
+
 /** Where somebody writes in the field, and where a list below it has room. No place while nobody does. */
 function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
-  const [state, setState] = useState<{ readonly caret: number; readonly place?: CSSProperties | undefined }>({
-    caret: 0,
-  });
-  const look = useEffectEvent(() => {
-    const input = inputRef.current;
-    if (!input || document.activeElement !== input) return setState({ caret: 0 });
-    const { bottom, left } = input.getBoundingClientRect();
-    const width = Math.min(MAX_WIDTH_PX, window.innerWidth - 2 * EDGE_PX);
-    const rightmost = window.innerWidth - width - EDGE_PX;
-    setState({
-      caret: input.selectionStart ?? input.value.length,
-      place: { top: bottom + GAP_PX, left: Math.max(EDGE_PX, Math.min(left, rightmost)), width },
-    });
-  });
+  const [{ at, place }, setCaret] = useState<Caret>({ at: 0 });
+  const [isDismissed, setIsDismissed] = useState(false);
+  const look = useEffectEvent(() => setCaret(caretOf(inputRef.current)));
   useEffect(() => look(), [query]);
   useEffect(() => {
     const input = inputRef.current;
@@ -207,9 +201,21 @@ function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
     const stop = new AbortController();
     const { signal } = stop;
     for (const event of ['focus', 'blur', 'click']) input.addEventListener(event, () => look(), { signal });
+    input.addEventListener('input', () => setIsDismissed(false), { signal });
     input.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && look(), { signal });
     window.addEventListener('resize', () => look(), { signal });
     return () => stop.abort();
   }, [inputRef]);
-  return { ...state, close: () => setState(({ caret }) => ({ caret })) };
+  return { caret: at, place: isDismissed ? undefined : place, close: () => setIsDismissed(true) };
+}
+
+function caretOf(input: HTMLInputElement | null): Caret {
+  if (!input || document.activeElement !== input) return { at: 0 };
+  const { bottom, left } = input.getBoundingClientRect();
+  const width = Math.min(MAX_WIDTH_PX, window.innerWidth - 2 * EDGE_PX);
+  const rightmost = window.innerWidth - width - EDGE_PX;
+  return {
+    at: input.selectionStart ?? input.value.length,
+    place: { top: bottom + GAP_PX, left: Math.max(EDGE_PX, Math.min(left, rightmost)), width },
+  };
 }

@@ -1,11 +1,13 @@
 import { Search } from 'lucide-react';
-import { useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
+import { watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { JUMP_BUTTON } from '../feed/jump-attribute.ts';
 import { applyQueryTokens } from './grammar/search-tokens.ts';
 import { SearchFiltersPopover } from './search-filters-popover.tsx';
@@ -23,6 +25,13 @@ export function SearchTools({ change, close, open, search }: OpenSearch) {
   const { formatMessage } = useAppIntl();
   const isDesktop = useIsDesktop();
   const input = useRef<HTMLInputElement>(null);
+  const communityId = useCommunityPage().community?.idHex;
+  const isOpen = search !== undefined;
+  // Read while the first letters are typed.
+  useEffect(
+    () => (isOpen && communityId ? watchMessageTexts(communityId, () => {}) : undefined),
+    [communityId, isOpen],
+  );
   return (
     <>
       {isDesktop && <ChatHeaderIconButton icon={Search} label={formatMessage(MESSAGES.search)} onClick={open} />}
@@ -46,7 +55,7 @@ export function SearchTools({ change, close, open, search }: OpenSearch) {
 
 /** From the field to the first result, without a way through everything between them. */
 function goToResults(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' && event.key !== 'ArrowDown') return;
+  if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'ArrowDown')) return;
   const first = document.querySelector<HTMLElement>(`[${JUMP_BUTTON}]`);
   if (!first) return;
   event.preventDefault();

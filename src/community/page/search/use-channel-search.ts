@@ -29,6 +29,7 @@ import { useQuarantines } from '#src/community/sync/view/use-quarantines.ts';
 import { isSearchActive, searchDateRange } from './grammar/search-filters.ts';
 import { searchFreeText } from './grammar/search-tokens.ts';
 import type { SearchFilters } from './grammar/types.ts';
+import { SEARCH_PAGE } from './use-open-search.ts';
 
 const COVERAGE_FRESH_MS = 15_000;
 const HASHTAG = /^#[\p{L}\p{N}_-]+$/u;
@@ -117,7 +118,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
     isLoading: isWaiting && messages.length === 0,
     isHistoryIncomplete: useIsHistoryIncomplete(isActive ? channelIds : []),
     hasMore: data?.hasMore === true && !isPlaceholderData,
-    isLoadingMore: isPlaceholderData && isFetching && messages.length > 0,
+    isLoadingMore: limit > SEARCH_PAGE && isPlaceholderData && isFetching && messages.length > 0,
   };
 }
 

@@ -4,7 +4,8 @@ import { useChannelTools } from '../channel/channel-tools.ts';
 import { EMPTY_SEARCH_FILTERS, isSearchActive } from './grammar/search-filters.ts';
 import type { ChannelSearch, SearchFilters } from './grammar/types.ts';
 
-const PAGE = 100;
+/** So many results are shown at first, and added with each step. */
+export const SEARCH_PAGE = 100;
 
 export interface OpenSearch {
   /** Missing while nobody searches. */
@@ -25,13 +26,14 @@ export function useOpenSearch(): OpenSearch | undefined {
   const [tools, setTools] = state;
   const search = tools.search?.visit === visit ? tools.search : undefined;
   const set = (next: ChannelSearch | undefined) => setTools((now) => ({ ...now, search: next }));
-  const change = (filters: SearchFilters) => set({ visit, filters, isActive: isSearchActive(filters), limit: PAGE });
+  const change = (filters: SearchFilters) =>
+    set({ visit, filters, isActive: isSearchActive(filters), limit: SEARCH_PAGE });
   return {
     search,
     change,
     open: () => change(EMPTY_SEARCH_FILTERS),
     close: () => set(undefined),
-    showMore: () => search && set({ ...search, limit: Math.min(search.limit + PAGE, SEARCH_READ_LIMIT) }),
+    showMore: () => search && set({ ...search, limit: Math.min(search.limit + SEARCH_PAGE, SEARCH_READ_LIMIT) }),
     follow: (followed) => search && set({ ...search, followed }),
   };
 }

@@ -175,6 +175,11 @@ describe('reading a channel', () => {
     await take(await general.row('the newest ladder'), await general.row('the first ladder', { at: NOW - 99 }));
     await texts.update();
     expect(await search('ladder')).toEqual(['the newest ladder', 'a Ladder', 'the first ladder']);
+
+    await communityStore(communityIdHex).remove([{ ids: [gone.rumorId, old.rumorId] }]);
+    await take(await general.row('one more ladder', { at: NOW + 1 }));
+    await texts.update();
+    expect((await search('ladder'))[0]).toBe('one more ladder');
     release();
   });
 

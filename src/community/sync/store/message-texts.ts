@@ -45,6 +45,8 @@ export class MessageTexts {
   readonly #byId = new Map<string, MessageText>();
   /** All that was read, also what can't be found. */
   readonly #seen = new Set<string>();
+  /** So many of them the device has no more. */
+  #gone = 0;
   #newestFirst: readonly MessageText[] | undefined;
   #update: Promise<void> | undefined;
   #isOver = false;
@@ -83,14 +85,19 @@ export class MessageTexts {
   }
 
   async #readNew(): Promise<void> {
-    let hasFound = true;
-    for (let round = 0; hasFound && !this.#isOver; round++) {
-      const { count } = await communityStore(this.#communityIdHex).count([{ kinds: KINDS }]);
-      if (this.#state.isComplete && this.#seen.size >= count) return;
+    // The newest are read in any case: as many can have expired as have come.
+    while ((await this.#readDown(await this.#count())) && !this.#hasAll(await this.#count())) {
       // While older history is being fetched there is always more.
-      if (round > 0) await sleep(PAUSE_MS);
-      hasFound = await this.#readDown(count);
+      await sleep(PAUSE_MS);
     }
+  }
+
+  async #count(): Promise<number> {
+    return (await communityStore(this.#communityIdHex).count([{ kinds: KINDS }])).count;
+  }
+
+  #hasAll(count: number): boolean {
+    return this.#seen.size - this.#gone >= count;
   }
 
   /** From the newest message to the oldest that is missing, which can lie anywhere. Tells whether there was any. */
@@ -102,11 +109,12 @@ export class MessageTexts {
       const page = await communityStore(this.#communityIdHex).query([filter]);
       for (const event of page) this.#take(event);
       const oldest = page.at(-1)?.created_at ?? 0;
-      if (page.length < PAGE || this.#seen.size >= count) break;
+      if (page.length < PAGE) this.#gone = Math.max(0, this.#seen.size - (await this.#count()));
+      if (page.length < PAGE || this.#hasAll(count)) break;
       // A whole page of one second: what it lacks can't be read, but what is older can.
       until = oldest === until ? oldest - 1 : oldest;
       // Whoever waits sees the newest at once, and the rest in a few steps.
-      if (this.#seen.size < told * 4 || this.#state.isComplete) continue;
+      if (this.#seen.size < told * 2 || this.#state.isComplete) continue;
       told = this.#seen.size;
       this.#tell();
     }

@@ -15,6 +15,7 @@ export interface ChatHeaderTitleProps {
   readonly avatar?: ReactNode;
   readonly context?: string | undefined;
   readonly onContextClick?: (() => void) | undefined;
+  /** What the press leads to, for readers. */
   readonly contextLabel?: string | undefined;
   /** Stands over the corner of the glyph or the avatar. */
   readonly indicator?: DrawInSize | undefined;
@@ -53,8 +54,9 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
         </div>
       </div>
       {onContextClick ? (
-        <button type="button" aria-label={contextLabel} onClick={onContextClick} className={look}>
+        <button type="button" onClick={onContextClick} className={look}>
           {narrow}
+          <span className="sr-only">{contextLabel}</span>
         </button>
       ) : (
         <div className={look}>{narrow}</div>

@@ -27,7 +27,7 @@ export interface ChannelPins {
 export function readChannelPins(
   { incomplete, pinLists }: Pick<ControlState, 'incomplete' | 'pinLists'>,
   communityId: Community['id'],
-  channel: Pick<CommunityChannel, 'id' | 'idHex' | 'streams'>,
+  channel: Pick<CommunityChannel, 'id' | 'idHex' | 'publicUntil' | 'streams'>,
 ): ChannelPins {
   const entity = bytesToHex(pinsEntityId(communityId, channel.id));
   const { entries, epoch, isDark } = readPinList(pinLists.get(entity)?.content ?? '', channel);

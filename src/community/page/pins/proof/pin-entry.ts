@@ -2,17 +2,17 @@
 // never had the key of that time, still reads the very words that were signed.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { parseEventJson, readEvent } from '#src/community/protocol/codec/event-json.ts';
-import { rumorSendMs } from '#src/community/protocol/codec/rumor-send-ms.ts';
 import { decryptWithPayloadKeys, payloadKeys } from '#src/community/protocol/codec/stream-cipher.ts';
 import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { isAbsent, isRecord } from '#src/community/protocol/roster/content-values.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { toPlainRumor } from '#src/community/sync/store/community-store.ts';
 import type { PinEdit, PinEntry, ProvenSeal, VerifiedPin } from './types.ts';
 
 const PINNABLE_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
@@ -59,9 +59,12 @@ export function verifyPinEntry(entry: unknown, channelId: ChannelId): VerifiedPi
   if (!isRecord(entry)) return undefined;
   const { edit, keys, seal, wrap } = entry;
   if (!isAbsent(wrap) && typeof wrap !== 'string') return undefined;
+  if (!isAbsent(edit) && !(isRecord(edit) && isRecord(edit['seal']) && typeof edit['keys'] === 'string')) {
+    return undefined;
+  }
   const proven = openProof({ keys, seal }, channelId);
   if (!proven || !PINNABLE_KINDS.includes(proven.kind)) return undefined;
-  const edited = isAbsent(edit) ? undefined : verifyPinEdit(edit, proven, channelId);
+  const edited = edit ? verifyPinEdit(edit, proven, channelId) : undefined;
   return {
     ...proven,
     ...(edited && { content: edited.content, edited }),
@@ -70,11 +73,11 @@ export function verifyPinEntry(entry: unknown, channelId: ChannelId): VerifiedPi
 }
 
 function verifyPinEdit(
-  edit: unknown,
+  { keys, seal }: Readonly<Record<string, unknown>>,
   { author, rumorId }: Pick<VerifiedPin, 'author' | 'rumorId'>,
   channelId: ChannelId,
 ): PinEdit | undefined {
-  const proven = isRecord(edit) ? openProof({ keys: edit['keys'], seal: edit['seal'] }, channelId) : undefined;
+  const proven = openProof({ keys, seal }, channelId);
   if (proven?.kind !== CHANNEL_EDIT_KIND || proven.author !== author) return undefined;
   return tagValue(proven.tags, 'e') === rumorId ? { content: proven.content, ms: proven.ms } : undefined;
 }
@@ -100,10 +103,8 @@ function openProof(
     const isSigned = seal.kind === ENCRYPTED_SEAL_KIND && seal.sig !== undefined && verifyEvent(seal as NostrEvent);
     if (!isSigned) return undefined;
     const rumor = parseEventJson(decryptWithPayloadKeys(hexToBytes(keys), seal.content));
-    const { content, created_at: createdAt, id, kind, pubkey, tags } = rumor;
-    if (pubkey !== seal.pubkey || !eventIdMatches(rumor) || tagValue(tags, 'channel') !== channelId) return undefined;
-    const ms = rumorSendMs(createdAt, tags);
-    return { rumorId: id as EventId, author: pubkey as Pubkey, kind, content, tags, ms, createdAt };
+    const isOfChannel = tagValue(rumor.tags, 'channel') === channelId;
+    return isOfChannel && rumor.pubkey === seal.pubkey && eventIdMatches(rumor) ? toPlainRumor(rumor) : undefined;
   } catch {
     return undefined; // anybody with the right to pin can write nonsense
   }

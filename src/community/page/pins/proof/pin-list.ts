@@ -23,7 +23,10 @@ export interface ReadPinList {
 const EMPTY: ReadPinList = { entries: [], isDark: false };
 
 /** Whoever may pin can write anything, so that a list which makes no sense is empty. */
-export function readPinList(content: string, { streams }: Pick<CommunityChannel, 'streams'>): ReadPinList {
+export function readPinList(
+  content: string,
+  { publicUntil, streams }: Pick<CommunityChannel, 'publicUntil' | 'streams'>,
+): ReadPinList {
   const list = isAtMostBytes(content, MAX_LIST_BYTES) ? parseJsonObject(content) : undefined;
   if (!list) return EMPTY;
   if ('entries' in list) return { ...EMPTY, entries: entriesOf(list) };
@@ -37,7 +40,8 @@ export function readPinList(content: string, { streams }: Pick<CommunityChannel,
     const opened = parseJsonObject(decryptFromStream(stream.group.convKey, sealed));
     return { entries: entriesOf(opened), isDark: false, epoch };
   } catch {
-    return { ...EMPTY, epoch }; // not sealed with that key after all
+    // The keys from when the channel was public have numbers too: this member may lack the private one of that number.
+    return { entries: [], isDark: publicUntil !== undefined, epoch };
   }
 }
 

@@ -1,6 +1,10 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { finalizeEvent, getEventHash } from 'nostr-tools/pure';
 import { describe, expect, test } from 'vitest';
-import { DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
-import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { encryptForStream, payloadKeys } from '#src/community/protocol/codec/stream-cipher.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
 import { findPinChanges, showPins } from './channel-pins.ts';
@@ -42,6 +46,7 @@ describe('a pin', () => {
       { ...entry, keys: entry.keys.toUpperCase() },
       { ...entry, keys: entry.keys.slice(2) },
       { ...entry, keys: other.keys },
+      { ...entry, edit: { seal: entry.seal } },
       { ...entry, seal: { ...entry.seal, content: other.seal.content }, keys: other.keys },
       { ...entry, seal: { ...entry.seal, tags: 'none' } },
       buildPinEntry(await elsewhere.row('yes'), elsewhere.stream().group.convKey),
@@ -57,6 +62,18 @@ describe('a pin', () => {
   ])('is refused: %s', async (failure, row) => {
     const { seal, ...rest } = await row();
     expect(buildPinEntry(seal ? { ...rest, seal } : rest, convKey)).toBe(failure);
+  });
+
+  test.each([
+    ['999', 7_999],
+    ['1000', 7_000],
+    ['07', 7_000],
+  ])('with the milliseconds "%s" was sent at %i', async (ms, sentMs) => {
+    const tags = [...channelBindingTags(room.idHex, 0n), ['ms', ms]];
+    const rumor = { kind: CHAT_MESSAGE_KIND, content: '', tags, pubkey: room.member.pubkey, created_at: 7 };
+    const content = encryptForStream(convKey, JSON.stringify({ ...rumor, id: getEventHash(rumor) }));
+    const seal = finalizeEvent({ kind: ENCRYPTED_SEAL_KIND, content, tags: [], created_at: 7 }, room.member.sk);
+    expect(verify({ seal, keys: bytesToHex(payloadKeys(convKey, content)) })?.ms).toBe(sentMs);
   });
 
   test("takes up its author's edits and nobody else's", async () => {
@@ -90,6 +107,12 @@ describe('a list of pins', () => {
     expect(readPinList(content, { streams })).toEqual({ entries, isDark: false, epoch: 2n });
     expect(readPinList(content, { streams: [old] })).toEqual({ entries: [], isDark: true, epoch: 2n });
     expect(readPinList(writePinList(entries), { streams: [] })).toEqual({ entries, isDark: false });
+  });
+
+  test('is dark as well when only a key from its public time has the number', () => {
+    const ofPublicTime = { ...new ChannelFixture().stream(2n) } as ChannelStream;
+    const content = writePinList([], current);
+    expect(readPinList(content, { streams: [ofPublicTime], publicUntil: 1 }).isDark).toBe(true);
   });
 
   test.each([
