@@ -10,7 +10,8 @@ interface NostrContextValue {
   readonly nostr: RelayPool;
 }
 
-const NostrContext = createContext<NostrContextValue | undefined>(undefined);
+/** Absent where pages are drawn without a network. */
+export const NostrContext = createContext<NostrContextValue | undefined>(undefined);
 
 /** The program's way to its relays. */
 export function useNostr(): NostrContextValue {

@@ -41,6 +41,8 @@ interface DmIndexDocuments {
   readonly sets: readonly Records[];
   /** By bucket, under the current root. */
   readonly heads: ReadonlyMap<number, Head>;
+  /** The newest edition of a document does not open: there are conversations that `sets` lacks. */
+  readonly isUnreadable: boolean;
 }
 
 /** Reads what the account's relays have, and writes what they lack. Fails when something could not be delivered. */
@@ -96,20 +98,25 @@ export async function readDmConversationIndex(
 ): Promise<DmIndexDocuments> {
   const sets: Records[] = [];
   const heads = new Map<number, Head>();
+  let isUnreadable = false;
   for (const keyring of allKeyrings(keys)) {
     for (const [bucket, key] of keyring.dmConversations.entries()) {
       const parse = (json: string) => parseDmIndexBucket(json, bucket);
       const editions = editionsOf(events, key);
       const docs = await Promise.all(editions.map((event) => openOnce(event, key.signer.nip44, parse)));
       sets.push(...docs.flatMap((doc) => (doc ? [doc.records] : [])));
+      isUnreadable ||= docs.length > 0 && !docs[0];
       if (keyring === keys.keyring && editions[0]) heads.set(bucket, { event: editions[0], doc: docs[0] });
     }
   }
-  for (const event of selectLegacyDmIndexEvents(events, user.pubkey).flat()) {
-    const doc = await openOnce(event, user.signer.nip44, parseLegacyDmIndexDocument);
-    if (doc && legacyDmIndexDTag(doc) === dTagOf(event)) sets.push(doc.records);
+  for (const editions of selectLegacyDmIndexEvents(events, user.pubkey)) {
+    for (const event of editions) {
+      const doc = await openOnce(event, user.signer.nip44, parseLegacyDmIndexDocument);
+      if (doc && legacyDmIndexDTag(doc) === dTagOf(event)) sets.push(doc.records);
+      isUnreadable ||= event === editions[0] && !doc;
+    }
   }
-  return { sets, heads };
+  return { sets, heads, isUnreadable };
 }
 
 const editionsOf = (events: readonly Rumor[], { d, pubkey }: SettingsDocKey): Rumor[] => {

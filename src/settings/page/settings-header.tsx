@@ -13,8 +13,11 @@ const MESSAGES = messageDescriptorMap({
   searchPlaceholder: { id: 'settingsPage.searchPlaceholder', defaultMessage: 'Search settings…' },
 });
 
+const TITLE_CLASS = 'truncate text-base font-semibold';
+
 export interface SettingsHeaderProps {
-  readonly title: string;
+  /** The title of the pane that has the screen to itself. */
+  readonly pane: string | undefined;
   readonly onBack: () => void;
   readonly canSearch: boolean;
   /** Undefined: the search is closed. */
@@ -27,7 +30,7 @@ export interface SettingsHeaderProps {
 }
 
 export function SettingsHeader({
-  title,
+  pane,
   onBack,
   canSearch,
   query,
@@ -46,7 +49,10 @@ export function SettingsHeader({
       <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={onBack}>
         <ArrowLeft />
       </IconButton>
-      <h1 className={isNarrow && query !== undefined ? 'sr-only' : 'truncate text-base font-semibold'}>{title}</h1>
+      <h1 className={pane || (isNarrow && query !== undefined) ? 'sr-only' : TITLE_CLASS}>
+        {formatMessage(COMMON_MESSAGES.settings)}
+      </h1>
+      {pane && <h2 className={TITLE_CLASS}>{pane}</h2>}
       {canSearch && (
         <div className="flex min-w-0 flex-1 items-center justify-end gap-1">
           {query === undefined ? (

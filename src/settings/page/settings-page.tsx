@@ -1,7 +1,6 @@
 // All settings: a list of panes, one pane beside it or in its place, and a search over all of them.
 import { ArrowLeft } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { useBackOrHome } from '#src/shell/routes/navigation.ts';
@@ -90,13 +89,13 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
   );
   useKeptFocus(screen, current?.id);
 
-  const title = !isWide && current && !isSearching ? current.title : COMMON_MESSAGES.settings;
+  const alone = !isWide && !isSearching ? current : undefined;
   const Screen = onClose ? 'div' : 'main';
   return (
     <SettingsNavContext value={{ open, has: (pane) => panes.has(pane) }}>
       <Screen ref={screen} className="flex h-full min-w-0 flex-1 flex-col bg-background">
         <SettingsHeader
-          title={formatMessage(title)}
+          pane={alone && formatMessage(alone.title)}
           onBack={pops ? pop : (onClose ?? leave)}
           canSearch={isWide || !current}
           query={query}

@@ -41,15 +41,17 @@ export function SettingsResults({ panes, query, onOpen }: SettingsResultsProps) 
       <SettingsSearchContext value>
         {[...panes.values()].map(({ id, title, icon, tone, Content }) => (
           <div key={id} data-settings-group="" className="grid grid-cols-1 gap-3">
-            <button
-              type="button"
-              className="btn btn-ghost cut -mx-2 h-11 w-fit justify-start px-2 text-base"
-              onClick={() => onOpen(id)}
-            >
-              <SettingsIcon icon={icon} tone={tone} />
-              {formatMessage(title)}
-              <ChevronRight aria-hidden className="size-3.5 stroke-2 text-muted-foreground" />
-            </button>
+            <h2>
+              <button
+                type="button"
+                className="btn btn-ghost cut -mx-2 h-11 w-fit justify-start px-2 text-base"
+                onClick={() => onOpen(id)}
+              >
+                <SettingsIcon icon={icon} tone={tone} />
+                {formatMessage(title)}
+                <ChevronRight aria-hidden className="size-3.5 stroke-2 text-muted-foreground" />
+              </button>
+            </h2>
             <SettingsTitleContext value={formatMessage(title)}>
               <OptionalPart onFailure={settle}>
                 <Suspense>

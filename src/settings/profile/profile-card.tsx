@@ -35,7 +35,6 @@ import { roleColorHex } from '#src/community/protocol/roster/role-color.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useProfileTheme } from './data/profile-theme.ts';
-import { useIsUserBlocked } from './data/use-is-user-blocked.ts';
 import { useMessageWay } from './data/use-message-way.ts';
 import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';
 import { NpubButton } from './npub-button.tsx';
@@ -43,7 +42,6 @@ import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfileBanner } from './profile-banner.tsx';
 import { ProfilePicture } from './profile-picture.tsx';
 import { SiteLink } from './site-link.tsx';
-import { UnavailableProfile } from './unavailable-profile.tsx';
 
 const MESSAGES = messageDescriptorMap({
   mention: { id: 'profilePreviewCard.mention', defaultMessage: 'Mention' },
@@ -61,11 +59,7 @@ const MESSAGES = messageDescriptorMap({
 const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
 
 /** Who somebody is, at a glance. */
-export function ProfileCard(props: ProfileCardBodyProps) {
-  return useIsUserBlocked(props.pubkey) ? <UnavailableProfile /> : <KnownCard {...props} />;
-}
-
-function KnownCard({ onClose, pubkey }: ProfileCardBodyProps) {
+export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const { data = {} } = useAuthor(pubkey);
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;

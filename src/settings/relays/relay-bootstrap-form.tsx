@@ -87,8 +87,9 @@ function PublishedListEditor() {
   const entries = usePublishedEntries();
   const [edited, setEdited] = useState<{ readonly of: typeof entries; readonly urls: readonly string[] }>();
   const { error, isBusy, run, save, setError } = useRelayListSteps();
-  // A list that has come from another device takes the place of what was edited here.
-  const urls = edited?.of === entries ? edited.urls : entries.map(({ url }) => url);
+  // A list that has come from another device takes the place of what was edited here. The same one, read again, does not.
+  const isCurrent = edited && JSON.stringify(edited.of) === JSON.stringify(entries);
+  const urls = isCurrent ? edited.urls : entries.map(({ url }) => url);
   const saveEdited = () =>
     run(OUTCOMES.couldNotSave, async () => {
       if (urls.length === 0) return formatMessage(MESSAGES.keepOne);
@@ -212,10 +213,12 @@ const Failure = ({ children }: { readonly children: ReactNode }) =>
     </p>
   );
 
+const NOT_LOGGED_IN = { id: 'useNip65RelaySetup.notLoggedIn', defaultMessage: 'User is not logged in' };
+
 /** What the forms do with the network, and how it went. A step resolves with what went wrong, if anything did. */
 function useRelayListSteps() {
   const { formatMessage } = useAppIntl();
-  const act = useSetupAction();
+  const act = useSetupAction(NOT_LOGGED_IN);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string>();
 

@@ -9,21 +9,30 @@ import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
 import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, isSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
-import { copyCommunityList } from '#src/community/sync/list/copy-community-list.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+import { type CommunityListCopy, copyCommunityList } from '#src/community/sync/list/copy-community-list.ts';
+import { wholeListFilter } from '#src/community/sync/list/list-access.ts';
 import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
-import { newestRecords, planPortableCopy, portableFilters } from './plan-portable-copy.ts';
+import { type MissingRecord, newestRecords, planPortableCopy, portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   differentAccount: {
     id: 'usePublishPortableSetup.differentAccount',
     defaultMessage: 'The signer returned a different account',
+  },
+  noDestination: {
+    id: 'usePublishPortableSetup.noDestination',
+    defaultMessage: 'No portable-state destination is available',
+  },
+  noRelayAccepted: {
+    id: 'usePublishPortableSetup.noRelayAccepted',
+    defaultMessage: 'No relay accepted setup record kind {kind}',
   },
 });
 
@@ -39,46 +48,64 @@ export interface SetupCopy {
   readonly records: readonly NostrEvent[];
   /** Also counts the parts of the community list. */
   readonly count: number;
-  /** Before this copy, no target lacked anything. */
-  readonly wasComplete: boolean;
-  /** How often a relay has not taken a record. It waits in the outbox for that relay. */
-  readonly undelivered: number;
+  /** What the targets lacked before this copy. */
+  readonly missing: readonly MissingRecord[];
+  readonly communities: CommunityListCopy;
+  /** What they have not taken. It waits in the outbox for them. */
+  readonly refused: readonly MissingRecord[];
   /** The relays that have told what they hold. */
   readonly answered: readonly RelayUrl[];
 }
 
-/** Reads the setup wherever it may lie, and gives each of the targets what it lacks. */
-export async function copySetup(access: SetupAccess, targets: readonly RelayUrl[]): Promise<SetupCopy> {
+/**
+ * Reads the setup wherever it may lie, and gives each of the targets what it lacks. `found` are records that the caller has
+ * from other relays. Fails with a text for the person when no target takes a record.
+ */
+export async function copySetup(
+  access: SetupAccess,
+  targets: readonly RelayUrl[],
+  found: readonly NostrEvent[] = [],
+): Promise<SetupCopy> {
   const { keys, pool, relays, store, user } = access;
+  if (targets.length === 0) throw new Error(translate(MESSAGES.noDestination));
   const filters = portableFilters(user.pubkey, keys);
-  const stored = await store.query(filters).catch(() => []);
-  const localEvents = stored.filter(({ kind }) => kind === COMMUNITY_LIST_FRAGMENT_KIND);
-  const [{ answered, events, eventsByRelay, failed }, communities] = await Promise.all([
+  const [stored, { answered, events, eventsByRelay, failed }, communities] = await Promise.all([
+    store.query(filters).catch(() => []),
     queryEachRelay(pool, [...relays, ...targets], filters),
-    copyCommunityList({ ...access, localEvents }, targets),
+    copyCommunities(access, targets),
   ]);
-  const newest = newestRecords<Rumor>([...events, ...stored], user.pubkey, keys);
+  const newest = newestRecords<Rumor>([...events, ...found, ...stored], user.pubkey, keys);
   const records: NostrEvent[] = [];
   for (const event of newest) records.push(...(await signedRecord(access, event, failed.length === 0)));
 
   const missing = planPortableCopy(records, eventsByRelay, targets);
-  const refusals = await Promise.all(
+  const sent = await Promise.all(
     missing.map(async ({ event, relays: lacking }) => {
       await enqueueOutbox(event, undefined, lacking).catch(() => {}); // There is still the try that follows.
       // Nobody waits for a relay that has just been silent.
       const present = lacking.filter((url) => answered.includes(url));
       const timeoutMs = publishTimeoutFor(user.method);
       const { accepted } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
-      return lacking.length - accepted.length;
+      return { event, relays: lacking.filter((url) => !accepted.includes(url)) };
     }),
   );
+  const refused = sent.filter(({ relays: refusing }) => refusing.length > 0);
+  const lost = refused.find(({ relays: refusing }) => refusing.length === targets.length);
+  if (lost) throw new Error(translate(MESSAGES.noRelayAccepted, { kind: String(lost.event.kind) }));
   return {
     records,
-    count: records.length + communities.fragmentCount,
-    wasComplete: missing.length === 0 && communities.lacking.length === 0,
-    undelivered: refusals.reduce((sum, count) => sum + count, 0),
+    count: records.length + communities.fragments.length,
+    missing,
+    communities,
+    refused,
     answered,
   };
+}
+
+/** Only the list of communities, with what the device has stored of it. */
+export async function copyCommunities(access: SetupAccess, targets: readonly RelayUrl[]): Promise<CommunityListCopy> {
+  const localEvents = await access.store.query([wholeListFilter(access.user.pubkey)]).catch(() => []);
+  return copyCommunityList({ ...access, localEvents }, targets);
 }
 
 /**
@@ -96,6 +123,8 @@ async function signedRecord(
   const { content, kind, pubkey, tags } = event;
   const isOwn = pubkey === user.pubkey;
   if (isOwn && kind === APP_DATA_KIND && !isSettingsRoot(event)) return [];
+  // Signed again it would look like a change that another device has made.
+  if (kind === RELAY_LIST_KIND) return [];
   const signer = isOwn ? user.signer : settingsKeyForEvent(allKeyrings(keys), event)?.signer;
   if (!signer) return [];
   const created_at = nextEditionSecs(event, isComplete, nowSeconds());

@@ -7,6 +7,8 @@ import { WebSocket } from 'ws';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
 import { readSettingsRoot } from '#src/accounts/settings/keys/read-settings-root.ts';
+import type { SettingsDocKey, SettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { APP_DATA_KIND } from '#src/accounts/settings/keys/settings-root.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
@@ -18,6 +20,7 @@ import type { AppConfig } from '#src/core/config/app-config.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { isRelayCoolingDown, noteRelayClosed, noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
@@ -38,7 +41,8 @@ const [home, one, two, three, four] = vi.hoisted(() => {
 });
 const URLS = [home, one, two, three, four];
 
-const [FOLLOWS, MUTES, SEARCH_RELAYS, RELAY_LIST] = [3, 10_000, 10_007, 10_002];
+const [FOLLOWS, MUTES, SEARCH_RELAYS, RELAY_LIST, DM_RELAYS] = [3, 10_000, 10_007, 10_002, 10_050];
+const [INVITES, COMMUNITIES] = [13_303, 33_302];
 
 const secretKey = generateSecretKey();
 const pubkey = getPublicKey(secretKey) as Pubkey;
@@ -50,7 +54,7 @@ const at = (url: RelayUrl): TestRelay => relays.get(url)!;
 
 beforeEach(async () => {
   relays = new Map(await Promise.all(URLS.map(async (url) => [url, await startTestRelay()] as const)));
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
 });
@@ -198,8 +202,8 @@ test('an account moves to new relays, is whole on a new device, and moves back w
 });
 
 test.each([
-  ['accepts everything and keeps nothing', { forget: true }, 'still missing'],
-  ['refuses what it gets', { refuseEvents: 'blocked: no' }, 'still missing'],
+  ['accepts everything and keeps nothing', { forget: true }, `${two} did not retain setup record kind`],
+  ['refuses what it gets', { refuseEvents: 'blocked: no' }, 'still missing setup record kind'],
   ['is silent', { down: true }, 'Every proposed'],
 ])('nobody moves to a relay that %s', async (_, script, failure) => {
   const list = relayListOf(one);
@@ -231,15 +235,131 @@ test('the first list needs to be the first one', async () => {
   expect(failure).toMatchObject({ name: 'ExistingRelayListError', discovery: { event: list } });
 });
 
-test('a pull takes over nothing when a part of the setup can not be opened', async () => {
+const SEALED = { content: 'sealed for somebody else', created_at: 4_000_000_000 };
+const sealedDoc = async (device: SetupAccess, pick: (keyring: SettingsKeyring) => SettingsDocKey) => {
+  const { d, signer } = pick(device.keys.keyring!);
+  return signer.signEvent({ kind: APP_DATA_KIND, tags: [['d', d]], ...SEALED });
+};
+const partOf = async (declared: number) => ({
+  content: await user.signer.nip44.encrypt(pubkey, JSON.stringify({ frags: declared, entries: [], tombstones: [] })),
+});
+
+const withholding = (restored: string, published: string, moved = published) => ({
+  sync: published,
+  move: moved,
+  pull: `${restored}; nothing was restored`,
+});
+
+test.each<[string, (device: SetupAccess) => Promise<NostrEvent>, Partial<Record<'pull' | 'sync' | 'move', string>>]>([
+  [
+    'search relays',
+    async () => edition(SEARCH_RELAYS, [], SEALED),
+    { pull: 'Your search-relay list could not be decrypted' },
+  ],
+  [
+    'invite links',
+    async () => edition(INVITES, [], SEALED),
+    withholding(
+      'Your creator invite records could not be decrypted',
+      'Your creator invite records could not be decrypted; nothing was published',
+      'Your creator invite records could not be decrypted; the NIP-65 relay set was not changed',
+    ),
+  ],
+  [
+    'private conversations',
+    (device) => sealedDoc(device, ({ dmConversations }) => dmConversations[3]!),
+    withholding(
+      'Your DM conversation index could not be decrypted completely',
+      'An existing DM conversation index document could not be decrypted',
+    ),
+  ],
+  [
+    'favourite GIFs',
+    (device) => sealedDoc(device, ({ gifFavorites }) => gifFavorites),
+    withholding(
+      'Your GIF favorites could not be decrypted completely',
+      'The GIF favorites document could not be decrypted',
+    ),
+  ],
+  [
+    'reactions',
+    (device) => sealedDoc(device, ({ settings }) => settings.reactions),
+    {
+      sync: 'Could not decrypt your existing private settings (reactions)',
+      pull: 'Your private OSTREL settings (reactions) could not be decrypted',
+    },
+  ],
+  [
+    'communities',
+    async () => edition(COMMUNITIES, [['d', '0']], SEALED),
+    withholding(
+      'Your encrypted community list could not be decrypted',
+      'Your encrypted community list could not be decrypted; nothing was published',
+    ),
+  ],
+  [
+    'other two thirds of the communities',
+    async () => edition(COMMUNITIES, [['d', '0']], await partOf(3)),
+    withholding(
+      'Only 1 of 3 community-list fragments were found',
+      'Only 1 of 3 community-list fragments were found; nothing was published',
+    ),
+  ],
+])('an account whose %s do not open stays as it is, on its relays and on the device', async (_, seal, failures) => {
   const list = relayListOf(one);
-  const device = await withKeys(await openDevice(list, { mutedWords: ['crane'] }));
   at(one).add(list);
+  const device = await withKeys(await openDevice(list, { mutedWords: ['crane'] }));
   await syncNow(device);
-  at(one).add(edition(SEARCH_RELAYS, [], { content: 'sealed for somebody else' }));
-  const other = await openDevice(list);
-  await expect(pullLatest(other)).rejects.toThrow('Your search-relay list could not be decrypted');
+  at(one).add(await seal(device));
+  const before = [...at(one).events];
+  let other = device;
+  const actions = {
+    sync: () => syncNow(device),
+    move: () => publishRelayList(device, entriesOf(two)),
+    pull: async () => pullLatest((other = await openDevice(list))),
+  };
+  for (const [action, text] of Object.entries(failures)) {
+    await expect(actions[action as keyof typeof actions]()).rejects.toThrow(text);
+  }
+  expect([at(one).events, at(two).events]).toEqual([before, []]);
   expect(other.settings.getConfig().mutedWords).toEqual([]);
+});
+
+test('a list of communities that all relays have lost is neither replaced nor left behind', async () => {
+  const list = relayListOf(one);
+  const device = await withKeys(await openDevice(list));
+  await joinCommunity(device);
+  for (const url of [home, one] as const) at(url).clear();
+  at(one).add(list);
+  await expect(syncNow(device)).rejects.toThrow('Your complete community list did not reach the account relays');
+  await expect(publishRelayList(device, entriesOf(two))).rejects.toThrow('A known community list was absent');
+});
+
+test('"sync now" brings back no addresses of the account that its relays have lost, and says when nobody takes a record', async () => {
+  const list = relayListOf(one);
+  at(one).add(list, edition(DM_RELAYS, [['relay', one]]));
+  const device = await withKeys(await openDevice(list));
+  await device.store.event(edition(DM_RELAYS, [['relay', two]], { created_at: 2_000 }));
+  await expect(syncNow(device)).rejects.toThrow(`A newer local setup record (kind ${DM_RELAYS}) has no retained`);
+
+  at(one).add(edition(DM_RELAYS, [['relay', one]], { created_at: 3_000 }));
+  await device.store.event(edition(FOLLOWS, [['p', 'kept']]));
+  at(one).script({ refuseEvents: ({ kind }) => (kind === FOLLOWS ? 'blocked: no' : undefined) });
+  await expect(syncNow(device)).rejects.toThrow(`No relay accepted setup record kind ${FOLLOWS}`);
+});
+
+test('without encryption only the public lists are taken over', async () => {
+  const list = relayListOf(one);
+  at(one).add(list, edition(DM_RELAYS, [['relay', two]]), edition(SEARCH_RELAYS, [['relay', two]]));
+  const device = await openDevice(list);
+  const signer: Signer = {
+    getPublicKey: async () => pubkey,
+    signEvent: (template) => user.signer.signEvent(template),
+  };
+  const plain = { ...device, user: { ...user, signer } };
+  expect(await pullLatest(plain)).toMatchObject({ publicOnly: true, records: 2 });
+  const stored = await device.store.query([{ authors: [pubkey], kinds: [SEARCH_RELAYS, DM_RELAYS] }]);
+  expect(stored.map(({ kind }) => kind)).toEqual([DM_RELAYS]);
 });
 
 test.each([

@@ -11,21 +11,19 @@ import { translate } from '#src/i18n/translate.ts';
 import { GROUP_LIST_KIND } from '#src/accounts/lists/groups/group-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { openPrivateTags } from '#src/accounts/lists/own/private-tags.ts';
+import { DM_RELAY_LIST_KIND } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
+import { MEDIA_SERVER_LIST_KIND } from '#src/accounts/lists/media-servers/media-server-list.ts';
 import { SEARCH_RELAY_LIST_KIND } from '#src/accounts/lists/search-relays/search-relay-list.ts';
-import {
-  openSettingsDocEditions,
-  type SettingsDocVersion,
-} from '#src/accounts/settings/documents/read-settings-doc.ts';
+import { readLatestSettingsDoc } from '#src/accounts/settings/documents/read-settings-doc.ts';
 import { readSettingsRoot } from '#src/accounts/settings/keys/read-settings-root.ts';
-import { SETTINGS_DOC_NAMES, type SettingsDocName } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { settingsRootEvents } from '#src/accounts/settings/keys/settings-root.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES } from '#src/accounts/settings/sync/config-fields.ts';
-import { fetchCommunityListFragments } from '#src/community/sync/list/fetch-fragments.ts';
-import { heldFragmentCount } from '#src/community/sync/list/fragment-set.ts';
+import { takeInInvites } from '#src/community/admin/invites/creator-invite-list.ts';
 import { mergeDmConversationIndex } from '#src/dm/index/merged-index.ts';
-import { readDmConversationIndex } from '#src/dm/index/sync-index.ts';
+import { mergeFavoriteGifEntries } from '#src/personal/gifs/favorite-gifs.ts';
 import type { SetupAccess } from './copy-setup.ts';
+import { type OpenedSetup, openSetup } from './open-setup.ts';
 import { newestRecords, portableFilters } from './plan-portable-copy.ts';
 import { adoptRelayList } from './relay-list.ts';
 
@@ -42,10 +40,6 @@ const MESSAGES = messageDescriptorMap({
     id: 'usePullPortableSetup.rootDecryptFailed',
     defaultMessage: 'Your settings root could not be decrypted; nothing was restored',
   },
-  settingsDecryptFailed: {
-    id: 'usePullPortableSetup.settingsDecryptFailed',
-    defaultMessage: 'Your private OSTREL settings ({name}) could not be decrypted; nothing was restored',
-  },
   serverListDecryptFailed: {
     id: 'usePullPortableSetup.serverListDecryptFailed',
     defaultMessage: 'Your server list could not be decrypted; nothing was restored',
@@ -54,25 +48,50 @@ const MESSAGES = messageDescriptorMap({
     id: 'usePullPortableSetup.searchRelaysDecryptFailed',
     defaultMessage: 'Your search-relay list could not be decrypted; nothing was restored',
   },
-  communityDecryptFailed: {
+});
+
+const UNREADABLE = messageDescriptorMap({
+  settings: {
+    id: 'usePullPortableSetup.settingsDecryptFailed',
+    defaultMessage: 'Your private OSTREL settings ({name}) could not be decrypted; nothing was restored',
+  },
+  communities: {
     id: 'usePullPortableSetup.communityDecryptFailed',
     defaultMessage: 'Your encrypted community list could not be decrypted; nothing was restored',
   },
-  fragmentsMissing: {
+  fragments: {
     id: 'usePullPortableSetup.fragmentsMissing',
     defaultMessage: 'Only {found} of {declared} community-list fragments were found; nothing was restored',
+  },
+  invites: {
+    id: 'usePullPortableSetup.inviteDecryptFailed',
+    defaultMessage: 'Your creator invite records could not be decrypted; nothing was restored',
+  },
+  dmIndex: {
+    id: 'usePullPortableSetup.dmIndexDecryptFailed',
+    defaultMessage: 'Your DM conversation index could not be decrypted completely; nothing was restored',
+  },
+  gifs: {
+    id: 'usePullPortableSetup.gifFavoritesDecryptFailed',
+    defaultMessage: 'Your GIF favorites could not be decrypted completely; nothing was restored',
   },
 });
 
 const TIMEOUT_MS = 8_000;
 /** The list lies on many relays. */
 const LIST_GRACE_MS = 2_000;
+/** Anybody may read these, so they need no key. */
+const PUBLIC_KINDS: readonly number[] = [RELAY_LIST_KIND, DM_RELAY_LIST_KIND, MEDIA_SERVER_LIST_KIND];
 
 export interface PullReport {
   /** How many events the setup consists of. */
   readonly records: number;
   /** How many relays have told what they hold. */
   readonly sources: number;
+  /** The settings that have come name the server for calls. */
+  readonly voiceServer: boolean;
+  /** The signer opens nothing, so only the public lists were taken over. */
+  readonly publicOnly: boolean;
 }
 
 /** Fails with a text for the person. */
@@ -98,20 +117,37 @@ export async function pullLatest(access: SetupAccess): Promise<PullReport> {
   if (signer.nip44 && roots.length > 0 && !keys.keyring) throw new Error(translate(MESSAGES.rootDecryptFailed));
   if (keys.keyring?.id !== access.keys.keyring?.id) ({ answered, events } = await read(keys));
 
-  const opened = signer.nip44 ? await openPrivateParts({ ...access, keys, relays: sources }, events) : undefined;
-  const records = newestRecords(events, pubkey, keys);
-  const fragmentCount = opened?.fragmentCount ?? 0;
-  if (records.length + fragmentCount === 0) throw new Error(translate(MESSAGES.notFound));
+  const opened = signer.nip44 && (await openPrivateParts({ ...access, keys, relays: sources }, events));
+  const records = newestRecords(events, pubkey, keys).filter(({ kind }) => opened || PUBLIC_KINDS.includes(kind));
+  const count = records.length + (opened?.fragmentCount ?? 0);
+  if (count === 0) throw new Error(translate(MESSAGES.notFound));
 
+  const [metadata] = opened?.docs.get('metadata') ?? [];
+  const { stored } = await readLatestSettingsDoc({ store, signer, pubkey, keys }, 'metadata');
+  const isNews = metadata !== undefined && metadata.event.id !== stored?.event.id;
   await Promise.all(records.map((event) => store.event(event)));
   if (found) adoptRelayList(settings, found);
+  if (opened) await takeOver(access, opened);
+  return {
+    records: count,
+    sources: answered.length,
+    voiceServer: isNews && Boolean(metadata.doc['preferredVoiceServer']),
+    publicOnly: !opened,
+  };
+}
+
+/** What is on this device as well is joined with it. */
+async function takeOver(access: SetupAccess, { dmIndex, docs, gifs, invites }: OpenedSetup): Promise<void> {
+  const { settings, user } = access;
   for (const name of CONFIG_DOC_NAMES) {
-    const versions = opened?.docs.get(name) ?? [];
-    if (versions.length > 0) new ConfigDoc(name, pubkey, settings.updateConfig).takeIn(versions);
+    const versions = docs.get(name) ?? [];
+    if (versions.length > 0) new ConfigDoc(name, user.pubkey, settings.updateConfig).takeIn(versions);
   }
-  const { sets } = await readDmConversationIndex(events, { keys, user });
-  await mergeDmConversationIndex(pubkey, sets);
-  return { records: records.length + fragmentCount, sources: answered.length };
+  await Promise.all([
+    mergeDmConversationIndex(user.pubkey, dmIndex),
+    mergeFavoriteGifEntries(user.pubkey, gifs),
+    takeInInvites(access, invites),
+  ]);
 }
 
 async function findRelayList({ pool, relays, settings, user }: SetupAccess): Promise<RelayListDiscovery | undefined> {
@@ -124,15 +160,8 @@ async function findRelayList({ pool, relays, settings, user }: SetupAccess): Pro
   return newest && relayListFromEvent(newest);
 }
 
-interface PrivateParts {
-  /** By name, the newest edition first. */
-  readonly docs: ReadonlyMap<SettingsDocName, readonly SettingsDocVersion[]>;
-  readonly fragmentCount: number;
-}
-
-async function openPrivateParts(access: SetupAccess, events: readonly NostrEvent[]): Promise<PrivateParts> {
-  const { keys, pool, relays, store, user } = access;
-  const { pubkey, signer } = user;
+async function openPrivateParts(access: SetupAccess, events: readonly NostrEvent[]): Promise<OpenedSetup> {
+  const { pubkey, signer } = access.user;
   for (const [kind, failure] of [
     [GROUP_LIST_KIND, MESSAGES.serverListDecryptFailed],
     [SEARCH_RELAY_LIST_KIND, MESSAGES.searchRelaysDecryptFailed],
@@ -140,17 +169,5 @@ async function openPrivateParts(access: SetupAccess, events: readonly NostrEvent
     const part = await openPrivateTags(pickNewestReplaceable(events, pubkey, kind), signer, `list ${kind}`);
     if (!part?.isList) throw new Error(translate(failure));
   }
-  const docs = new Map<SettingsDocName, readonly SettingsDocVersion[]>();
-  for (const name of SETTINGS_DOC_NAMES) {
-    const versions = await openSettingsDocEditions({ store, signer, pubkey, keys }, name, events);
-    if (!versions) throw new Error(translate(MESSAGES.settingsDecryptFailed, { name }));
-    docs.set(name, versions);
-  }
-  const { set, unreadable } = await fetchCommunityListFragments(pool, user, relays);
-  if (unreadable) throw new Error(translate(MESSAGES.communityDecryptFailed));
-  if (set && !set.complete) {
-    const found = heldFragmentCount(set);
-    throw new Error(translate(MESSAGES.fragmentsMissing, { found, declared: set.declared }));
-  }
-  return { docs, fragmentCount: set?.declared ?? 0 };
+  return openSetup(access, events, UNREADABLE);
 }

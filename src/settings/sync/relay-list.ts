@@ -26,8 +26,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isNewerReplaceable, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
 import { copySetup, type SetupAccess, type SetupCopy } from './copy-setup.ts';
+import { openSetup, SETUP_UNREADABLE } from './open-setup.ts';
+import { portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   existingList: {
@@ -67,10 +71,32 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'Account-state relay {url} did not retain the new NIP-65 winner; local relay settings were not switched',
   },
+  refreshFailed: {
+    id: 'useNip65RelaySetup.refreshFailed',
+    defaultMessage:
+      'Could not refresh the current NIP-65 relay list after copying setup; retry without changing relays',
+  },
+  versionUnconfirmed: {
+    id: 'useNip65RelaySetup.versionUnconfirmed',
+    defaultMessage: 'Could not confirm the current NIP-65 relay-list version; retry without changing relays',
+  },
+  queuedForRetry: {
+    id: 'useNip65RelaySetup.queuedForRetry',
+    defaultMessage:
+      'Could not confirm the new NIP-65 relay list on every account-state relay; it remains queued for retry',
+  },
+});
+
+const COPYING = messageDescriptorMap({
   sourcesIncomplete: {
     id: 'usePublishPortableSetup.sourcesIncomplete',
     defaultMessage:
       'Not all current account-state relays completed the portable-state read; the NIP-65 relay set was not changed',
+  },
+  bootstrapIncomplete: {
+    id: 'usePublishPortableSetup.bootstrapIncomplete',
+    defaultMessage:
+      'No bootstrap account-state relay completed the portable-state read; the NIP-65 relay set was not changed',
   },
   proposedIncomplete: {
     id: 'usePublishPortableSetup.proposedIncomplete',
@@ -79,7 +105,38 @@ const MESSAGES = messageDescriptorMap({
   },
   stillMissing: {
     id: 'usePublishPortableSetup.stillMissing',
-    defaultMessage: 'The new relay set is still missing a part of your setup; retry before changing NIP-65 relays',
+    defaultMessage: 'The new relay set is still missing setup record kind {kind}; retry before changing NIP-65 relays',
+  },
+  targetUnreadable: {
+    id: 'usePublishPortableSetup.targetUnreadable',
+    defaultMessage: 'The new account-state relay {relay} could not be read back; the NIP-65 relay set was not changed',
+  },
+  targetNotRetained: {
+    id: 'usePublishPortableSetup.targetNotRetained',
+    defaultMessage:
+      'The new account-state relay {relay} did not retain setup record kind {kind} as its NIP-01 winner; the relay set was not changed',
+  },
+  stateKeptChanging: {
+    id: 'useNip65RelaySetup.stateKeptChanging',
+    defaultMessage:
+      'Portable account state kept changing during relay migration; retry after the other device finishes syncing',
+  },
+});
+
+const UNREADABLE = messageDescriptorMap({
+  communitiesAbsent: {
+    id: 'usePublishPortableSetup.communityAbsent',
+    defaultMessage:
+      'A known community list was absent from the current relay read; the NIP-65 relay set was not changed',
+  },
+  invites: {
+    id: 'usePublishPortableSetup.inviteDecryptFailedRelays',
+    defaultMessage: 'Your creator invite records could not be decrypted; the NIP-65 relay set was not changed',
+  },
+  invitesAbsent: {
+    id: 'usePublishPortableSetup.inviteAbsent',
+    defaultMessage:
+      'A known creator invite list was absent from the current relay read; the NIP-65 relay set was not changed',
   },
 });
 
@@ -143,10 +200,10 @@ export async function publishRelayList(
 
   const { pubkey: owner, updatedAt } = config.relayMetadata;
   const hasList = owner === user.pubkey;
-  const oldWrite = publishedWriteRelays(config, user.pubkey);
+  const oldWrite = withoutLost(publishedWriteRelays(config, user.pubkey));
   if (hasList) {
     await moveSetup(access, oldWrite, newWrite);
-    await requireUnchanged(access, newWrite);
+    await requireUnchanged(access, oldWrite, newWrite);
   } else await requireAbsence(access, list);
 
   const event = await user.signer.signEvent({
@@ -162,7 +219,7 @@ export async function publishRelayList(
     ...config.appRelays,
     ...PROFILE_LOOKUP_RELAYS,
   ]);
-  const result = await publishAndConfirm(access, event, targets, [...withoutLost(oldWrite), ...newWrite]);
+  const result = await publishAndConfirm(access, event, targets, [...oldWrite, ...newWrite]);
   const discovery = relayListFromEvent(event);
   if (discovery) adoptRelayList(settings, discovery);
   return result;
@@ -178,12 +235,22 @@ async function requireAbsence(access: SetupAccess, list: readonly RelayListEntry
 }
 
 /** Asked last, right before the new list is signed. */
-async function requireUnchanged(access: SetupAccess, newWrite: readonly RelayUrl[]): Promise<void> {
-  const { discovery } = await findRelayListOn(access, [...access.relays, ...newWrite]);
-  const { eventId = discovery?.event.id, updatedAt } = access.settings.getConfig().relayMetadata;
-  if (discovery && isNewerThanSynced(discovery.event, { eventId, updatedAt })) {
-    throw new Error(translate(MESSAGES.changedElsewhere));
+async function requireUnchanged(
+  access: SetupAccess,
+  oldWrite: readonly RelayUrl[],
+  newWrite: readonly RelayUrl[],
+): Promise<void> {
+  const { answered, discovery } = await findRelayListOn(access, [...access.relays, ...newWrite]);
+  if (answered.length === 0 || ![...oldWrite, ...newWrite].every((url) => answered.includes(url))) {
+    throw new Error(translate(MESSAGES.refreshFailed));
   }
+  // Relays that have all lost the list must not keep the account from publishing one again.
+  if (!discovery) return;
+  const { created_at, id } = discovery.event;
+  const { eventId, updatedAt } = access.settings.getConfig().relayMetadata;
+  if (eventId ? id === eventId : created_at === updatedAt) return;
+  const isNewer = isNewerThanSynced(discovery.event, { updatedAt, ...(eventId && { eventId }) });
+  throw new Error(translate(isNewer ? MESSAGES.changedElsewhere : MESSAGES.versionUnconfirmed));
 }
 
 /** One that is gone for good must not keep the account from leaving it. */
@@ -195,25 +262,49 @@ async function moveSetup(
   oldWrite: readonly RelayUrl[],
   newWrite: readonly RelayUrl[],
 ): Promise<void> {
-  const places = normalizeRelayList([...access.relays, ...access.settings.getConfig().appRelays]);
+  const { keys, pool, settings, user } = access;
+  const places = normalizeRelayList([...access.relays, ...settings.getConfig().appRelays]);
+  const source = { ...access, relays: places };
+  const first = await queryEachRelay(pool, [...places, ...newWrite], portableFilters(user.pubkey, keys));
+  requireSources(first.answered, places, oldWrite);
+  if (!newWrite.every((url) => first.answered.includes(url))) throw new Error(translate(COPYING.proposedIncomplete));
+  await openSetup(source, first.events, { ...SETUP_UNREADABLE, ...UNREADABLE });
+  await joinCreatorInvites(source);
+
+  let before: SetupCopy | undefined;
   for (let copies = 0; copies < MAX_COPIES; copies++) {
-    const copy = await copySetup({ ...access, relays: places }, newWrite);
-    requireSources(copy, places, withoutLost(oldWrite), newWrite);
-    if (copy.undelivered > 0) break;
-    if (copy.wasComplete) return;
+    const copy = await copySetup(source, newWrite);
+    requireSources(copy.answered, places, oldWrite);
+    const silent = newWrite.find((url) => !copy.answered.includes(url));
+    if (silent) throw new Error(translate(COPYING.targetUnreadable, { relay: silent }));
+    const [refused] = copy.refused;
+    if (refused) throw new Error(translate(COPYING.stillMissing, { kind: String(refused.event.kind) }));
+    if (copy.missing.length === 0 && copy.communities.lacking.length === 0) return;
+    const lost = before && findLost(before, copy);
+    if (lost) throw new Error(translate(COPYING.targetNotRetained, lost));
+    before = copy;
   }
-  throw new Error(translate(MESSAGES.stillMissing));
+  throw new Error(translate(COPYING.stateKeptChanging));
 }
 
 function requireSources(
-  { answered }: SetupCopy,
+  answered: readonly RelayUrl[],
   places: readonly RelayUrl[],
   oldWrite: readonly RelayUrl[],
-  newWrite: readonly RelayUrl[],
 ): void {
   const hasAnswered = (url: RelayUrl) => answered.includes(url);
-  if (!oldWrite.every(hasAnswered) || !places.some(hasAnswered)) throw new Error(translate(MESSAGES.sourcesIncomplete));
-  if (!newWrite.every(hasAnswered)) throw new Error(translate(MESSAGES.proposedIncomplete));
+  if (!oldWrite.every(hasAnswered)) throw new Error(translate(COPYING.sourcesIncomplete));
+  if (!places.some(hasAnswered)) throw new Error(translate(COPYING.bootstrapIncomplete));
+}
+
+/** What a relay has taken with the copy before and does not have. */
+function findLost(before: SetupCopy, { communities, missing }: SetupCopy) {
+  const sent = new Set(before.records.map(({ id }) => id));
+  const lost = missing.find(({ event }) => sent.has(event.id));
+  if (lost) return { relay: lost.relays[0]!, kind: String(lost.event.kind) };
+  const [relay] = communities.lacking;
+  const isSame = JSON.stringify(communities.fragments) === JSON.stringify(before.communities.fragments);
+  return relay && isSame ? { relay, kind: String(COMMUNITY_LIST_FRAGMENT_KIND) } : undefined;
 }
 
 /** The others get the list later, out of the outbox. */
@@ -229,7 +320,8 @@ async function publishAndConfirm(
   if (result.rejected.some((url) => required.includes(url))) throw new Error(translate(MESSAGES.relayMissed));
 
   const filter = { kinds: [RELAY_LIST_KIND], authors: [user.pubkey], limit: 1 };
-  const { events, eventsByRelay } = await queryEachRelay(pool, targets, [filter]);
+  const { answered, events, eventsByRelay } = await queryEachRelay(pool, targets, [filter]);
+  if (!required.every((url) => answered.includes(url))) throw new Error(translate(MESSAGES.queuedForRetry));
   const winner = pickNewestReplaceable(events, user.pubkey, RELAY_LIST_KIND);
   if (winner && isNewerReplaceable(winner, event)) throw new Error(translate(MESSAGES.newerWon));
   const url = required.find((relay) => !eventsByRelay.get(relay)?.some(({ id }) => id === event.id));

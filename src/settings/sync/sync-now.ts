@@ -2,8 +2,10 @@
 import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
 import { queryRelayListOn, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -11,12 +13,18 @@ import { translate } from '#src/i18n/translate.ts';
 import { DM_RELAY_LIST_KIND } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
 import { MEDIA_SERVER_LIST_KIND } from '#src/accounts/lists/media-servers/media-server-list.ts';
 import { changeList, evenIfQueued } from '#src/accounts/lists/own/change-list.ts';
+import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { SEARCH_RELAY_LIST_KIND } from '#src/accounts/lists/search-relays/search-relay-list.ts';
-import { writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { SETTINGS_UNREADABLE, writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES, type ConfigDocName } from '#src/accounts/settings/sync/config-fields.ts';
+import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
+import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
 import { syncDmIndex } from '#src/dm/index/sync-index.ts';
-import { copySetup, type SetupAccess } from './copy-setup.ts';
+import { syncFavoriteGifs } from '#src/personal/gifs/sync-favorite-gifs.ts';
+import { copyCommunities, copySetup, type SetupAccess } from './copy-setup.ts';
+import { openSetup, SETUP_UNREADABLE } from './open-setup.ts';
+import { portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   noEncryptedSettings: {
@@ -31,11 +39,29 @@ const MESSAGES = messageDescriptorMap({
     id: 'usePublishPortableSetup.nip65RefreshFailed',
     defaultMessage: 'Could not refresh your signed NIP-65 list; nothing was published',
   },
+  noSignature: {
+    id: 'usePublishPortableSetup.noRetainedSignature',
+    defaultMessage:
+      'A newer local setup record (kind {kind}) has no retained signature; refusing to mirror an older relay copy',
+  },
+});
+
+const UNREADABLE = messageDescriptorMap({
+  communitiesAbsent: {
+    id: 'usePublishPortableSetup.communityNotDelivered',
+    defaultMessage: 'Your complete community list did not reach the account relays; nothing was published',
+  },
+  invites: {
+    id: 'usePublishPortableSetup.inviteDecryptFailed',
+    defaultMessage: 'Your creator invite records could not be decrypted; nothing was published',
+  },
 });
 
 const READ_TIMEOUT_MS = 8_000;
 /** The list lies on many relays. */
 const LIST_GRACE_MS = 2_000;
+/** They say where others find the account, so an edition that no relay has any more is not brought back unasked. */
+const ADDRESS_KINDS = [RELAY_LIST_KIND, SEARCH_RELAY_LIST_KIND, DM_RELAY_LIST_KIND, MEDIA_SERVER_LIST_KIND];
 
 export interface SyncReport {
   /** How many events the setup consists of. */
@@ -51,24 +77,40 @@ export async function syncNow(access: SetupAccess): Promise<SyncReport> {
   const targets = publishedWriteRelays(settings.getConfig(), user.pubkey);
   if (!user.signer.nip44) throw new Error(translate(MESSAGES.noEncryptedSettings));
   if (targets.length === 0) throw new Error(translate(MESSAGES.noWriteRelay));
-  await requireRelayList(access, targets);
-  await Promise.all([writeConfigDocs(access), syncDmIndex(access), publishMissingLists(access)]);
+  const found = await requireRelayList(access, targets);
+  await requireWhole(access, targets, found);
+  await shareCommunities(access, targets);
+  await Promise.all([
+    writeConfigDocs(access),
+    syncDmIndex(access),
+    syncFavoriteGifs(access).catch(unlessQueued),
+    joinCreatorInvites(access),
+    publishMissingLists(access),
+  ]);
 
-  const { count, records, undelivered } = await copySetup(access, targets);
+  const { count, records, refused } = await copySetup(access, targets, found);
   // Other programs and devices look for the list here, and for nothing else.
   const lookup = PROFILE_LOOKUP_RELAYS.filter((url) => !targets.includes(url));
   const deliveries = records
     .filter(({ kind }) => kind === RELAY_LIST_KIND)
     .map((list) => deliverEvent(pool, list, { relays: lookup }, publishTimeoutFor(user.method)));
   const missed = (await Promise.all(deliveries)).flatMap(({ rejected }) => rejected);
-  return { records: count, destinations: targets.length, rejectedDeliveries: undelivered + missed.length };
+  const undelivered = [...refused.flatMap((record) => record.relays), ...missed];
+  return { records: count, destinations: targets.length, rejectedDeliveries: undelivered.length };
 }
 
-/** By this list other devices find all the rest, so nothing leaves without it, or when nobody would take it. */
+const unlessQueued = (error: unknown): void => {
+  if (!isPublishQueuedError(error)) throw error;
+};
+
+/**
+ * By this list other devices find all the rest, so nothing leaves without it, or when nobody would take it. Resolves with
+ * the list if a relay has it.
+ */
 async function requireRelayList(
   { pool, relays, store, user: { pubkey } }: SetupAccess,
   targets: readonly RelayUrl[],
-): Promise<void> {
+): Promise<readonly NostrEvent[]> {
   const places = [...relays, ...targets];
   const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
   const [{ answered, discovery }, stored] = await Promise.all([
@@ -77,7 +119,38 @@ async function requireRelayList(
   ]);
   const isHeard = places.some((url) => answered.includes(url));
   if (!isHeard || !(discovery ?? stored[0])) throw new Error(translate(MESSAGES.listUnread));
-  if (discovery) await store.event(discovery.event);
+  if (!discovery) return [];
+  await store.event(discovery.event);
+  return [discovery.event];
+}
+
+/** Nothing leaves either when a part of what is there can't be joined with what this device has. */
+async function requireWhole(
+  access: SetupAccess,
+  targets: readonly RelayUrl[],
+  found: readonly NostrEvent[],
+): Promise<void> {
+  const { keys, pool, relays, store, user } = access;
+  const filters = portableFilters(user.pubkey, keys);
+  const [{ events }, stored] = await Promise.all([
+    queryEachRelay(pool, [...relays, ...targets], filters),
+    store.query(filters).catch(() => []),
+  ]);
+  const signed = new Set([...events, ...found].map(({ id }) => id));
+  for (const kind of ADDRESS_KINDS) {
+    const newest = pickNewestReplaceable<Rumor>([...events, ...found, ...stored], user.pubkey, kind);
+    if (!newest || signed.has(newest.id)) continue;
+    await signedCopyForRetry(newest).catch(() => {
+      throw new Error(translate(MESSAGES.noSignature, { kind: String(kind) }));
+    });
+  }
+  await openSetup(access, events, { ...SETUP_UNREADABLE, ...UNREADABLE, settings: SETTINGS_UNREADABLE });
+}
+
+/** The first copy sends what is lacking, and the second shows whether it has arrived anywhere. */
+async function shareCommunities(access: SetupAccess, targets: readonly RelayUrl[]): Promise<void> {
+  if ((await copyCommunities(access, targets)).isHeld || (await copyCommunities(access, targets)).isHeld) return;
+  throw new Error(translate(UNREADABLE.communitiesAbsent));
 }
 
 /** The settings of this device, joined with what other devices have written. */
@@ -93,9 +166,7 @@ async function writeConfigDocs(access: SetupAccess): Promise<void> {
     await writeSettingsDoc(access, name, change, {
       ancestors: doc.knownIds,
       onSigned: (version) => doc.addOwn(version),
-    }).catch((error: unknown) => {
-      if (!isPublishQueuedError(error)) throw error;
-    });
+    }).catch(unlessQueued);
   };
   await Promise.all(CONFIG_DOC_NAMES.map(write));
 }

@@ -65,12 +65,22 @@ const SETUP = messageDescriptorMap({
   synchronizing: { id: 'syncSettings.synchronizing', defaultMessage: 'Synchronizing…' },
 });
 
+const NOT_LOGGED_IN = messageDescriptorMap({
+  pull: { id: 'usePullPortableSetup.notLoggedIn', defaultMessage: 'Not logged in' },
+  publish: { id: 'usePublishPortableSetup.notLoggedIn', defaultMessage: 'Not logged in' },
+});
+
 const OUTCOMES = messageDescriptorMap({
   refreshed: { id: 'syncSettings.refreshed', defaultMessage: 'Setup refreshed' },
   refreshedDescription: {
     id: 'syncSettings.refreshedDescription',
     defaultMessage:
       '{records, plural, one {# signed record was} other {# signed records were}} read from {sources, plural, one {# account relay} other {# account relays}}.',
+  },
+  refreshedDescriptionVoice: {
+    id: 'syncSettings.refreshedDescriptionVoice',
+    defaultMessage:
+      '{records, plural, one {# signed record was} other {# signed records were}} read from {sources, plural, one {# account relay} other {# account relays}}, including your voice server.',
   },
   refreshFailed: { id: 'syncSettings.refreshFailed', defaultMessage: 'Setup could not be refreshed' },
   synchronized: { id: 'syncSettings.synchronized', defaultMessage: 'Setup synchronized' },
@@ -151,7 +161,8 @@ function SetupRow() {
 
 function useSetupMutations() {
   const { formatMessage } = useAppIntl();
-  const act = useSetupAction();
+  const actPull = useSetupAction(NOT_LOGGED_IN.pull);
+  const actPublish = useSetupAction(NOT_LOGGED_IN.publish);
   const { ensure } = useSettingsKeys();
   const tellFailure = (title: keyof typeof OUTCOMES) => (error: Error) =>
     toast({
@@ -160,17 +171,20 @@ function useSetupMutations() {
       description: error.message || formatMessage(OUTCOMES.pleaseTryAgain),
     });
   const pull = useMutation({
-    mutationFn: () => act(async (access) => (await import('./pull-latest.ts')).pullLatest(access)),
-    onSuccess: ({ records, sources }) =>
+    mutationFn: () => actPull(async (access) => (await import('./pull-latest.ts')).pullLatest(access)),
+    onSuccess: ({ records, sources, voiceServer }) =>
       toast({
         title: formatMessage(OUTCOMES.refreshed),
-        description: formatMessage(OUTCOMES.refreshedDescription, { records, sources }),
+        description: formatMessage(voiceServer ? OUTCOMES.refreshedDescriptionVoice : OUTCOMES.refreshedDescription, {
+          records,
+          sources,
+        }),
       }),
     onError: tellFailure('refreshFailed'),
   });
   const publish = useMutation({
     mutationFn: () =>
-      act(async (access) => {
+      actPublish(async (access) => {
         const { syncNow } = await import('./sync-now.ts');
         return syncNow({ ...access, keys: await ensure(true) });
       }),

@@ -7,20 +7,17 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import { authorQueryKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { SetupAccess } from './copy-setup.ts';
 
-const NOT_LOGGED_IN = messageDescriptor({
-  id: 'usePublishPortableSetup.notLoggedIn',
-  defaultMessage: 'Not logged in',
-});
-
 /**
  * For what reads or changes the whole setup of the signed-in account. Screens read it again afterwards, also when the
- * action has failed halfway.
+ * action has failed halfway. Without an account it fails with `notLoggedIn`.
  */
-export function useSetupAction(): <Result>(act: (access: SetupAccess) => Promise<Result>) => Promise<Result> {
+export function useSetupAction(
+  notLoggedIn: MessageDescriptor,
+): <Result>(act: (access: SetupAccess) => Promise<Result>) => Promise<Result> {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
   const eventStore = useEventStore();
@@ -28,7 +25,7 @@ export function useSetupAction(): <Result>(act: (access: SetupAccess) => Promise
   const settings = useAppContext();
   const { keys } = useSettingsKeys();
   return async (act) => {
-    if (!user) throw new Error(translate(NOT_LOGGED_IN));
+    if (!user) throw new Error(translate(notLoggedIn));
     const relays = selfStateRelays(settings.getConfig(), user.pubkey);
     try {
       return await act({ pool, store: await eventStore, user, keys, relays, queryClient, settings });

@@ -40,7 +40,8 @@ export interface SettingsDocWriteOptions {
   readonly ancestors?: () => readonly string[];
 }
 
-const UNREADABLE = messageDescriptor({
+/** With the `name` of the document. */
+export const SETTINGS_UNREADABLE = messageDescriptor({
   id: 'usePublishPortableSetup.settingsDecryptFailed',
   defaultMessage: 'Could not decrypt your existing private settings ({name}); nothing was published',
 });
@@ -63,7 +64,7 @@ export function writeSettingsDoc(
     const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered the settings read');
     const editions = await openSettingsDocEditions(context, name, events);
-    if (!editions) throw new Error(translate(UNREADABLE, { name }));
+    if (!editions) throw new Error(translate(SETTINGS_UNREADABLE, { name }));
     const [newest] = editions;
 
     const patch = change(editions);

@@ -14,6 +14,7 @@ import {
 import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
 import { isRecord } from '#src/community/protocol/roster/content-values.ts';
 import { readSealed, writeSealed } from '#src/community/sync/list/sealed-values.ts';
+import { isSameList } from './fold-creator-invites.ts';
 
 const NOT_SAVED = {
   id: 'useInvites.recoveryNotSaved',
@@ -64,6 +65,3 @@ export const keepInvites = (access: CopyAccess, change: Partial<CreatorInviteLis
     newestCreatedAt,
     needsPublish: true,
   }));
-
-export const isSameList = (a: CreatorInviteList, b: CreatorInviteList): boolean =>
-  JSON.stringify(a) === JSON.stringify(b);

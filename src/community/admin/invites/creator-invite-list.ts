@@ -14,8 +14,8 @@ import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts
 import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
 import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
 import { type ListAccess, listHomeRelays } from '#src/community/sync/list/list-access.ts';
-import { changeInviteCopy, isSameList, keepInvites } from './creator-invite-copy.ts';
-import { type FoldedCreatorInvites, foldCreatorInvites } from './fold-creator-invites.ts';
+import { changeInviteCopy, type CreatorInviteListCopy, keepInvites } from './creator-invite-copy.ts';
+import { type FoldedCreatorInvites, foldCreatorInvites, isSameList } from './fold-creator-invites.ts';
 
 const TEXTS = messageDescriptorMap({
   nip44Unsupported: { id: 'useInvites.nip44Unsupported', defaultMessage: 'NIP-44 unsupported.' },
@@ -32,11 +32,15 @@ const TEXTS = messageDescriptorMap({
     id: 'useInvites.noRelayAcceptedList',
     defaultMessage: 'No relay accepted your creator invite list update',
   },
+  cannotEncrypt: {
+    id: 'usePublishPortableSetup.cannotEncryptInvites',
+    defaultMessage: 'Your signer cannot encrypt creator invite records',
+  },
   signerMismatch: { id: 'useCommunityList.signerMismatch', defaultMessage: 'The signer returned a different account' },
 });
 const RELAY_TIMEOUT_MS = 8_000;
 
-interface InviteReading extends FoldedCreatorInvites {
+export interface InviteReading extends FoldedCreatorInvites {
   readonly answered: readonly RelayUrl[];
   /** Whether a relay has answered on which the account keeps its state: what the others hold may be old or nothing. */
   readonly isConfirmed: boolean;
@@ -67,21 +71,34 @@ export const readConfirmedInvites = (
   inTurn(access, async () => {
     const reading = await readInvites(access, signal);
     const { isConfirmed, isUnreadable } = reading;
-    const copy = await changeInviteCopy(access, (known) => {
-      const { needsPublish, ...rest } = known;
-      const list = mergeCreatorInviteLists(rest.list, reading.list);
-      const newestCreatedAt = Math.max(rest.newestCreatedAt, reading.newestCreatedAt);
-      const isOwed = needsPublish && !isSettled(list, reading.list);
-      const isKnown =
-        newestCreatedAt === rest.newestCreatedAt && isSameList(list, rest.list) && isOwed === needsPublish;
-      return isKnown ? known : { list, newestCreatedAt, ...(isOwed && { needsPublish }) };
-    });
+    const copy = await takeInInvites(access, reading);
     if (copy.needsPublish && isConfirmed && !isUnreadable) {
       await publishInvites(access, reading).catch((error: Error) =>
         syncLog('invites', `creator list not published (${error.message}); the next reading tries again`),
       );
     }
     return { list: copy.list, isConfirmed: isConfirmed && !isUnreadable };
+  });
+
+/** Has the relays know together what each of them and this device know. Refuses as `updateCreatorInviteList` does. */
+export const joinCreatorInvites = (access: ListAccess): Promise<void> =>
+  inTurn(access, async () => {
+    const reading = await readInvites(access);
+    const copy = await takeInInvites(access, reading);
+    if (!copy.needsPublish && reading.isWhole && isSettled(copy.list, reading.list)) return;
+    if (!access.user.signer.nip44) throw new Error(translate(TEXTS.cannotEncrypt));
+    await publishInvites(access, reading);
+  });
+
+/** Adds to the device's copy what the relays hold. */
+export const takeInInvites = (access: ListAccess, reading: FoldedCreatorInvites): Promise<CreatorInviteListCopy> =>
+  changeInviteCopy(access, (known) => {
+    const { needsPublish, ...rest } = known;
+    const list = mergeCreatorInviteLists(rest.list, reading.list);
+    const newestCreatedAt = Math.max(rest.newestCreatedAt, reading.newestCreatedAt);
+    const isOwed = needsPublish && !isSettled(list, reading.list);
+    const isKnown = newestCreatedAt === rest.newestCreatedAt && isSameList(list, rest.list) && isOwed === needsPublish;
+    return isKnown ? known : { list, newestCreatedAt, ...(isOwed && { needsPublish }) };
   });
 
 const inTurn = <Result>({ user }: ListAccess, task: () => Promise<Result>): Promise<Result> =>
@@ -91,7 +108,8 @@ const inTurn = <Result>({ user }: ListAccess, task: () => Promise<Result>): Prom
 const isSettled = (list: CreatorInviteList, onRelays: CreatorInviteList): boolean =>
   isSameList(pruneExpiredInvites(list, nowSeconds()), pruneExpiredInvites(onRelays, nowSeconds()));
 
-async function readInvites(access: ListAccess, signal?: AbortSignal): Promise<InviteReading> {
+/** What the relays hold, and nothing of this device. */
+export async function readInvites(access: ListAccess, signal?: AbortSignal): Promise<InviteReading> {
   const { pool, relays, user } = access;
   const filter = { kinds: [INVITE_LIST_KIND], authors: [user.pubkey], limit: 1 };
   const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);

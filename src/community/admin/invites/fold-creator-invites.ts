@@ -16,6 +16,8 @@ export interface FoldedCreatorInvites {
   readonly newestCreatedAt: number;
   /** Whether the newest edition could not be opened. */
   readonly isUnreadable: boolean;
+  /** Whether the newest edition has all that the others have. */
+  readonly isWhole: boolean;
 }
 
 /** Puts together what several relays hold: each device of the account may have written the edition of one of them. */
@@ -28,15 +30,23 @@ export async function foldCreatorInvites(
     .filter(({ kind, pubkey }) => kind === INVITE_LIST_KIND && pubkey === user.pubkey)
     .toSorted((a, b) => a.created_at - b.created_at || (a.id < b.id ? 1 : -1));
   const lists = await Promise.all(editions.map((edition) => openCreatorInvites(edition, user)));
+  const list = joinLists(lists);
   return {
-    list: lists.reduce<CreatorInviteList>(
-      (merged, list) => (list ? mergeCreatorInviteLists(merged, list) : merged),
-      emptyCreatorInviteList,
-    ),
+    list,
     newestCreatedAt: editions.at(-1)?.created_at ?? 0,
     isUnreadable: editions.length > 0 && lists.at(-1) === undefined,
+    isWhole: isSameList(joinLists(lists.slice(-1)), list),
   };
 }
+
+export const isSameList = (a: CreatorInviteList, b: CreatorInviteList): boolean =>
+  JSON.stringify(a) === JSON.stringify(b);
+
+const joinLists = (lists: readonly (CreatorInviteList | undefined)[]): CreatorInviteList =>
+  lists.reduce<CreatorInviteList>(
+    (merged, list) => (list ? mergeCreatorInviteLists(merged, list) : merged),
+    emptyCreatorInviteList,
+  );
 
 /** By the edition's id. A signer elsewhere may ask a person each time, and the relays show the same edition for weeks. */
 const opened = new BoundedMap<string, CreatorInviteList>(32);

@@ -6,12 +6,15 @@ import { EMPTY_LIST } from './live-entries.ts';
 import { joinKnownLists, requireConclusive } from './mutate-community-list.ts';
 import { communityListFragments } from './pack-fragments.ts';
 import { fragmentsDiffer, knownCopiesOf, publishCommunityListFragments } from './publish-fragments.ts';
+import type { CommunityListFragment } from './types.ts';
 
 export interface CommunityListCopy {
-  /** In how many events the list travels; none for an account without a list. */
-  readonly fragmentCount: number;
+  /** The list as it travels, an event for each of them; none for an account without a list. */
+  readonly fragments: readonly CommunityListFragment[];
   /** The targets that did not have the list as it is. */
   readonly lacking: readonly RelayUrl[];
+  /** One of them did. */
+  readonly isHeld: boolean;
 }
 
 /**
@@ -24,7 +27,9 @@ export async function copyCommunityList(access: ListAccess, targets: readonly Re
   await requireConclusive(access, fetched);
   const published = fetched.set?.list ?? EMPTY_LIST;
   const list = bumpRevisions(published, await joinKnownLists(access, published));
-  if (!fetched.set && list.entries.length + list.tombstones.length === 0) return { fragmentCount: 0, lacking: [] };
+  if (!fetched.set && list.entries.length + list.tombstones.length === 0) {
+    return { fragments: [], lacking: [], isHeld: true };
+  }
 
   const fragments = communityListFragments(list);
   const lacking = targets.filter((url) => {
@@ -32,5 +37,6 @@ export async function copyCommunityList(access: ListAccess, targets: readonly Re
     return copy !== undefined && fragmentsDiffer(fragments, copy);
   });
   if (lacking.length > 0) await publishCommunityListFragments(pool, user, list, lacking, knownCopiesOf(fetched));
-  return { fragmentCount: fragments.length, lacking };
+  const isHeld = targets.some((url) => fetched.readFragsByRelay.has(url) && !lacking.includes(url));
+  return { fragments, lacking, isHeld };
 }

@@ -89,7 +89,8 @@ export async function requireConclusive(
   if (!set && (await wasPublishedBefore(access))) throw new Error(translate(UNREACHABLE));
 }
 
-async function wasPublishedBefore({ user }: ListAccess): Promise<boolean> {
+/** Whether this device knows that the account has a list, so that relays without one have lost it. */
+export async function wasPublishedBefore({ user }: Pick<ListAccess, 'user'>): Promise<boolean> {
   if (await readFolded(communityListSeededName(user.pubkey))) return true;
   // A copy that can't be opened now is one of a list that exists.
   return readDeviceCopy(user.pubkey).then(

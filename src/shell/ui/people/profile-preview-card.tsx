@@ -1,5 +1,5 @@
 // A person's small card, which opens on their name or face. A screen has hundreds of these and one card, so a trigger costs
-// no more than its handler.
+// no more than its handlers.
 import {
   cloneElement,
   createContext,
@@ -7,13 +7,19 @@ import {
   useContext,
   useRef,
   useState,
+  type FocusEvent,
   type HTMLAttributes,
   type MouseEvent,
+  type PointerEvent,
   type ReactElement,
   type ReactNode,
 } from 'react';
+import { checkUserBlocklist, isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { NostrContext } from '#src/core/relay/nostr-provider.tsx';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { OptionalPart } from '../optional-part.tsx';
 import { PopoverOnDemand } from '../popover-on-demand.tsx';
 import { Spinner } from '../spinner.tsx';
@@ -29,9 +35,13 @@ export interface ProfileCardBodyProps {
 /** Draws what is in the card. The layout fills it in. */
 export const ProfileCardContext = createContext<(props: ProfileCardBodyProps) => ReactNode>(() => null);
 
-type OpenCard = (trigger: HTMLElement, pubkey: Pubkey) => void;
+interface Cards {
+  readonly open: (trigger: HTMLElement, pubkey: Pubkey) => void;
+  /** Somebody is about to open a card. */
+  readonly approach: (pubkey: string) => void;
+}
 
-const OpenCardContext = createContext<OpenCard | undefined>(undefined);
+const CardsContext = createContext<Cards | undefined>(undefined);
 
 /** Holds the one card of everybody inside. A place that knows more about its people has a provider of its own. */
 export function ProfileCardProvider({ children }: { readonly children: ReactNode }) {
@@ -40,13 +50,27 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   const anchor = useRef<HTMLElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [pubkey, setPubkey] = useState<Pubkey>();
-  const openCard: OpenCard = (trigger, person) => {
-    anchor.current = trigger;
-    setPubkey(person);
-    setOpen(true);
+  const nostr = useContext(NostrContext)?.nostr;
+  const openProfile = useOpenProfile();
+  const isBlocked = useUserBlockedPredicate();
+  // The operator's answer can come while the card is open.
+  if (isOpen && pubkey && isBlocked(pubkey)) setOpen(false);
+  const approach = (person: string) => {
+    if (nostr) void checkUserBlocklist(nostr, person);
+  };
+  const cards: Cards = {
+    approach,
+    open: (trigger, person) => {
+      // The profile says that there is nothing to see.
+      if (isUserBlocked(person)) return openProfile(person);
+      approach(person);
+      anchor.current = trigger;
+      setPubkey(person);
+      setOpen(true);
+    },
   };
   return (
-    <OpenCardContext value={openCard}>
+    <CardsContext value={cards}>
       {children}
       {pubkey && (
         <PopoverOnDemand
@@ -69,7 +93,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
           </OptionalPart>
         </PopoverOnDemand>
       )}
-    </OpenCardContext>
+    </CardsContext>
   );
 }
 
@@ -88,10 +112,21 @@ export interface ProfilePreviewCardProps {
 
 /** Makes the element inside open the person's card. */
 export function ProfilePreviewCard({ children, pubkey }: ProfilePreviewCardProps) {
-  const openCard = useContext(OpenCardContext);
-  const onClick = (event: MouseEvent<HTMLElement>) => {
-    children.props.onClick?.(event);
-    if (!event.defaultPrevented) openCard?.(event.currentTarget, pubkey as Pubkey);
-  };
-  return cloneElement(children, { 'aria-haspopup': 'dialog', onClick });
+  const cards = useContext(CardsContext);
+  const { onClick, onFocus, onPointerEnter } = children.props;
+  return cloneElement(children, {
+    'aria-haspopup': 'dialog',
+    onPointerEnter: (event: PointerEvent<HTMLElement>) => {
+      onPointerEnter?.(event);
+      cards?.approach(pubkey);
+    },
+    onFocus: (event: FocusEvent<HTMLElement>) => {
+      onFocus?.(event);
+      cards?.approach(pubkey);
+    },
+    onClick: (event: MouseEvent<HTMLElement>) => {
+      onClick?.(event);
+      if (!event.defaultPrevented) cards?.open(event.currentTarget, pubkey as Pubkey);
+    },
+  });
 }

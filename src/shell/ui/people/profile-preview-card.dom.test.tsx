@@ -1,0 +1,42 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { RouteNavigationContext, type RouteNavigation } from '#src/shell/routes/navigation.ts';
+import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './profile-preview-card.tsx';
+
+vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
+const MIRA = 'a1'.repeat(32);
+afterEach(() => vi.mocked(isUserBlocked).mockReset());
+
+async function press(): Promise<{ readonly card: string | undefined; readonly openedPath: unknown }> {
+  const navigate = vi.fn<(path: string) => void>();
+  const navigation = { location: { current: { pathname: '/' } }, navigate: { current: navigate } };
+  const host = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(host);
+  await act(async () =>
+    root.render(
+      <RouteNavigationContext value={navigation as unknown as RouteNavigation}>
+        <ProfileCardContext value={() => <p>About Mira</p>}>
+          <ProfileCardProvider>
+            <ProfilePreviewCard pubkey={MIRA}>
+              <button type="button">Mira</button>
+            </ProfilePreviewCard>
+          </ProfileCardProvider>
+        </ProfileCardContext>
+      </RouteNavigationContext>,
+    ),
+  );
+  await act(async () => host.querySelector('button')?.click());
+  await act(() => vi.dynamicImportSettled());
+  const card = document.querySelector('[role=dialog]')?.textContent ?? undefined;
+  await act(async () => root.unmount());
+  host.remove();
+  return { card, openedPath: navigate.mock.lastCall?.[0] };
+}
+
+test('a press on a name opens the card; of somebody who is blocked it opens the profile, which says so', async () => {
+  expect(await press()).toEqual({ card: 'About Mira', openedPath: undefined });
+  vi.mocked(isUserBlocked).mockReturnValue(true);
+  expect(await press()).toEqual({ card: undefined, openedPath: expect.stringMatching(/^\/npub1/) });
+});
