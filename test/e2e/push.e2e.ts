@@ -91,13 +91,13 @@ const shownNotifications = (page: Page) =>
     return ((await registration?.getNotifications()) ?? []).map(({ body, title }) => `${title}: ${body}`);
   });
 
-/** From a page that is none of the program's. */
+/** From a page that is none of the program's. A worker that is still being installed gets nothing. */
 async function openPushServer() {
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
   let registrationId = '';
-  session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
-    registrationId = registrations.find(({ scopeURL }) => scopeURL === `${app}/`)?.registrationId ?? registrationId;
+  session.on('ServiceWorker.workerVersionUpdated', ({ versions }) => {
+    registrationId = versions.find(({ status }) => status === 'activated')?.registrationId ?? registrationId;
   });
   await session.send('ServiceWorker.enable');
   return async (data: object) => {

@@ -21,7 +21,8 @@ interface Challenge {
 /** `allowed`: the relays that the account uses. Others learn nothing of it. */
 export const answerNativeAuth = (signer: Signer, allowed: ReadonlySet<string>): Release =>
   onNativeEvent<Challenge>(NOTIFICATION_PLUGIN, 'authChallenge', (request) => {
-    if (!allowed.has(normalizeRelayUrl(request.relayUrl) ?? '')) {
+    const relay = normalizeRelayUrl(request.relayUrl);
+    if (!relay || !allowed.has(relay)) {
       console.warn('[native-notif] ignoring AUTH for unknown relay:', request.relayUrl);
       return;
     }

@@ -6,7 +6,7 @@ import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { isIosPushAvailable } from '#src/core/native/ios-push.ts';
+import { clearIosPushConfig, isIosPushAvailable } from '#src/core/native/ios-push.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
@@ -21,6 +21,7 @@ import {
 import type { PushUnavailableReason } from '../types.ts';
 import { hostPushApi } from './host-push.ts';
 import { requestNotificationPrompt, setNotificationPromptAction } from './notification-prompt.ts';
+import { clearWorkerPolicy } from './policy/worker-vault.ts';
 import { hostPushPath } from './session/host-push-path.ts';
 import { iosPushPath } from './session/ios-push-path.ts';
 import { browserPushObstacle } from './session/push-availability.ts';
@@ -106,8 +107,13 @@ function NoPush({ reason, self }: { readonly reason: PushUnavailableReason; read
     });
   }, [reason]);
   useEffect(() => {
-    if (isPhone) return undefined;
-    retireSubscription().catch(() => {}); // Nothing comes by it: its service is not asked to send anything.
+    // An older build may have left all of this. Nothing comes by it: the service is not asked to send anything.
+    if (isPhone) {
+      void clearIosPushConfig();
+      return undefined;
+    }
+    retireSubscription().catch(() => {});
+    void clearWorkerPolicy();
     return setNotificationPromptAction(requestForegroundNotifications, 'foreground');
   }, [isPhone]);
   useFirstQuestion(self, !isPhone && isNotificationApiAvailable() && notificationPermission() === 'default');

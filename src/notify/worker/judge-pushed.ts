@@ -20,7 +20,7 @@ export function judgePushed(
     nowMs,
     prefs: notes.prefs,
     mutedPubkeys: new Set(mutedPeers),
-    groupRelays: new Map(),
+    groupRelays: new Map(Object.entries(notes.groupRelays)),
     joinedAtMs: new Map(stream?.joinedAtMs === undefined ? [] : [[stream.communityId, stream.joinedAtMs]]),
     // Only what may notify of groups is watched.
     channelLevel: () => 'all',

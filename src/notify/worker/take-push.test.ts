@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { IDBFactory } from 'fake-indexeddb';
+import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -14,9 +15,10 @@ import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixtur
 import { Person } from '#src/dm/person.fixture.ts';
 import { buildCommunityNotificationSubs } from '../config/community-subs.ts';
 import type { LeveledCommunitySub } from '../config/types.ts';
+import { keepUnreadyParts } from '../push/policy/keep-unready-parts.ts';
 import { policyStreams, roomNamesOf } from '../push/policy/policy-streams.ts';
 import type { WorkerNotificationPolicy } from '../push/policy/types.ts';
-import { clearWorkerPolicy, storeWorkerPolicy } from '../push/policy/worker-vault.ts';
+import { clearWorkerPolicy, readWorkerPolicy, storeWorkerPolicy } from '../push/policy/worker-vault.ts';
 import { takePush } from './take-push.ts';
 import type { OpenPage } from './types.ts';
 
@@ -67,7 +69,8 @@ async function leavePolicy(
     ...changes,
   };
   const prefs = { ...DEFAULT_PUSH_PREFS, dmRequests: policy.policy };
-  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), prefs })).toBe(true);
+  const groupRelays = { tea: 'wss://groups.example' as RelayUrl };
+  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), groupRelays, prefs })).toBe(true);
 }
 
 interface Shown {
@@ -156,6 +159,12 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   ],
   ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), ['Anonymous: Sent you a direct message']],
   [
+    'a message in a group on a relay',
+    [],
+    async () => finalizeEvent({ kind: 9, created_at: 1, content: 'Kettle on', tags: [['h', 'tea']] }, friend.secretKey),
+    ['Chat: Anonymous: Kettle on'],
+  ],
+  [
     'an old-style message that somebody has forged',
     [],
     async () => ({ ...(await friend.oldLetter(me, 'Hello')), sig: '0'.repeat(128) }),
@@ -165,6 +174,18 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   await leavePolicy(...policy);
   await push(await event());
   expect(texts()).toEqual(shows);
+});
+
+test('a page that was closed before it knew the communities leaves those that were known', async () => {
+  await leavePolicy();
+  const last = await readWorkerPolicy();
+  const next = { policy: { ...last!.policy, tavrineReady: false, tavrine: [] }, notes: { ...last!.notes, rooms: {} } };
+  const kept = keepUnreadyParts(next, last);
+  await storeWorkerPolicy(kept.policy, kept.notes);
+  await push(await writeInChannel(pier!, 'Ahoy', writer));
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy']);
+  const another = { ...next, policy: { ...next.policy, self: friend.pubkey } };
+  expect(keepUnreadyParts(another, last).policy.tavrine).toEqual([]);
 });
 
 test('it is silent about own messages, while it is switched off, and without a policy', async () => {
@@ -181,12 +202,13 @@ test('it is silent about own messages, while it is switched off, and without a p
 });
 
 test.each([
-  ['presented', 'visible', []],
-  ['suppressed', 'hidden', []],
-  ['unhandled', 'visible', ['Harbour / #pier: Captain: Ahoy']],
-] as const)('an open page that answers "%s" (%s)', async (outcome, visibilityState, shows) => {
+  ['presented', true, []],
+  ['suppressed', false, []],
+  ['unhandled', true, ['Harbour / #pier: Captain: Ahoy']],
+] as const)('an open page that answers "%s" (in use: %s)', async (outcome, focused, shows) => {
   await leavePolicy();
-  pages = [{ visibilityState, postMessage: (_, [port]) => (port as MessagePort).postMessage({ outcome }) }];
+  const postMessage: OpenPage['postMessage'] = (_, [port]) => (port as MessagePort).postMessage({ outcome });
+  pages = [{ visibilityState: 'visible', focused, postMessage }];
   await push(await writeInChannel(pier!, 'Ahoy', writer));
   expect(texts()).toEqual(shows);
 });

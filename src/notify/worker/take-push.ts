@@ -35,9 +35,9 @@ export async function takePush(text: string, scope: NotifierScope): Promise<void
   inHand.add(event.id);
   try {
     if ((await isOwnEventId(event.id)) || (await pushStateGet(SEEN + event.id)) !== undefined) return;
-    const pages = await scope.openPages();
-    const visible = pages.find(({ visibilityState }) => visibilityState === 'visible');
-    if (!visible || !(await isTakenByPage(visible, event))) await notify(known, pushed, scope);
+    // A page in use notifies by itself. Any other leaves it to the worker, and asking it would cost seconds.
+    const inUse = (await scope.openPages()).find(({ focused }) => focused);
+    if (!inUse || !(await isTakenByPage(inUse, event))) await notify(known, pushed, scope);
     await pushStatePut(SEEN + event.id, { outcome: 'handled' });
     await trimPushState(SEEN, MAX_SEEN);
   } finally {

@@ -3,6 +3,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 /** A window of the program, as the service worker sees it. */
 export interface OpenPage {
   readonly visibilityState: DocumentVisibilityState;
+  readonly focused: boolean;
   postMessage(message: unknown, transfer: Transferable[]): void;
 }
 

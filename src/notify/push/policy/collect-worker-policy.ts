@@ -1,11 +1,12 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { notificationMessages } from '#src/i18n/catalogs.ts';
 import type { PushInputs } from '../session/push-path.ts';
+import { keepUnreadyParts } from './keep-unready-parts.ts';
 import { findKnownConversations } from './known-conversations.ts';
 import { openOwnKeys } from './own-keys.ts';
 import { policyStreams, roomNamesOf } from './policy-streams.ts';
 import type { WorkerNotificationPolicy } from './types.ts';
-import { storeWorkerPolicy } from './worker-vault.ts';
+import { readWorkerPolicy, storeWorkerPolicy } from './worker-vault.ts';
 
 /** What the service worker has to know. The function that comes back stores it. */
 export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Promise<() => Promise<void>> {
@@ -31,9 +32,15 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     profileRelays,
     ...notificationMessages(locale),
   };
-  const notes = { rooms: roomNamesOf(config.tavrine), prefs };
+  const notes = {
+    rooms: roomNamesOf(config.tavrine),
+    groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
+    prefs,
+  };
   return async () => {
-    if (await storeWorkerPolicy(policy, notes)) return;
+    const last = await readWorkerPolicy().catch(() => undefined); // What can't be opened is replaced.
+    const kept = keepUnreadyParts({ policy, notes }, last);
+    if (await storeWorkerPolicy(kept.policy, kept.notes)) return;
     throw new Error('The service worker notification policy could not be stored');
   };
 }

@@ -50,5 +50,7 @@ export interface WorkerNotificationPolicy {
 export interface WorkerNotes {
   /** What rooms are called, by channel. */
   readonly rooms: Readonly<Record<string, { readonly community: string; readonly channel: string }>>;
+  /** By group: a push may come without its relay. */
+  readonly groupRelays: Readonly<Record<string, RelayUrl>>;
   readonly prefs: PushPrefs;
 }

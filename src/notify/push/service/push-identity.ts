@@ -64,7 +64,7 @@ const loadOrMake = <Value>(
 ): Promise<Value> =>
   withTabLock(PUSH_IDENTITY_LOCK, async () => {
     const stored = readLocal(key);
-    const known = parse(stored === null ? (unstored.get(key) ?? '') : await openOrNothing(stored));
+    const known = parse(stored === null ? '' : await openOrNothing(stored)) ?? parse(unstored.get(key) ?? '');
     if (known) return known;
     const made = await make();
     const isStored = await sealSecret(made).then(

@@ -16,6 +16,7 @@ export const hostPushPath = (self: Pubkey, api: HostPushApi): PushPath => ({
     const permission = isNotificationApiAvailable() ? notificationPermission() : isSubscribed ? 'granted' : 'default';
     return { permission, isSubscribed };
   },
+  configName: 'worker config',
   isConfigReady: () => true,
   collectConfig: (inputs) => collectWorkerPolicy(self, inputs),
   clearConfig: clearWorkerPolicy,

@@ -54,6 +54,8 @@ export function iosPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
       permission = await readIosPushPermission().catch(() => permission);
       return { permission, isSubscribed: permission === 'granted' };
     },
+    configName: 'the extension config',
+    clearsConfigWhenOff: true,
     isConfigReady: ({ configReady }) => configReady,
     collectConfig: async (inputs) => {
       const config = await collectExtensionConfig(self, inputs);

@@ -31,6 +31,10 @@ export interface PushPath {
   /** Called in the person's own click, before anything else is waited for. */
   subscribe?(): Promise<PushSubscription>;
 
+  /** As the console calls what `collectConfig` collects. */
+  readonly configName: 'worker config' | 'the extension config';
+  /** It holds keys outside the browser's own stores, so it goes as soon as nothing may notify. */
+  readonly clearsConfigWhenOff?: true;
   /** Whether enough is known for whoever notifies while the page is closed. */
   isConfigReady(config: NotificationConfig): boolean;
   /** Collects what that one has to know. Only the function that it returns writes it. */

@@ -38,6 +38,7 @@ const path: PushPath = {
     },
   }),
   readPermission: async () => ({ permission, isSubscribed: false }),
+  configName: 'worker config',
   isConfigReady: () => true,
   collectConfig: async () => async () => void calls.push('write'),
   clearConfig: async () => void calls.push('forget'),
@@ -73,8 +74,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function begin() {
-  session = new PushSession(path, ME);
+function begin(changes: Partial<PushPath> = {}) {
+  session = new PushSession({ ...path, ...changes }, ME);
   stop = session.start();
 }
 
@@ -120,6 +121,28 @@ test('a permission that is refused is no error', async () => {
   isServiceAway = true;
   await session.enable();
   expect(session.getState()).toMatchObject({ permission: 'denied', error: undefined, busy: false });
+});
+
+test('keys that lie outside the browser go with the permission, and come back with it', async () => {
+  stop();
+  permission = 'denied';
+  let look = () => {};
+  begin({
+    clearsConfigWhenOff: true,
+    readPermission: async () => ({ permission, isSubscribed: permission === 'granted' }),
+    watch(onChange) {
+      look = () => onChange('look');
+      return () => {};
+    },
+  });
+  session.follow(inputs());
+  await expect.poll(() => calls).toEqual(['forget']);
+  permission = 'granted';
+  look();
+  await expect.poll(() => calls.at(-1)).toBe('write');
+  permission = 'denied';
+  look();
+  await expect.poll(() => calls.at(-1)).toBe('forget');
 });
 
 test('an account that is left is silent before anybody else is told, and stays so', async () => {

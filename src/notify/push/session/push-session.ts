@@ -6,6 +6,7 @@ import { Listeners } from '#src/core/store/listeners.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { onBeforeAccountExit, watchAccountExit } from '#src/accounts/login/account-exit.ts';
+import { isNotificationApiAvailable, notificationPermission } from '../../foreground/foreground-intent.ts';
 import { PushSyncQueue } from '../sync/push-sync-queue.ts';
 import { syncPushWatches } from '../sync/sync-push-watches.ts';
 import type { IsCurrent, PushSyncResult, PushTarget } from '../sync/types.ts';
@@ -43,14 +44,20 @@ export interface PushSessionState {
   readonly busy: boolean;
 }
 
-export const FIRST_PUSH_STATE: PushSessionState = { ready: false, permission: 'default', enabled: false, busy: false };
+/** As far as the page can tell before anything has been prepared. */
+const firstState = (): PushSessionState => ({
+  ready: false,
+  permission: isNotificationApiAvailable() ? notificationPermission() : 'default',
+  enabled: false,
+  busy: false,
+});
 
 export class PushSession {
   readonly #path: PushPath;
   readonly #self: Pubkey;
   readonly #queue = new PushSyncQueue(syncPushWatches);
   readonly #changes = new Listeners();
-  #state = FIRST_PUSH_STATE;
+  #state = firstState();
   #target: PushTarget | undefined;
   #inputs: PushInputs | undefined;
 
@@ -63,7 +70,8 @@ export class PushSession {
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** Writes and removals of what the notifier knows never cross. */
   #configWork: Promise<unknown> = Promise.resolve();
-  #writtenInputs: PushInputs | undefined;
+  /** What the notifier was left last. */
+  #written: PushInputs | 'nothing' | undefined;
   /** The account is being left, or the session has ended. */
   #isOver = false;
 
@@ -184,7 +192,9 @@ export class PushSession {
     clearTimeout(this.#retryTimer);
     this.#sync(this.#target).then(
       (result) => {
-        if (result?.completed) this.#set({ enabled: true, error: undefined });
+        if (!result?.completed) return;
+        this.#set({ enabled: true, error: undefined });
+        this.#considerConfig();
       },
       (error: unknown) => this.#retryLater(wanted, error),
     );
@@ -240,16 +250,16 @@ export class PushSession {
   /** What notifies while the page is closed follows every change. */
   #considerConfig(): void {
     const inputs = this.#inputs;
-    if (!inputs || this.#isOver || inputs === this.#writtenInputs) return;
-    if (!readPushIntent()) {
-      this.#clearConfig().catch(() => {}); // The worker's switch is off as well.
-      this.#writtenInputs = inputs;
+    if (!inputs || this.#isOver) return;
+    const { enabled, ready } = this.#state;
+    if (!readPushIntent() || (this.#path.clearsConfigWhenOff && ready && !enabled)) {
+      if (this.#written !== 'nothing') this.#clearConfig().catch(() => {}); // The worker's switch is off as well.
       return;
     }
-    if (!this.#state.enabled || !inputs.config.notificationSettingsReady) return;
+    if (inputs === this.#written || !enabled || !inputs.config.notificationSettingsReady) return;
     this.#writeConfig(() => inputs === this.#inputs).catch((error: unknown) => {
       // A newer one is on its way.
-      if (inputs === this.#inputs && !this.#isOver) console.warn(`${this.#path.tag} writing config failed:`, error);
+      if (inputs === this.#inputs && !this.#isOver) this.#warnOfConfig(error);
     });
   }
 
@@ -268,18 +278,25 @@ export class PushSession {
       await this.#inTurn(async () => {
         requireCurrent();
         await write();
-        this.#writtenInputs = inputs;
+        this.#written = inputs;
       });
       if (this.#state.configError) this.#set({ configError: undefined });
     } catch (error) {
       if (!this.#path.describeConfigFailure || !isCurrent() || this.#isOver) throw error;
+      this.#warnOfConfig(error);
       this.#set({ configError: this.#path.describeConfigFailure(error) });
     }
   }
 
+  #warnOfConfig(error: unknown): void {
+    console.warn(`${this.#path.tag} writing ${this.#path.configName} failed:`, error);
+  }
+
   #clearConfig(): Promise<void> {
-    this.#writtenInputs = undefined;
-    return this.#inTurn(() => this.#path.clearConfig());
+    return this.#inTurn(async () => {
+      this.#written = 'nothing';
+      await this.#path.clearConfig();
+    });
   }
 
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -31,6 +31,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
 
   async function openSession(): Promise<WebPushSession> {
     const identity = await loadPushIdentity().catch((cause: unknown) => {
+      console.warn('[push] generating the push identity failed:', cause);
       throw new Error(translate(MESSAGES.noKeys), { cause });
     });
     try {
@@ -74,6 +75,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
       const { options, registration } = requireSession();
       return registration.pushManager.subscribe(options);
     },
+    configName: 'worker config',
     isConfigReady: () => true,
     collectConfig: (inputs) => collectWorkerPolicy(self, inputs),
     clearConfig: clearWorkerPolicy,
@@ -88,7 +90,8 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
         if (data?.type === 'sarvik-push-changed') onChange('register');
       };
       document.addEventListener('visibilitychange', look, { signal });
-      window.addEventListener('online', look, { signal });
+      // Nobody may look at the page for days, and it is the one that can subscribe again.
+      window.addEventListener('online', () => onChange('look'), { signal });
       navigator.serviceWorker.addEventListener('message', onMessage, { signal });
       return () => stop.abort();
     },
