@@ -159,7 +159,8 @@ test('keys of a private channel are taken from those who may hand them out, for 
   const bundle = presentBundle(device.access(), state, { channels: privateChannels });
   const current = { ...joinMaterialFromCommunity(device.community), channels: [] };
   const keys = heldKeyState({ current });
-  const [channel] = bundle.channels;
+  // There is another private channel, which the friend may not see.
+  const channel = bundle.channels.find(({ id }) => id === channelIdHex);
   const change = (fields: Partial<typeof channel>) => ({ ...bundle, channels: [{ ...channel!, ...fields }] });
   const judge = (sender: Pubkey, offered = bundle, folded = state) =>
     catchUpVerdict(folded, friend.pubkey, sender, offered, keys).verdict;
