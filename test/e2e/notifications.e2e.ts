@@ -77,7 +77,7 @@ test('a mention, a reply and a private message notify once, and lead to what was
     ]);
   const { path } = (await shownOn(alice)).find(({ title }) => title.includes('antennas'))!;
   await alice.goto(inject('network').app + path);
-  await alice.getByRole('article').filter({ hasText: 'which cable?' }).waitFor();
+  await alice.getByRole('article').filter({ hasText: 'which cable?' }).last().waitFor();
   await expect.poll(() => tellingOf(alice)).toHaveLength(2);
 });
 

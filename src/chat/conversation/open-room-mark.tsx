@@ -1,5 +1,5 @@
 import { useContext, useEffect } from 'react';
-import { dmReadKey, groupRoomKey, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { dmReadKey, groupRoomKey, tavrineChannelReadKey, threadRoomKey } from '#src/core/names/room-keys.ts';
 import { openRoom } from '#src/core/wire/active-rooms.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
@@ -20,5 +20,5 @@ function roomKeyOf(room: AppRoute): string | undefined {
     room.kind === 'nip29'
       ? room.groupId && groupRoomKey(room.relayUrl, room.groupId)
       : room.channelId && tavrineChannelReadKey(room.channelId);
-  return key && room.threadRoot ? `${key}:t:${room.threadRoot}` : key;
+  return key && room.threadRoot ? threadRoomKey(key, room.threadRoot) : key;
 }

@@ -6,6 +6,8 @@ export const dmReadKey = (conversation: string) => `dm:${conversation}`;
 export const groupReadKey = (relay: string, group: string) => `${relay}::${group}`;
 /** The same group among the rooms that notify; all others have one key for both. */
 export const groupRoomKey = (relay: string, group: string) => `h:${relay}|${group}`;
+/** A thread that lies open by itself. */
+export const threadRoomKey = (roomKey: string, threadRoot: string) => `${roomKey}:t:${threadRoot}`;
 /** Under which key the read position of a room stands that has notified. */
 export function notificationRoomReadKey(roomKey: unknown): string | undefined {
   if (typeof roomKey !== 'string') return undefined;

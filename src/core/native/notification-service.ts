@@ -2,7 +2,7 @@
 import { isAndroid } from '../config/platform.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
-import { list, number, object, text, valueOf } from '../shapes.ts';
+import { dropped, list, number, object, text, valueOf } from '../shapes.ts';
 import { nativePlugin } from './native-plugin.ts';
 
 export const NOTIFICATION_PLUGIN = 'SarvikNotification';
@@ -72,7 +72,7 @@ export async function setNativeActiveRooms(roomKeys: readonly string[]): Promise
 export async function drainNativeReadMarkers(): Promise<readonly ReadMarker[]> {
   try {
     const { markers } = await service.drainReadMarkers();
-    return valueOf(list(readMarker), markers) ?? [];
+    return valueOf(list(dropped(readMarker)), markers)?.flatMap((marker) => marker ?? []) ?? [];
   } catch {
     return []; // The service keeps them for the next time.
   }

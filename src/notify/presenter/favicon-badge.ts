@@ -47,7 +47,7 @@ const iconLinks = () => [...document.querySelectorAll<HTMLLinkElement>(`link[rel
 /** Drawn once. What could not be loaded is tried again after a while; a browser that can't draw stays without it. */
 function badgedIcon(): Promise<string | undefined> {
   badged ??= drawBadgedIcon().catch((error: unknown) => {
-    console.warn('[notify] favicon:', error);
+    console.warn('[notify]', error);
     setTimeout(() => (badged = undefined), RETRY_AFTER_MS);
     return undefined;
   });
@@ -57,7 +57,7 @@ function badgedIcon(): Promise<string | undefined> {
 async function drawBadgedIcon(): Promise<string | undefined> {
   const links = iconLinks();
   const source = (links.find(({ type }) => type === 'image/svg+xml') ?? links[0])?.href ?? FALLBACK_ICON;
-  const picture = await loadPicture(source, LOAD_TIMEOUT_MS);
+  const picture = await loadPicture('favicon', source, LOAD_TIMEOUT_MS);
   const canvas = Object.assign(document.createElement('canvas'), { width: SIDE_PX, height: SIDE_PX });
   const context = canvas.getContext('2d');
   if (!context) return undefined;

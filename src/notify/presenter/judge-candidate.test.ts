@@ -136,6 +136,12 @@ test.each<Case>([
     {},
     { ...TOLD, roomKey: `h:${RELAY}|cats`, readKey: `${RELAY}::cats` },
   ],
+  [
+    'an answer in the thread on screen',
+    { ...inGroup, relayUrl: RELAY, threadRoot: 'root' },
+    { isRoomActive: (key) => key === `h:${RELAY}|cats:t:root` },
+    SILENT,
+  ],
   ['a group on an unknown relay', inGroup, {}, SILENT],
 ])('%s', (_, candidate, around, verdict) => {
   expect(judgeCandidate(candidate, { ...quiet, ...around })).toMatchObject<Partial<Verdict>>(verdict);

@@ -8,6 +8,7 @@ import {
   groupReadKey,
   groupRoomKey,
   tavrineChannelReadKey,
+  threadRoomKey,
 } from '#src/core/names/room-keys.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
@@ -23,7 +24,7 @@ export const SOUND_WINDOW_MS = 120_000;
 
 /** What has notified before. */
 export interface RoomPast {
-  /** When the last message was written that notified, in seconds. */
+  /** When the newest message was written that notified, in seconds. */
   readonly lastSecs: number;
   readonly eventIds: ReadonlySet<string>;
   /** When messages notified lately. */
@@ -92,7 +93,7 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
   if (level === 'nothing' || (level === 'mentions' && !isMeant)) return silent;
   if (reaction && !around.prefs.reactions) return silent;
   if (readKey && around.getLastRead(readKey) >= createdAt) return silent;
-  if (around.isRoomActive(roomKey)) return silent;
+  if (isOnScreen(candidate, roomKey, around.isRoomActive)) return silent;
 
   const past = around.pastOf(roomKey);
   if (past && (eventId ? past.eventIds.has(eventId) : createdAt <= past.lastSecs)) return silent;
@@ -108,6 +109,13 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
     rings: recent.length < MAX_SOUNDS,
   };
 }
+
+/** Where a thread has the whole screen, its room is covered. */
+export const isOnScreen = (
+  { threadRoot }: NotifyCandidate,
+  roomKey: string,
+  isRoomActive: Surroundings['isRoomActive'],
+): boolean => isRoomActive(roomKey) || (threadRoot !== undefined && isRoomActive(threadRoomKey(roomKey, threadRoot)));
 
 /** It names the person only as the one whom it answers. */
 const isMereReply = ({ content = '', reply }: NotifyCandidate, self: string): boolean =>

@@ -1,13 +1,13 @@
-/** For a canvas. Fails when it does not come in time, or is no picture. */
-export async function loadPicture(url: string, timeoutMs: number): Promise<HTMLImageElement> {
+/** For a canvas. Fails when it does not come in time, or is no picture; `what` it is stands in the error. */
+export async function loadPicture(what: string, url: string, timeoutMs: number): Promise<HTMLImageElement> {
   const picture = new Image();
   picture.crossOrigin = 'anonymous';
   await new Promise<void>((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(`picture load timed out: ${url}`)), timeoutMs);
+    const timer = setTimeout(() => reject(new Error(`${what} load timed out: ${url}`)), timeoutMs);
     picture.onload = () => resolve(clearTimeout(timer));
     picture.onerror = () => {
       clearTimeout(timer);
-      reject(new Error(`picture load failed: ${url}`));
+      reject(new Error(`${what} load failed: ${url}`));
     };
     picture.src = url;
   });

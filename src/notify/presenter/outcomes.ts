@@ -49,6 +49,6 @@ export class NotificationOutcomes {
   }
 
   isClaimed(ids: Ids, roomKey: string): boolean {
-    return idsOf(ids).some((id) => [roomKey, ANY_ROOM].includes(this.#claims.get(id) ?? ''));
+    return idsOf(ids).some((id) => this.#claims.has(id) && [roomKey, ANY_ROOM].includes(this.#claims.get(id)!));
   }
 }

@@ -8,12 +8,18 @@ import { NotificationOutcomes } from './outcomes.ts';
 
 const MAX_IDS = 512;
 const MAX_LINES = 5;
+const MAX_SOUNDS_KEPT = 64;
+
+interface Line {
+  readonly text: string;
+  readonly sentMs: number;
+}
 
 interface RoomMemory extends RoomPast {
   readonly eventIds: BoundedSet<string>;
   readonly readKey: string;
   /** What its notification says, the newest last. */
-  readonly lines: readonly string[];
+  readonly lines: readonly Line[];
   /** Where the page itself shows it, and not the service worker. */
   readonly shown?: Notification;
 }
@@ -35,16 +41,19 @@ export class PresenterMemory {
     const past = this.#rooms.get(roomKey);
     const eventIds = past?.eventIds ?? new BoundedSet<string>(MAX_IDS);
     if (eventId) eventIds.add(eventId);
-    const soundMs = [...(past?.soundMs.filter((ms) => atMs - ms < SOUND_WINDOW_MS) ?? []), atMs];
-    this.#rooms.set(roomKey, { lines: [], ...past, eventIds, soundMs, readKey, lastSecs: createdAt });
+    const soundMs = [...(past?.soundMs.filter((ms) => atMs - ms < SOUND_WINDOW_MS) ?? []), atMs].slice(
+      -MAX_SOUNDS_KEPT,
+    );
+    const lastSecs = Math.max(createdAt, past?.lastSecs ?? 0);
+    this.#rooms.set(roomKey, { lines: [], ...past, eventIds, soundMs, readKey, lastSecs });
   }
 
-  /** All that the room's notification now says. */
-  addLine(roomKey: string, line: string): readonly string[] {
+  /** All that the room's notification now says. What was missed for a while comes from the relays newest first. */
+  addLine(roomKey: string, text: string, sentMs: number): readonly string[] {
     const room = this.#rooms.get(roomKey);
-    const lines = [...(room?.lines ?? []), line].slice(-MAX_LINES);
+    const lines = [...(room?.lines ?? []), { text, sentMs }].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
     if (room) this.#rooms.set(roomKey, { ...room, lines });
-    return lines;
+    return lines.map((line) => line.text);
   }
 
   noteShown(roomKey: string, shown: Notification): void {

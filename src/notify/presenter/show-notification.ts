@@ -1,6 +1,6 @@
 import { sleep } from '#src/core/clock.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
-import { hasActivePushSubscription } from '../push/host-push.ts';
+import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
 
 /** A worker that has not begun by then may never do so. */
 const WORKER_WAIT_MS = 10_000;
@@ -25,7 +25,7 @@ export async function presentNotification(
 ): Promise<Notification | null | undefined> {
   if (shouldAbort()) return null;
   const isLeftToPush = async (registration: ServiceWorkerRegistration | undefined) =>
-    registration !== undefined && !allowActivePush() && (await hasActivePushSubscription(registration));
+    registration !== undefined && !allowActivePush() && (await isPushActive(registration));
   try {
     const registration = await workerRegistration();
     if (await isLeftToPush(registration)) return null;
@@ -53,11 +53,15 @@ export async function presentNotification(
 export async function isPushInactive(): Promise<boolean> {
   try {
     const registration = await workerRegistration();
-    return !registration || !(await hasActivePushSubscription(registration));
+    return !registration || !(await isPushActive(registration));
   } catch {
     return false;
   }
 }
+
+/** Browsers without push have workers without a push manager: there the page alone notifies. */
+const isPushActive = async (registration: ServiceWorkerRegistration): Promise<boolean> =>
+  (hasHostPush() || 'pushManager' in registration) && (await hasActivePushSubscription(registration));
 
 /** The desktop shell shows the page's own notifications. */
 const workerRegistration = async (): Promise<ServiceWorkerRegistration | undefined> =>

@@ -118,9 +118,26 @@ test('a conversation has one notification, which goes on until it is read', asyn
   expect(texts()).toEqual([]);
 });
 
+test('what was missed stands in its order, and stays until its newest message is read', async () => {
+  await receive(letter('late', 5), letter('early', 3));
+  expect(texts()).toEqual(['Ana: early\nlate']);
+  memory.forgetRead(() => START_MS / 1000 + 3);
+  expect(texts()).toHaveLength(1);
+});
+
 test('a stranger is told without name and words', async () => {
   await receive(letter('buy this', 1, '3'.repeat(64) as Pubkey));
   expect(texts()).toEqual(['Message request: You have a new message request']);
+});
+
+test('in a browser without push the page notifies through its worker', async () => {
+  const registration = {
+    active: {},
+    showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
+  };
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
+  await receive(letter('hello', 1));
+  expect(texts()).toEqual(['Ana: hello']);
 });
 
 test('while push is on, a hidden page leaves the telling to the worker, but for what it was handed', async () => {

@@ -19,7 +19,7 @@ import { loadNotificationSound, playNotificationSound } from '../sounds/notifica
 import { buildNotification, notificationLine, type NotificationContent } from '../text/notification-text.ts';
 import { answerWorker } from './answer-worker.ts';
 import { clearFaviconBadge, setFaviconBadge } from './favicon-badge.ts';
-import { judgeCandidate, type Surroundings, type Told } from './judge-candidate.ts';
+import { isOnScreen, judgeCandidate, type Surroundings, type Told } from './judge-candidate.ts';
 import type { PresenterMemory } from './presenter-memory.ts';
 import { isPushInactive, presentNotification } from './show-notification.ts';
 import { stillIcon } from './still-icon.ts';
@@ -111,23 +111,25 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   };
 
   /** The person has come to the room, or has read it elsewhere, while the words were being found. */
-  const isSettled = ({ author, createdAt }: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
+  const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
     const { getLastRead, self } = host().around;
-    return author === self || isRoomActive(roomKey) || (readKey !== '' && getLastRead(readKey) >= createdAt);
+    const isRead = readKey !== '' && getLastRead(readKey) >= candidate.createdAt;
+    return isRead || candidate.author === self || isOnScreen(candidate, roomKey, isRoomActive);
   };
 
   const showWords = async (
-    { createdAt }: NotifyCandidate,
+    { createdAt, ms = createdAt * 1000 }: NotifyCandidate,
     { path, roomKey }: Told,
     words: Wording,
     controls: Parameters<typeof presentNotification>[2],
   ) => {
-    const lines = words.type === 'message' ? memory.addLine(roomKey, notificationLine(words.data)) : undefined;
+    const lines = words.type === 'message' ? memory.addLine(roomKey, notificationLine(words.data), ms) : undefined;
     const content: NotificationContent =
       words.type === 'message' ? buildNotification(words.data, lines ?? []) : words.content;
     const { badge, body, title } = content;
     const icon = isDesktopShell() ? await stillIcon(content.icon) : content.icon;
-    const data = { url: path || '/', ...(lines && { lines }), roomKey, newestMs: createdAt * 1000 };
+    const newestSecs = memory.pastOf(roomKey)?.lastSecs ?? createdAt;
+    const data = { url: path || '/', ...(lines && { lines }), roomKey, newestMs: newestSecs * 1000 };
     return presentNotification(
       title,
       { body, badge, data, silent: true, tag: tagOf(roomKey), ...(icon && { icon }) },

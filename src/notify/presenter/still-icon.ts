@@ -7,7 +7,7 @@ const TIMEOUT_MS = 4_000;
 export async function stillIcon(url: string): Promise<string | undefined> {
   if (!/^https:\/\/[^?#]*\.gif(?:[?#]|$)/i.test(url)) return url;
   try {
-    const picture = await loadPicture(url, TIMEOUT_MS);
+    const picture = await loadPicture('icon', url, TIMEOUT_MS);
     const canvas = Object.assign(document.createElement('canvas'), { width: SIDE_PX, height: SIDE_PX });
     canvas.getContext('2d')?.drawImage(picture, 0, 0, SIDE_PX, SIDE_PX);
     return canvas.toDataURL('image/png');

@@ -54,7 +54,7 @@ async function dismissRead(readState: ReadStateMap): Promise<void> {
 }
 
 /** `data`: what the page or the service worker has put into a notification. */
-export function isRead(data: unknown, readState: ReadStateMap): boolean {
+function isRead(data: unknown, readState: ReadStateMap): boolean {
   const { newestMs, roomKey } = isRecord(data) ? data : {};
   const readKey = notificationRoomReadKey(roomKey);
   if (readKey === undefined || typeof newestMs !== 'number') return false;

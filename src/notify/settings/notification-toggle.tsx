@@ -126,7 +126,8 @@ function PrefsSection({ busy, onSetPrefs, prefs }: NotificationToggleProps) {
           description={formatMessage(MESSAGES.requestsDescription)}
           info={formatMessage(MESSAGES.requestsInfo)}
           value={prefs.dmRequests}
-          options={REQUEST_CHOICES.map((value) => ({ value, label: formatMessage(REQUESTS[value]), disabled: busy }))}
+          options={REQUEST_CHOICES.map((value) => ({ value, label: formatMessage(REQUESTS[value]) }))}
+          disabled={busy}
           onValueChange={(dmRequests) => onSetPrefs({ ...prefs, dmRequests })}
         />
       )}

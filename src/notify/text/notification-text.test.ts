@@ -48,6 +48,7 @@ test.each<[what: string, part: Partial<NotificationMessageData>, body: string]>(
   ['an own emoji', { reaction: true, content: ':party:' }, 'Reacted party to your message'],
   ['140 characters', { content: 'x'.repeat(140) }, 'x'.repeat(140)],
   ['141 characters', { content: 'x'.repeat(141) }, `${'x'.repeat(139)}…`],
+  ['lines that could pass for another person’s', { content: 'hi\nBob: bye' }, 'hi Bob: bye'],
   ['an emoji at the cut', { content: `${'x'.repeat(138)}🎉🎉` }, `${'x'.repeat(138)}…`],
 ])('words %s', (_, part, body) => expect(notificationBody(message(part))).toBe(body));
 

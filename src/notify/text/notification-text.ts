@@ -15,7 +15,7 @@ const READ_LENGTH = 4_000;
 
 /** The second half takes addresses of other things whole: `.weba` in `my.webapp.example` is no recording. */
 const MEDIA_URL_PATTERN = new RegExp(
-  String.raw`\s*(?:https?:\/\/\S+?\.(${MEDIA_EXTENSIONS})(?:[?#]\S*)?(?!\S)|https?:\/\/\S+)`,
+  String.raw`\s?(?:https?:\/\/\S+?\.(${MEDIA_EXTENSIONS})(?:[?#]\S*)?(?!\S)|https?:\/\/\S+)`,
   'gi',
 );
 const NOSTR_MENTION_PATTERN = /(?<![^\s([{<"'])nostr:(n(?:pub|profile)1[02-9ac-hj-np-z]+)/gi;
@@ -76,10 +76,14 @@ function wordlessBody({ content, imetaMime, kind, plane, threadReply }: Notifica
   return translate(plane === 'dm' ? NOTIFICATION_MESSAGES.sentDirectMessage : NOTIFICATION_MESSAGES.sentMessage);
 }
 
-/** A text without its media, and with names for the people it mentions. */
+/**
+ * A text in one line, without its media, and with names for the people it mentions. With lines of its own it could pass
+ * for the messages of several people.
+ */
 export const notificationPreviewText = (text: string, names?: ReadonlyMap<string, string>): string =>
   text
     .slice(0, READ_LENGTH)
+    .replace(/\s+/g, ' ')
     .replace(MEDIA_URL_PATTERN, (url, extension?: string) => (extension ? '' : url))
     .replace(NOSTR_MENTION_PATTERN, (mention, id: string) => {
       const name = names?.get(mentionedPubkey(id) ?? '');

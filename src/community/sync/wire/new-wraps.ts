@@ -1,5 +1,6 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 
 /** Being opened and stored at the moment. */
@@ -21,6 +22,15 @@ export async function holdNewWraps(
     },
   };
 }
+
+const heard = new WrittenIdSet();
+
+/**
+ * The wraps written since then that come for the first time. Some of them may be known: whoever reads a channel's history
+ * can be faster, and notifies nobody.
+ */
+export const noteFirstHeard = (wraps: readonly NostrEvent[], sinceSecs: number): NostrEvent[] =>
+  wraps.filter(({ created_at: secs, id }) => secs >= sinceSecs && heard.addNew(id));
 
 /** The id doesn't cover the signature: a copy with a false one must not stand in for the true one. */
 const copyOf = ({ id, sig }: NostrEvent): string => id + sig;

@@ -19,9 +19,12 @@ import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/gues
 import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
+import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { communityStore } from '../store/community-store.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { WireChannelInput } from './types.ts';
@@ -94,6 +97,17 @@ test('what two relays send after an absence is shown once, and stored', async ()
   const stored = async () => (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
   await expect.poll(stored).toBe(60);
   expect(texts().toSorted()).toEqual(wraps.map((_, age) => `${age}`).toSorted());
+});
+
+test('a message notifies once, also when a reading of the history has brought it first', async () => {
+  const input = channelInput();
+  followStreams({ channels: [input], planes: [] });
+  await expect.poll(() => relays.every(({ received }) => received.some(([type]) => type === 'REQ'))).toBe(true);
+  const wraps = [await write('read before'), await write('new')];
+  await ingestChannelMessages(general.communityIdHex, await openChatBatch(wraps.slice(0, 1), input.channel));
+  markPlaneWrapsSeen([wraps[0]!.id]);
+  for (const relay of relays) relay.add(...wraps);
+  await expect.poll(() => candidates.map(({ content = '' }) => content).toSorted()).toEqual(['new', 'read before']);
 });
 
 test('what finds no room on the device comes again at the next visit, whatever came after it', async () => {

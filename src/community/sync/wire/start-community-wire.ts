@@ -1,5 +1,5 @@
 // What the live subscription brings of the account's communities.
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -38,7 +38,8 @@ export function followStreams(streams: FollowedStreams): void {
 
 export function startCommunityWire(self: Pubkey): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const take = (wraps: readonly NostrEvent[], source: WireSource) => takeWraps(wraps, index, self, source);
+  const startSecs = nowSeconds();
+  const take = (wraps: readonly NostrEvent[], source: WireSource) => takeWraps(wraps, index, self, source, startSecs);
   const openParkedSoon = () => {
     clearTimeout(timer);
     // What can't be opened or stored now stays parked for the next time.
@@ -75,9 +76,10 @@ async function takeWraps(
   { channelByPk, planeByPk }: StreamIndex,
   self: Pubkey,
   source: WireSource,
+  startSecs: number,
 ): Promise<WireOutcome> {
   const outcomes = await Promise.all([
-    takeChannelWraps(groupWraps(wraps, channelByPk), self, source),
+    takeChannelWraps(groupWraps(wraps, channelByPk), self, source, startSecs),
     ...[...groupWraps(wraps, planeByPk)].map(([input, own]) => takePlaneWraps(input, own)),
   ]);
   return {

@@ -8,20 +8,22 @@ import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { hasChannelListeners } from '../store/live-rows.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { channelCandidates } from './channel-candidates.ts';
-import { holdNewWraps } from './new-wraps.ts';
+import { holdNewWraps, noteFirstHeard } from './new-wraps.ts';
 import type { WireChannelInput } from './types.ts';
 
-/** Opens what came of several channels, those on the screen first. */
+/** Opens what came of several channels, those on the screen first. What was written since `startSecs` can notify. */
 export async function takeChannelWraps(
   wraps: ReadonlyMap<WireChannelInput, readonly NostrEvent[]>,
   self: Pubkey,
   { live, onLost }: WireSource,
+  startSecs: number,
 ): Promise<WireOutcome> {
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
   const candidates: NotifyCandidate[] = [];
   const storing: Promise<boolean>[] = [];
   for (const [input, own] of [...wraps].toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a)))) {
     const held = await holdNewWraps(own);
+    const overtaken = noteFirstHeard(own, startSecs).filter((wrap) => !held.wraps.includes(wrap));
     const rows = await openChatBatch(held.wraps, input.channel);
     const wrapIds = rows.map(({ wrapId }) => wrapId);
     storing.push(
@@ -32,8 +34,9 @@ export async function takeChannelWraps(
         return isStored;
       }),
     );
-    markWrapsRouted(wrapIds);
-    candidates.push(...channelCandidates(rows, input, self, nowMs()));
+    const known = overtaken.length > 0 ? await openChatBatch(overtaken, input.channel) : [];
+    markWrapsRouted([...wrapIds, ...known.map(({ wrapId }) => wrapId)]);
+    candidates.push(...channelCandidates([...known, ...rows], input, self, nowMs()));
   }
   // A new message is on the screen already, and the next one need not wait for the store. After an absence only what is
   // stored counts as caught up with.

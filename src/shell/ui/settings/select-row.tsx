@@ -20,6 +20,7 @@ export interface SelectRowProps<Value extends string> extends Pick<
   readonly onValueChange: (value: Value) => void;
   /** Shown for a value that is no option. */
   readonly placeholder?: string;
+  readonly disabled?: boolean;
   /** Stands before the choice. */
   readonly children?: ReactNode;
 }
@@ -30,6 +31,7 @@ export function SelectRow<Value extends string>({
   options,
   onValueChange,
   placeholder,
+  disabled,
   children,
   ...row
 }: SelectRowProps<Value>) {
@@ -37,7 +39,7 @@ export function SelectRow<Value extends string>({
   return (
     <SettingsRow {...row} controlId={id}>
       {children}
-      <Select value={value} onValueChange={(next) => onValueChange(next as Value)}>
+      <Select value={value} disabled={disabled} onValueChange={(next) => onValueChange(next as Value)}>
         <SelectTrigger id={id} aria-describedby={`${id}-hint`} className="w-44">
           <SelectValue placeholder={placeholder} />
         </SelectTrigger>
