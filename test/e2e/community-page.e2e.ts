@@ -45,12 +45,20 @@ test('one key leads to a channel, a person and a message', async () => {
   await page.getByRole('dialog', { name: 'Settings' }).waitFor();
 });
 
-test('on a phone the members open as a sheet', async () => {
+test('on a phone the members open as a sheet, which makes way for whoever is mentioned', async () => {
   const page = await arrive('greta', PHONE);
-  await page.getByRole('button', { name: 'More options' }).tap();
-  await page.getByRole('menuitem', { name: 'Members' }).tap();
   const sheet = page.getByRole('dialog', { name: 'Members' });
-  await sheet.getByRole('button', { name: 'Alice', exact: true }).waitFor();
+  const openSheet = async () => {
+    await page.getByRole('button', { name: 'More options' }).first().tap();
+    await page.getByRole('menuitem', { name: 'Members' }).tap();
+    await sheet.getByRole('button', { name: 'Alice', exact: true }).waitFor();
+  };
+  await openSheet();
+  await sheet.getByRole('button', { name: 'Alice', exact: true }).tap();
+  await page.getByRole('dialog', { name: 'Profile' }).getByRole('button', { name: 'Mention' }).tap();
+  await sheet.waitFor({ state: 'detached' });
+  await expect.poll(() => page.getByRole('textbox', { name: 'Message #Chat' }).inputValue()).toContain('Alice');
+  await openSheet();
   await sheet.getByRole('button', { name: 'Close members' }).tap();
   await sheet.waitFor({ state: 'detached' });
 });

@@ -24,6 +24,7 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
+import { StatusDialog } from '../profile/own/status-part.ts';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 import { LogOutDialog } from './log-out-dialog.tsx';
 
@@ -40,7 +41,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const OwnDialogs = {
-  status: lazyPart('elsewhere', async () => (await import('../profile/own/status-dialog.tsx')).StatusDialog),
+  status: StatusDialog,
   share: lazyPart(
     'elsewhere',
     async () => (await import('../profile/own/profile-share-dialog.tsx')).ProfileShareDialog,

@@ -23,7 +23,6 @@ import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
@@ -50,10 +49,6 @@ const MESSAGES = messageDescriptorMap({
   roles: { id: 'profilePreviewCard.roles', defaultMessage: 'Roles' },
   unfollow: { id: 'profilePreviewCard.unfollow', defaultMessage: 'Unfollow' },
   viewProfile: { id: 'profilePreviewCard.viewProfile', defaultMessage: 'View profile' },
-  openChannel: {
-    id: 'profilePreviewCard.openChannelToMention',
-    defaultMessage: 'Open a channel to mention someone',
-  },
 });
 
 const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
@@ -122,7 +117,6 @@ function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
   const message = useMessageWay(pubkey);
   const mention = () => {
     if (mentionProfile(pubkey)) onClose();
-    else toast({ title: formatMessage(MESSAGES.openChannel) });
   };
   const leave = (go: () => void) => () => {
     onClose();

@@ -4,6 +4,7 @@
 import { Suspense, useContext, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PlaceCardsContext, type PlaceCards } from '#src/chat/render/cards/place-cards.ts';
+import { StatusDialog } from '#src/settings/profile/own/status-part.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { hasPage, PAGES } from './pages.ts';
@@ -18,6 +19,7 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfileCardContext, type ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { StatusDialogContext, type StatusDialogProps } from '#src/shell/ui/people/status-dialog-context.ts';
 import { SignInScreenContext } from '#src/shell/ui/sign-in-button.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
@@ -32,6 +34,8 @@ const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
 
 const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
+
+const drawStatusDialog = (props: StatusDialogProps) => <StatusDialog {...props} />;
 
 const DirectInviteNotifier = lazyPart(
   'page',
@@ -88,7 +92,9 @@ function Frame({ children }: { readonly children: ReactNode }) {
           <AccountAreaContext value={drawLoginArea}>
             <SignInScreenContext value={drawSignInScreen}>
               <ProfileCardContext value={drawProfileCard}>
-                <Suspense fallback={<PageLoadingFallback />}>{children}</Suspense>
+                <StatusDialogContext value={drawStatusDialog}>
+                  <Suspense fallback={<PageLoadingFallback />}>{children}</Suspense>
+                </StatusDialogContext>
               </ProfileCardContext>
             </SignInScreenContext>
           </AccountAreaContext>

@@ -24,10 +24,17 @@ export function useContextMenuState(): PointMenuState {
   const [point, setPoint] = useState<MenuPoint>();
   const onContextMenu = (event: MouseEvent) => {
     event.preventDefault();
-    setPoint({ x: event.clientX, y: event.clientY });
+    setPoint(pointOf(event));
     setOpen(true);
   };
   return { open, point, setOpen, onContextMenu };
+}
+
+/** A button that is pressed by a key names no point of the screen. */
+function pointOf({ clientX, clientY, currentTarget, detail, type }: MouseEvent): MenuPoint {
+  if (type !== 'click' || detail > 0) return { x: clientX, y: clientY };
+  const { bottom, left } = currentTarget.getBoundingClientRect();
+  return { x: left, y: bottom };
 }
 
 /** One menu for a whole list: it opens at a point of the screen and holds dropdown items. Loaded when it first opens. */

@@ -18,15 +18,17 @@ export function PageActions({ children }: { readonly children: ReactNode }) {
   const close = () => setDialog(undefined);
   return (
     <PageDialogContext value={setDialog}>
-      <UserModerationContext value={rules}>{children}</UserModerationContext>
       <LaterPart>
         <MemberActions onChange={setRules} />
       </LaterPart>
-      {dialog && (
-        <AskedPart onFailure={close}>
-          <PageDialogs dialog={dialog} onClose={close} />
-        </AskedPart>
-      )}
+      <UserModerationContext value={rules}>
+        {children}
+        {dialog && (
+          <AskedPart onFailure={close}>
+            <PageDialogs dialog={dialog} onClose={close} />
+          </AskedPart>
+        )}
+      </UserModerationContext>
     </PageDialogContext>
   );
 }

@@ -1,6 +1,7 @@
 import { MessageCircle } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -8,7 +9,9 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 import { ReplyParentPreview } from '#src/chat/timeline/message/reply-parent-preview.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { JUMP_BUTTON } from './jump-attribute.ts';
 
 const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
@@ -20,7 +23,6 @@ const CONTROLS = 'a, button, input, textarea, select, summary, [role^=menu], [ro
 
 export interface AggregateMessageProps {
   readonly message: TimelineMessage;
-  readonly everyoneMention: boolean;
   /** What it answers, or the first message of its thread. */
   readonly answeredId?: string | undefined;
   readonly answered?: TimelineMessage | undefined;
@@ -32,13 +34,17 @@ export interface AggregateMessageProps {
 
 /** A message away from its conversation: it can be read, and leads there. */
 export function AggregateMessage(props: AggregateMessageProps) {
-  const { answered, answeredId, everyoneMention, highlight, message, onJump, onJumpToAnswered = () => {} } = props;
+  const { answered, answeredId, highlight, message, onJump, onJumpToAnswered = () => {} } = props;
   const { formatMessage } = useAppIntl();
+  const { control } = useCommunityPage();
+  const { content, pubkey } = message;
   const row = (
     <ChatMessage
       event={message}
       rumor={message}
-      everyoneMention={everyoneMention}
+      everyoneMention={
+        control !== undefined && mayMentionEveryone(content, control.roster, control.ownerHex, pubkey as Pubkey)
+      }
       highlight={highlight}
       replyContext={
         answeredId && <ReplyParentPreview parentId={answeredId} parent={answered} onJump={onJumpToAnswered} />

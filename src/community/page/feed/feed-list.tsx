@@ -1,9 +1,7 @@
 import { Fragment } from 'react';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';
-import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useChannelReplyParents } from '../channel/use-channel-reply-parents.ts';
 import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
@@ -23,13 +21,12 @@ export interface FeedListProps {
 
 /** Messages of many channels, with what they answer. Each leads to its place in its own. */
 export function FeedList({ highlight, onFollow, rows }: FeedListProps) {
-  const { channels, community, control, openMessage } = useCommunityPage();
+  const { channels, community, openMessage } = useCommunityPage();
   const messages = rows.map(({ message }) => message);
   const known = new Map(messages.map((message) => [message.id, message]));
   const older = useChannelReplyParents(community, channels, messages, known, answeredIdOf);
   return rows.map(({ channelId, message, startsChannel, startsDay }) => {
     const channel = channels.find(({ idHex }) => idHex === channelId);
-    const { content, pubkey } = message;
     const answeredId = answeredIdOf(message);
     const answered = answeredId ? (known.get(answeredId) ?? older.get(answeredId)) : undefined;
     return (
@@ -40,9 +37,6 @@ export function FeedList({ highlight, onFollow, rows }: FeedListProps) {
           message={message}
           answeredId={answeredId}
           answered={answered}
-          everyoneMention={
-            control !== undefined && mayMentionEveryone(content, control.roster, control.ownerHex, pubkey as Pubkey)
-          }
           highlight={highlight}
           onJump={
             channel &&

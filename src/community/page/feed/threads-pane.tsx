@@ -61,7 +61,7 @@ function Threads({ community }: { readonly community: Community }) {
         {isTombstoneRow(root) ? (
           <MissingParentLine onClick={open} />
         ) : (
-          <AggregateMessage message={root} everyoneMention={false} onJump={open} />
+          <AggregateMessage message={root} onJump={open} />
         )}
         <div className="pl-16">
           <ThreadSummary count={replyCount} participants={participants} lastReplyAt={lastReplyAt} onClick={open} />

@@ -1,6 +1,8 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
+import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { MemberColumn } from './member-column.tsx';
 
 const MEMBERS = messageDescriptor({ id: 'memberList.members', defaultMessage: 'Members' });
@@ -8,10 +10,17 @@ const MEMBERS = messageDescriptor({ id: 'memberList.members', defaultMessage: 'M
 /** The members over the conversation, where there is no room beside it. */
 export function MemberSheet({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
+  // What is written next stands below the sheet.
+  useMentionListener(() => {
+    onClose();
+    return false;
+  });
   return (
     <Drawer open onOpenChange={(open) => !open && onClose()}>
       <DrawerContent title={formatMessage(MEMBERS)} className="flex h-[85dvh] flex-col">
-        <MemberColumn onClose={onClose} />
+        <ProfileCardProvider>
+          <MemberColumn onClose={onClose} />
+        </ProfileCardProvider>
       </DrawerContent>
     </Drawer>
   );

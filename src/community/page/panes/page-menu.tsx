@@ -1,5 +1,5 @@
 import { Bell, BellOff, CalendarDays, CalendarPlus, UserRoundPlus } from 'lucide-react';
-import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
+import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -35,15 +35,16 @@ const MESSAGES = messageDescriptorMap({
 /** What can be done where the reader is. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
-  const { can, channel, communityId, isDissolved, me, view } = useCommunityPage();
+  const { can, channel: lastChannel, communityId, isDissolved, me, view } = useCommunityPage();
+  const channel = view === 'channel' ? lastChannel : undefined;
   const open = useOpenPageDialog();
   const isDesktop = useIsDesktop();
   const { calendar, showEvents, showsEvents } = useShownCalendar();
   const eventsToggle = showsEvents ? MESSAGES.hideEvents : MESSAGES.showEvents;
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
-  const { addableRoles } = useChannelPanel(view === 'channel' ? channel : undefined);
-  const { isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
+  const { addableRoles } = useChannelPanel(channel);
+  const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
   const search = useOpenSearch();
   const { afterClose, onCloseAutoFocus } = useMenuFocus();
@@ -95,7 +96,10 @@ export function PageMenu() {
             </DropdownMenuItem>
           )}
           {me && place && (
-            <DropdownMenuItem onSelect={() => toggleTavrineChannelMute(...place)}>
+            <DropdownMenuItem
+              disabled={isCommunityMuted(tavrineChannelReadKey(communityId))}
+              onSelect={() => toggleTavrineChannelMute(...place)}
+            >
               {isMuted ? <Bell /> : <BellOff />}
               {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
             </DropdownMenuItem>

@@ -62,8 +62,9 @@ export function DateTimePickerPanel({ initial, mode, onChange, onClose, placehol
     commit();
   };
   return (
+    // It takes the focus from a press between its buttons, so that Escape works then too.
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape works wherever the focus is inside
-    <div className="absolute inset-0 z-10 bg-chrome" onKeyDown={leaveByKey}>
+    <div tabIndex={-1} className="absolute inset-0 z-10 bg-chrome outline-none" onKeyDown={leaveByKey}>
       {/* A dialog that is higher than the window may have been scrolled. */}
       <div className="sticky top-0 grid grid-cols-[minmax(0,1fr)] gap-3 p-4">
         <div className="flex items-center gap-2">
@@ -71,7 +72,7 @@ export function DateTimePickerPanel({ initial, mode, onChange, onClose, placehol
             <ArrowLeft aria-hidden />
           </IconButton>
           <CalendarClock aria-hidden className="size-4 flex-none text-muted-foreground" />
-          <span className="min-w-0 flex-1 truncate font-medium">
+          <span className="min-w-0 flex-1 leading-tight font-medium text-balance">
             {formatPickerValue(intl, pending, mode, placeholder)}
           </span>
           <Button variant="primary" size="small" icon={<Check className="size-4" />} onClick={() => commit()}>

@@ -86,7 +86,8 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
             event.preventDefault();
             anchor.current?.focus({ preventScroll: true });
           }}
-          className="w-72 p-0 in-[body:has(.overlay,[data-lightbox-content])]:invisible"
+          // It makes way for what it has opened, which stands after it in the page, not for the sheet below it.
+          className="w-72 p-0 in-[:has(~.overlay,~[data-lightbox-content],~*_[data-lightbox-content])]:invisible"
         >
           <OptionalPart>
             <Suspense fallback={<CardPlace />}>{drawBody({ pubkey, onClose: () => setOpen(false) })}</Suspense>

@@ -5,6 +5,7 @@ import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { isCalendarEventCurrent } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { MessageCalendar } from '#src/chat/timeline/fold/types.ts';
 import { CalendarEventHead } from './calendar-event-head.tsx';
+import { useEventClock } from './use-event-clock.ts';
 import { RsvpPanel } from './rsvp-panel.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -22,7 +23,7 @@ interface CalendarEventCardProps {
 export function CalendarEventCard({ calendar, isFramed = false }: CalendarEventCardProps) {
   const { canRsvp, event, isSettingRsvp, setRsvp, tally } = calendar;
   const { formatMessage } = useAppIntl();
-  const isCurrent = isCalendarEventCurrent(event);
+  const isCurrent = isCalendarEventCurrent(event, useEventClock([event]));
   const description = event.description.trim();
   return (
     <section

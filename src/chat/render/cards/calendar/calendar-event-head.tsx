@@ -5,6 +5,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { isCalendarEventCurrent } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
 import { formatCalendarTime } from './format-calendar-time.ts';
+import { useEventClock } from './use-event-clock.ts';
 
 interface CalendarEventHeadProps {
   readonly event: CalendarEntry;
@@ -15,13 +16,14 @@ interface CalendarEventHeadProps {
 /** What an event is, when, and where. */
 export function CalendarEventHead({ event, children }: CalendarEventHeadProps) {
   const { kind, location } = event;
+  const isCurrent = isCalendarEventCurrent(event, useEventClock([event]));
   const Icon = kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
   return (
     <div className="flex gap-3 text-start">
       <span
         className={cn(
           'grid size-10 flex-none place-items-center rounded-md',
-          isCalendarEventCurrent(event) ? 'bg-primary/15 text-primary' : 'bg-wash text-muted-foreground',
+          isCurrent ? 'bg-primary/15 text-primary' : 'bg-wash text-muted-foreground',
         )}
       >
         <Icon aria-hidden className="size-5" />

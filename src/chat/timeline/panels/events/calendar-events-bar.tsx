@@ -8,6 +8,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { CalendarEventDialog } from '#src/chat/render/cards/calendar/calendar-event-dialog.tsx';
 import { formatCalendarTime } from '#src/chat/render/cards/calendar/format-calendar-time.ts';
+import { useEventClock } from '#src/chat/render/cards/calendar/use-event-clock.ts';
 import { isCalendarEventCurrent } from '../../fold/events/calendar-events.ts';
 import type { CalendarEntry, ChannelCalendar } from '../../fold/types.ts';
 
@@ -41,7 +42,8 @@ export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEve
   const { formatMessage } = useAppIntl();
   const [chosenKey, setChosenKey] = useState<string>();
   const { canModerate, events } = calendar;
-  const current = events.filter((event) => isCalendarEventCurrent(event));
+  const nowSecs = useEventClock(events);
+  const current = events.filter((event) => isCalendarEventCurrent(event, nowSecs));
   const past = events.filter((event) => !current.includes(event)).toReversed();
   return (
     <section
@@ -75,6 +77,7 @@ export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEve
             <CalendarEventRow
               key={keyOf(event)}
               event={event}
+              isCurrent={current.includes(event)}
               canModerate={canModerate}
               onOpen={() => setChosenKey(keyOf(event))}
               onEdit={event.event.pubkey === viewer ? on.onEdit : undefined}
@@ -98,15 +101,15 @@ const keyOf = ({ event, identifier, kind }: CalendarEntry): string => `${kind}:$
 
 export interface CalendarEventRowProps {
   readonly event: CalendarEntry;
+  readonly isCurrent: boolean;
   readonly canModerate: boolean;
   readonly onOpen: () => void;
   readonly onEdit: ((event: CalendarEntry) => void) | undefined;
   readonly onDelete: (event: CalendarEntry) => void;
 }
 
-export function CalendarEventRow({ canModerate, event, onDelete, onEdit, onOpen }: CalendarEventRowProps) {
+export function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onOpen }: CalendarEventRowProps) {
   const { formatMessage } = useAppIntl();
-  const isCurrent = isCalendarEventCurrent(event);
   const Glyph = event.kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
   return (
     <li className="group flex items-center gap-1 rounded-md ps-2 pe-1 hover:bg-wash">

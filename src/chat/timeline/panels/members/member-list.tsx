@@ -61,6 +61,8 @@ export interface MemberListProps {
   /** Where the list lies over the conversation. */
   readonly onClose?: (() => void) | undefined;
   readonly onMessage?: ((pubkey: Pubkey) => void) | undefined;
+  /** Where people have a name of their own in this place: changes the reader's. */
+  readonly onEditProfile?: (() => void) | undefined;
 }
 
 const NO_SECTIONS: readonly RoleSection[] = [];
@@ -168,7 +170,9 @@ export function MemberList(props: MemberListProps) {
         <MemberMenu
           menu={menu}
           pubkey={menuPubkey}
-          onMessage={menuPubkey === currentUserPubkey ? undefined : onMessage}
+          isOwn={menuPubkey === currentUserPubkey}
+          onMessage={onMessage}
+          onEditProfile={props.onEditProfile}
         />
       )}
     </aside>

@@ -1,11 +1,14 @@
-import { AtSign, Copy, KeyRound, MessageCircle } from 'lucide-react';
+import { AtSign, Copy, IdCard, KeyRound, MessageCircle, MessageCircleHeart } from 'lucide-react';
+import { useContext, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
+import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.ts';
 import { PointMenu, type PointMenuState } from '#src/shell/ui/point-menu.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { DROPDOWN_PARTS, MenuSection } from '../moderation/menu-section.tsx';
@@ -19,19 +22,25 @@ const MESSAGES = messageDescriptorMap({
   copyNpub: { id: 'memberList.copyNpub', defaultMessage: 'Copy npub' },
   copiedNpub: { id: 'memberList.copiedNpub', defaultMessage: 'Copied npub' },
   copyFailed: { id: 'memberList.copyFailed', defaultMessage: 'Copy failed' },
+  setStatus: { id: 'memberList.setStatus', defaultMessage: 'Set status' },
+  serverIdentity: { id: 'memberList.serverIdentity', defaultMessage: 'Server identity' },
   roles: { id: 'memberList.roles', defaultMessage: 'Roles' },
 });
 
 export interface MemberMenuProps {
   readonly menu: PointMenuState;
   readonly pubkey: Pubkey;
-  /** Missing for the reader's own row. */
-  readonly onMessage?: ((pubkey: Pubkey) => void) | undefined;
+  /** The reader's own row. */
+  readonly isOwn: boolean;
+  readonly onMessage: ((pubkey: Pubkey) => void) | undefined;
+  readonly onEditProfile: (() => void) | undefined;
 }
 
 /** What can be done with, and to, a member of the list. */
-export function MemberMenu({ menu, onMessage, pubkey }: MemberMenuProps) {
+export function MemberMenu({ isOwn, menu, onEditProfile, onMessage, pubkey }: MemberMenuProps) {
   const { formatMessage } = useAppIntl();
+  const drawStatusDialog = useContext(StatusDialogContext);
+  const [isSettingStatus, setSettingStatus] = useState(false);
   const { actions, dialogs, rolePicker } = useUserModeration(pubkey);
   const npub = safeNpubEncode(pubkey);
   const copy = () =>
@@ -46,7 +55,7 @@ export function MemberMenu({ menu, onMessage, pubkey }: MemberMenuProps) {
           <AtSign />
           {formatMessage(MESSAGES.mention)}
         </DropdownMenuItem>
-        {onMessage && (
+        {!isOwn && onMessage && (
           <DropdownMenuItem onSelect={() => onMessage(pubkey)}>
             <MessageCircle />
             {formatMessage(MESSAGES.message)}
@@ -56,6 +65,18 @@ export function MemberMenu({ menu, onMessage, pubkey }: MemberMenuProps) {
           <DropdownMenuItem onSelect={() => void copy()}>
             <Copy />
             {formatMessage(MESSAGES.copyNpub)}
+          </DropdownMenuItem>
+        )}
+        {isOwn && drawStatusDialog && (
+          <DropdownMenuItem onSelect={() => setSettingStatus(true)}>
+            <MessageCircleHeart />
+            {formatMessage(MESSAGES.setStatus)}
+          </DropdownMenuItem>
+        )}
+        {isOwn && onEditProfile && (
+          <DropdownMenuItem onSelect={onEditProfile}>
+            <IdCard />
+            {formatMessage(MESSAGES.serverIdentity)}
           </DropdownMenuItem>
         )}
         {(rolePicker || actions.length > 0) && <DropdownMenuSeparator />}
@@ -72,6 +93,11 @@ export function MemberMenu({ menu, onMessage, pubkey }: MemberMenuProps) {
         <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
       </PointMenu>
       {dialogs}
+      {isSettingStatus && (
+        <AskedPart onFailure={() => setSettingStatus(false)}>
+          {drawStatusDialog?.({ open: true, onOpenChange: setSettingStatus })}
+        </AskedPart>
+      )}
     </>
   );
 }

@@ -1,0 +1,11 @@
+import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
+import { isCalendarEventCurrent } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
+
+const MINUTE_MS = 60_000;
+
+/** The time in Unix seconds, renewed for as long as one of the events can still end. */
+export function useEventClock(events: readonly CalendarEntry[]): number {
+  const canEnd = (timeMs: number) => events.some((event) => isCalendarEventCurrent(event, timeMs / 1000));
+  return useTimeUntil((timeMs) => (canEnd(timeMs) ? MINUTE_MS : undefined)) / 1000;
+}
