@@ -33,7 +33,8 @@ const SOURCES_TIMEOUT_MS = 120_000;
 
 /** With the community of the network open. */
 async function openDevice(name: string): Promise<Page> {
-  const context = await browser.newContext({ serviceWorkers: 'block' });
+  // Else the page would ask whether to notify, once nothing has happened on it for a while.
+  const context = await browser.newContext({ serviceWorkers: 'block', permissions: ['notifications'] });
   const page = await context.newPage();
   page.setDefaultTimeout(SOURCES_TIMEOUT_MS);
   const { app, members } = network.info;

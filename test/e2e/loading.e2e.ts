@@ -71,7 +71,7 @@ test('what is written at once and without a network waits in the conversation, a
 
 /** In the long list of messages one stands for all. */
 const PRESSABLE =
-  ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, article:not([data-tried]) *)';
+  ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, [inert] *, article:not([data-tried]) *)';
 
 test('five seconds after its opening everything on the page works without a network, or says that it needs one', async () => {
   const page = await arrive('ines');
@@ -106,6 +106,8 @@ test('five seconds after its opening everything on the page works without a netw
   const message = conversation(page).getByRole('article').filter({ hasText: LAST_WORDS });
   const goBack = async () => {
     await page.keyboard.press('Escape');
+    // The first has closed what is suggested for the search.
+    if (await page.getByRole('search').count()) await page.keyboard.press('Escape');
     if (page.url() !== mainChat()) await page.getByRole('link', { name: /^Chat/ }).first().click();
     await composer(page).fill('a draft');
     await message.evaluate((row) => row.setAttribute('data-tried', ''));

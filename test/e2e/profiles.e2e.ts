@@ -1,5 +1,5 @@
 // Who somebody is: said by themselves, seen by everybody else.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
@@ -14,6 +14,10 @@ async function openProfile(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'View profile', exact: true }).click();
   await profileOf(page).getByRole('heading', { name }).waitFor();
 }
+
+/** Until it has come back, a key would go elsewhere. */
+const hasFocus = (target: Locator) =>
+  expect.poll(() => target.evaluate((element) => element === document.activeElement)).toBe(true);
 
 /** 300 by 200 pixels. */
 async function pictureOf(page: Page): Promise<Buffer> {
@@ -38,8 +42,8 @@ test('another member sees a new name, picture and field without a reload', async
   await farid.getByText('Profile picture updated').waitFor();
   await settings.getByRole('button', { name: 'More' }).click();
   await settings.getByRole('button', { name: 'Link' }).click();
-  await settings.getByRole('textbox', { name: 'Label' }).fill('Cables');
-  await settings.getByRole('textbox', { name: 'Value or URL' }).fill('https://cables.example/');
+  await settings.getByRole('textbox', { name: 'Label' }).last().fill('Cables');
+  await settings.getByRole('textbox', { name: 'Value or URL' }).last().fill('https://cables.example/');
   await settings.getByText('Profile saved').waitFor();
 
   const name = bob
@@ -50,17 +54,19 @@ test('another member sees a new name, picture and field without a reload', async
   await bob.getByRole('button', { name: 'View profile picture' }).click();
   await bob.getByRole('dialog', { name: 'Pictures' }).waitFor();
   await bob.keyboard.press('Escape');
-  await expect.poll(() => name.evaluate((element) => element === document.activeElement)).toBe(true);
+  await hasFocus(name);
   await name.click();
   await bob.getByRole('button', { name: 'View profile', exact: true }).click();
   const seen = profileOf(bob);
   await seen.getByRole('heading', { name: 'Farid of the long cable' }).waitFor();
   await seen.getByRole('link', { name: 'cables.example' }).waitFor();
-  await seen.getByRole('button', { name: 'View profile picture' }).click();
+  const picture = seen.getByRole('button', { name: 'View profile picture' });
+  await picture.click();
   const shown = bob.getByRole('dialog', { name: 'Pictures' }).getByRole('img');
   await expect.poll(() => shown.evaluate((image: HTMLCanvasElement) => image.width)).toBe(200);
   await bob.keyboard.press('Escape');
   await shown.waitFor({ state: 'detached' });
+  await hasFocus(picture);
   await bob.keyboard.press('Escape');
   await seen.waitFor({ state: 'detached' });
   const message = bob.getByRole('article').filter({ hasText: LAST_WORDS });

@@ -49,8 +49,8 @@ const removeFromDevice: RemoveFromDevice = async (...message) => {
 
 /** What messages show of places behind their links. */
 const PLACE_CARDS: PlaceCards = {
-  Invite: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
-  Route: lazyPart('elsewhere', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
+  Invite: lazyPart('page', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
+  Route: lazyPart('page', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
 };
 
 const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);

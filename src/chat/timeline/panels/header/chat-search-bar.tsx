@@ -40,7 +40,14 @@ export function ChatSearchBar({
   const input = inputRef ?? ownInput;
   const isDesktop = useIsDesktop();
   const isCovered = useContext(PaneCoveredContext);
-  useEffect(() => input.current?.focus({ preventScroll: true }), [input]);
+  useEffect(() => {
+    const before = document.activeElement;
+    input.current?.focus({ preventScroll: true });
+    return () => {
+      const isLost = document.activeElement === document.body;
+      if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    };
+  }, [input]);
   useAndroidBack(
     () => {
       onClose();
