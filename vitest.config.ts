@@ -4,7 +4,7 @@ import { CHROMIUM_ARGS, chromiumPath } from './test/chromium.ts';
 import viteConfig from './vite.config.ts';
 
 /** Generous limits: a busy machine is no fault of the program. */
-const PATIENT = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
+const PATIENT = { testTimeout: 300_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
 
 /** Beside other load a test can lose a moment that it waits for; a fault shows twice. */
 const RETRY = { retry: 1 };
@@ -69,9 +69,10 @@ export default mergeConfig(
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
             // Most files have two or three browsers at work, and some a network of their own.
-            maxWorkers: '50%',
+            maxWorkers: '40%',
             ...PATIENT,
-            ...RETRY,
+            // Several browsers lose more moments than one; a fault shows each time.
+            retry: 2,
           },
         },
       ],

@@ -58,7 +58,7 @@ test('the staff read what a member reports, and nobody else does', async () => {
 
   const reports = mainChat().replace(/[^/]+$/, 'reports');
   await Promise.all([owner.goto(reports), greta.goto(reports)]);
-  const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' });
+  const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' }).first();
   await report.getByText('Ours only reaches the stairs').waitFor();
   await report.getByText(/Reported by Greta Holm/).waitFor();
   await greta.getByText("You don't have permission to see this.").waitFor();

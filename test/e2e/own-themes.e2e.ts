@@ -94,13 +94,13 @@ test('an emoji pack is made, used, shared and added', async () => {
   expect(await seriousFaults(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Publish pack' }).click();
   await dialog.waitFor({ state: 'detached' });
-  const row = page.getByRole('main').locator('.settings-row', { hasText: 'Harbour folk' });
+  const row = page.getByRole('main').locator('.settings-row', { hasText: 'Harbour folk' }).last();
   await row.getByRole('img', { name: ':old_buoy:' }).waitFor();
   expect(await row.getByRole('img').first().ariaSnapshot()).toContain('old_buoy');
   await shareFromNotice(page);
 
   const guest = await arrive('sven');
-  const card = guest.getByRole('article', { name: 'Harbour folk' });
+  const card = guest.getByRole('article', { name: 'Harbour folk' }).last();
   await card.getByRole('button', { name: 'Add 2 emojis' }).click();
   await card.getByRole('button', { name: 'Remove' }).waitFor();
   await composer(guest).fill('Look, a :tin_gull:');

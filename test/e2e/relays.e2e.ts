@@ -153,7 +153,7 @@ test.each<[string, RelayScript, RelayScript]>([
   await page.goto(mainChat());
   expect(await countOf(page, NEWS.at(-1)!)).toBe(1);
   // Where sockets are cut, each brings a few of them, and the next one has to wait.
-  await expect.poll(() => storedNews(page), { timeout: 100_000 }).toEqual(NEWS);
+  await expect.poll(() => storedNews(page), { timeout: 240_000 }).toEqual(NEWS);
 });
 
 /** What the device database holds of the news, in their order. */

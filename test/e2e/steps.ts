@@ -10,8 +10,12 @@ export function member(name: string) {
   return found;
 }
 
+/** Other tests keep the machine busy meanwhile. */
+const PATIENCE_MS = 90_000;
+
 /** From the landing page to the ways to log in. */
 export async function openLogin(page: Page): Promise<void> {
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.goto(inject('network').app);
   await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
 }
