@@ -65,7 +65,7 @@ describe('addresses of somebody signed in', () => {
     [`${HOME}/history`, `${HOME}/history`],
     [`/c/${ALICE}/all`, CHAT],
     ['/welcome', CHAT],
-    ['/s/relay.example/group/t/root/m/message', CHAT],
+    ['/s/relay.example/group/t/first/m/message', CHAT],
     ['/import/discord', CHAT],
     ['/dms/abc?x=1#y', '/dm/abc?x=1#y'],
     ['/dms', '/dm'],
