@@ -19,7 +19,6 @@ export const eventKey = (id = '', relays: readonly string[] = [], author = '', i
 /** The newest edition that an address leads to, or null. */
 export const addressedEventKey = (kind = 0, pubkey = '', identifier = '') =>
   ['addr-event', kind, pubkey, identifier] as const;
-/** What a web page says of itself, or null. */
 /** What links between places of the program show of where they lead. */
 export const selfLinkRumorKey = (id = '', relay = '') => ['self-link-rumor', id, relay] as const;
 export const selfLinkCommunityRumorKey = (communityId: string, id = '') =>
@@ -28,6 +27,7 @@ export const selfLinkCommunityRumorKey = (communityId: string, id = '') =>
 export const magazineIssuesKey = (pubkey: string, identifier: string) =>
   ['magazine-issues', pubkey, identifier] as const;
 
+/** What a web page says of itself, or null. */
 export const linkPreviewKey = (url: string) => ['link-preview', url] as const;
 /** The card of a web page, whose words are in this language. */
 export const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { clockOffsetMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
@@ -9,7 +10,7 @@ import {
   channelWriterAllowlist,
   channelWriters,
 } from '#src/community/protocol/rules/channel-members.ts';
-import { everyoneMayMentionAll, everyoneMentionAuthors } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type {
   ChannelStream,
@@ -64,7 +65,7 @@ export function buildCommunityNotificationSubs(
 
 function channelSubs(
   channel: CommunityChannel,
-  { owner, relays }: Community,
+  { relays }: Community,
   state: ControlState | undefined,
   community: ReturnType<typeof communityPart>,
 ): CommunityNotificationSub[] {
@@ -85,7 +86,6 @@ function channelSubs(
     channelName: name,
     streams: [streamOf(stream)],
     banned: community.banned,
-    mentionEveryoneAuthors: state ? everyoneMentionAuthors(state.roster, state.ownerHex, [idHex]) : [owner],
     ...community.mentions,
     ...(sendDenied.length > 0 && { sendDenied }),
     ...(postAuthors && { postAuthors }),
@@ -101,23 +101,25 @@ function channelSubs(
 
 /** What all channels of a community share, in the groups in which it is written. */
 function communityPart(
-  { idHex, name }: Community,
+  { idHex, name, owner }: Community,
   state: ControlState | undefined,
   { joinedAtMs, nicknames = {}, timeouts = [], viewer }: SubContext,
 ) {
   const metadata = state?.metadata;
   const roles = state && viewer ? mentionableRolesOf(state.roster, viewer) : [];
+  const everyoneAuthors = state ? everyoneMentioners(state.roster, state.ownerHex) : [owner];
   const offsetMs = clockOffsetMs();
   return {
     communityId: idHex,
     communityName: metadata?.name || name || UNNAMED,
     banned: [...(state?.banned ?? [])].toSorted(),
     mentions: {
+      mentionEveryoneAuthors: everyoneAuthors,
       ...(state && everyoneMayMentionAll(state.roster) && { mentionEveryoneAnyone: true as const }),
       ...(state &&
         roles.length > 0 && {
           roleMentions: roles.toSorted((a, b) => compareTexts(a.id, b.id)),
-          roleMentionAuthors: everyoneMentioners(state.roster, state.ownerHex),
+          roleMentionAuthors: everyoneAuthors,
         }),
       ...(offsetMs !== 0 && { clockOffsetMs: offsetMs }),
     },
@@ -137,8 +139,3 @@ const streamOf = ({ epoch, group, writer }: ChannelStream): NotificationStream =
   epoch: String(epoch),
   ...(writer && { wepoch: String(writer.epoch) }),
 });
-
-export function compareTexts(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
-}

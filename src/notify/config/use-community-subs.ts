@@ -8,12 +8,12 @@ import { COMMUNITY_SUBS_KEY, communitySubsKey } from '#src/core/names/query-keys
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
 import { EMPTY_LIST, liveCommunityEntries, removedCommunityIds } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
-import { compareTexts } from './community-subs.ts';
 import { loadCommunitySubs } from './load-community-subs.ts';
 import type { CommunityNotificationSub } from './types.ts';
 

@@ -13,10 +13,10 @@ import {
   notificationSettingsSettled,
   useNotificationSettingsReady,
 } from '#src/accounts/settings/notification-settings-ready.ts';
+import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { buildPushWatches } from '../push/watches/build-push-watches.ts';
 import { pushWatchPlane } from '../push/watches/watch-plane.ts';
 import type { LeveledGroup } from '../push/watches/types.ts';
-import { compareTexts } from './community-subs.ts';
 import { dmLevelsFromNotifLevels } from './dm-levels.ts';
 import type { NotificationConfig } from './types.ts';
 import { useCommunityNotificationSubs } from './use-community-subs.ts';

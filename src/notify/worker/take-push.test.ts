@@ -3,6 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { IDBFactory } from 'fake-indexeddb';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -87,7 +88,11 @@ const push = (event: NostrEvent | object) =>
   takePush(JSON.stringify(event), {
     openPages: async () => pages,
     registration: {
-      getNotifications: async ({ tag = '' } = {}) => [shown.get(tag)].flatMap((one) => one ?? []) as never,
+      async getNotifications({ tag = '' } = {}) {
+        const found = [shown.get(tag)].flatMap((one) => one ?? []);
+        await sleep(1); // Another process of the browser knows them.
+        return found as never;
+      },
       showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
     },
   });
@@ -186,6 +191,13 @@ test('a page that was closed before it knew the communities leaves those that we
   expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy']);
   const another = { ...next, policy: { ...next.policy, self: friend.pubkey } };
   expect(keepUnreadyParts(another, last).policy.tavrine).toEqual([]);
+});
+
+test('messages that come at the same time are all listed', async () => {
+  await leavePolicy();
+  const messages = await Promise.all(['One', 'Two', 'Three'].map((text) => writeInChannel(pier!, text, writer)));
+  await Promise.all(messages.map(push));
+  expect([...shown.values()][0]!.data.lines.toSorted()).toEqual(['Captain: One', 'Captain: Three', 'Captain: Two']);
 });
 
 test('it is silent about own messages, while it is switched off, and without a policy', async () => {

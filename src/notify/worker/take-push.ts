@@ -4,6 +4,7 @@ import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/co
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { createAppIntl } from '#src/i18n/app-intl.ts';
 import { setAppIntl } from '#src/i18n/translate.ts';
+import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
 import type { Told } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
 import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-vault.ts';
@@ -89,8 +90,11 @@ async function judge(
 async function show(scope: NotifierScope, room: NotifyingRoom, words: Words): Promise<void> {
   // An open page rings by itself, as the person has chosen.
   const silent = (await scope.openPages()).length > 0;
-  // The account may have been left a moment ago.
-  if (!(await isSilenced())) await showInRoom(scope, room, words, silent);
+  // Each takes over what the one before it says.
+  await runSerialByKey(`notify ${room.roomKey}`, async () => {
+    // The account may have been left a moment ago.
+    if (!(await isSilenced())) await showInRoom(scope, room, words, silent);
+  });
 }
 
 const isSilenced = async (): Promise<boolean> => (await pushStateGet(WORKER_DISABLED)) === true;

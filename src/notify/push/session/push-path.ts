@@ -5,7 +5,7 @@ import type { MediaPolicy } from '#src/core/media/media-policy.ts';
 import type { NotificationConfig } from '../../config/types.ts';
 import type { PushTarget } from '../sync/types.ts';
 
-/** All that a session follows; a new object when something in it has changed. */
+/** All that a session follows. */
 export interface PushInputs {
   readonly config: NotificationConfig;
   readonly prefs: PushPrefs;

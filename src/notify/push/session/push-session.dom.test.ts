@@ -88,6 +88,10 @@ test('registers by itself once the settings are known, and again only when somet
   session.follow(inputs());
   session.follow(inputs());
   await settled().toMatchObject({ enabled: true });
+  const before = [...calls];
+  session.follow(inputs());
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(calls).toEqual(before);
   session.follow(inputs({ specs: [] }));
   await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
 });

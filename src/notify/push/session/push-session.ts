@@ -1,5 +1,6 @@
 // Keeps this device registered for push as long as the account wants it: whatever way the device has, and whatever
 // changes of what the account follows.
+import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
@@ -99,7 +100,8 @@ export class PushSession {
 
   /** To be called whenever something in it has changed. */
   follow(inputs: PushInputs): void {
-    this.#inputs = inputs;
+    // Each private message makes new lists, which mostly hold the same.
+    this.#inputs = replaceEqualDeep(this.#inputs, inputs);
     // What was asked for by the device's defaults must not come to its end.
     if (!inputs.config.notificationSettingsReady) this.#queue.invalidate();
     this.#considerSync();
