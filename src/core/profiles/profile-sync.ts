@@ -2,6 +2,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { isUserBlocked } from '../blocklist/blocklist.ts';
 import { BoundedMap } from '../bounded-map.ts';
+import { chunksOf } from '../chunks-of.ts';
 import { deviceMs, sleep } from '../clock.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { NostrFilter, Rumor } from '../contracts/events.ts';
@@ -134,7 +135,7 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
   const store = await getEventStore();
   const authors = [...wanted.keys()];
   // Thousands read at once would hold up the page.
-  for (const some of chunksOf(authors)) {
+  for (const some of chunksOf(authors, AUTHORS_A_REQUEST)) {
     for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors: some }]))) {
       lookups.set(pubkey, { ...lookupOf(pubkey), isFound: true });
       seedAuthorProfile(queryClient, pubkey, event);
@@ -189,7 +190,7 @@ async function requestProfiles(
     const events = await relays.query([filter], { signal: limited }).catch(() => []);
     for (const event of events) onProfile(event);
   };
-  const chunks = chunksOf(pubkeys);
+  const chunks = chunksOf(pubkeys, AUTHORS_A_REQUEST);
   const hinted = [...hints.keys()].slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
   const hintedAnswers = Promise.all(hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))));
   await Promise.all(pubkeys.map((pubkey) => ask(nostr, [pubkey])));
@@ -226,11 +227,6 @@ function newestByAuthor(events: readonly Rumor[]): Map<string, Rumor> {
   }
   return newest;
 }
-
-const chunksOf = (pubkeys: readonly string[]): string[][] =>
-  Array.from({ length: Math.ceil(pubkeys.length / AUTHORS_A_REQUEST) }, (_, index) =>
-    pubkeys.slice(index * AUTHORS_A_REQUEST, (index + 1) * AUTHORS_A_REQUEST),
-  );
 
 function countUp<Key>(counts: Map<Key, number>, key: Key): void {
   counts.set(key, (counts.get(key) ?? 0) + 1);

@@ -1,5 +1,6 @@
 // Between the screens and the relays: merges lookups made in the same moment, shares identical requests, and keeps what
 // comes by in the device's event store.
+import { chunksOf } from '../chunks-of.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient, RelayMessage, RelayPool, RequestOptions } from '../contracts/relay.ts';
@@ -127,7 +128,7 @@ export class CachingQueryLayer implements RelayPool {
     await Promise.all(authorsByKinds(keys).map(([kinds, authors]) => ask(kinds, authors)));
     // A relay that cuts long answers short leaves people without a name, so profiles are worth a second question.
     const nameless = keys.filter((key) => key.startsWith('0:') && !answers.has(key)).map((key) => key.slice(2));
-    if (!signal?.aborted) await Promise.all(chunksOf(nameless).map((authors) => ask([0], authors)));
+    if (!signal?.aborted) await Promise.all(chunksOf(nameless, BATCH_KEY_LIMIT).map((authors) => ask([0], authors)));
     return answers;
   }
 
@@ -204,14 +205,9 @@ function authorsByKinds(keys: readonly string[]): [kinds: number[], authors: str
   return [...groups.values()];
 }
 
-const chunksOf = (keys: readonly string[]): string[][] =>
-  Array.from({ length: Math.ceil(keys.length / BATCH_KEY_LIMIT) }, (_, index) =>
-    keys.slice(index * BATCH_KEY_LIMIT, (index + 1) * BATCH_KEY_LIMIT),
-  );
-
 const inChunks =
   (answer: AnswerBatch): AnswerBatch =>
   async (keys, signal) => {
-    const answers = await Promise.all(chunksOf(keys).map((chunk) => answer(chunk, signal)));
+    const answers = await Promise.all(chunksOf(keys, BATCH_KEY_LIMIT).map((chunk) => answer(chunk, signal)));
     return new Map(answers.flatMap((each) => [...each]));
   };

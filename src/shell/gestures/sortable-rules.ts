@@ -29,7 +29,9 @@ export function sortableOffset(index: number, from: number, to: number, shiftPx:
   return to <= index && index < from ? shiftPx : 0;
 }
 
+/** A place outside the list changes nothing. */
 export function moveArrayItem<Item>(list: readonly Item[], from: number, to: number): Item[] {
+  if (to < 0 || to >= list.length) return [...list];
   const rest = list.toSpliced(from, 1);
   return rest.toSpliced(to, 0, ...list.slice(from, from + 1));
 }

@@ -55,6 +55,10 @@ export function toast(content: ToastContent): ToastHandle {
   };
 }
 
+/** Says what did not work, and why where the error tells. */
+export const toastFailure = (title: string, error: unknown): ToastHandle =>
+  toast({ title, description: error instanceof Error ? error.message : undefined, variant: 'destructive' });
+
 function findSame({ title, description, action }: ToastContent): string | undefined {
   if (action || typeof title !== 'string') return undefined;
   return [...open.values()].find((each) => each.title === title && each.description === description && !each.action)

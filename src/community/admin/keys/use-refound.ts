@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { refoundMutationKey, rescueMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
 import { communityNow } from '#src/community/sync/rekey/community-now.ts';
@@ -59,8 +59,7 @@ export function useResumeRefound(community: Community | undefined): void {
       const isDone = await refound({ keep: [], exclude: [], resumeOnly: true });
       if (isDone) toast({ title: translate(TEXTS.resumed), description: translate(TEXTS.resumedHint) });
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: translate(TEXTS.resumeFailed), description, variant: 'destructive' });
+      toastFailure(translate(TEXTS.resumeFailed), error);
     }
   });
   useEffect(() => {

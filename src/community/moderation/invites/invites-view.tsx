@@ -9,7 +9,7 @@ import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/d
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
 import { JsonBlock } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
@@ -118,8 +118,6 @@ const ALL = messageDescriptorMap({
   error: { id: 'invitesView.revokeAll.error', defaultMessage: "Couldn't revoke your links" },
 });
 
-const reasonOf = (error: unknown): string | undefined => (error instanceof Error ? error.message : undefined);
-
 /** Who can come in, and by whose links. Everybody may see it; each ends their own. */
 export function InvitesView() {
   const { formatMessage } = useAppIntl();
@@ -176,9 +174,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
   const [viewed, setViewed] = useState<InviteLinkEntry>();
   const current = Number(community?.rootEpoch ?? 0n);
   const end = (url: string) =>
-    void revoke(url).catch((error: unknown) =>
-      toast({ title: formatMessage(LINK.revokeFailed), description: reasonOf(error), variant: 'destructive' }),
-    );
+    void revoke(url).catch((error: unknown) => toastFailure(formatMessage(LINK.revokeFailed), error));
   return (
     <ul className="grid gap-4">
       {links.map((entry) => {
@@ -309,7 +305,7 @@ function RevokeAll({ links, orphans }: RevokeAllProps) {
         ...(failed > 0 && { variant: 'destructive' }),
       });
     } catch (error) {
-      toast({ title: formatMessage(ALL.error), description: reasonOf(error), variant: 'destructive' });
+      toastFailure(formatMessage(ALL.error), error);
     }
   };
   return (

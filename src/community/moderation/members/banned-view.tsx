@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
@@ -39,8 +39,7 @@ export function BannedView() {
       await unban({ target });
       toast({ title: formatMessage(MESSAGES.unbanned), description: formatMessage(MESSAGES.unbannedHint) });
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      toastFailure(formatMessage(MESSAGES.failed), error);
     }
     setBusy(undefined);
   };

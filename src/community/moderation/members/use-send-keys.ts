@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { useRescue } from '#src/community/admin/keys/use-refound.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
@@ -52,8 +52,7 @@ export function useSendKeys(community: Community | undefined) {
       });
       return hops > 0;
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      toastFailure(formatMessage(MESSAGES.failed), error);
       return false;
     }
   };

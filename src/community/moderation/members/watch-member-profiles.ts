@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { chunksOf } from '#src/core/chunks-of.ts';
 import { sleep } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -6,7 +7,6 @@ import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { parseAuthorEvent, type ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
-import { chunksOf } from './chunks-of.ts';
 
 export type MemberProfiles = ReadonlyMap<Pubkey, ProfileMetadata>;
 

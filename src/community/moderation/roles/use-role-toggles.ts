@@ -11,6 +11,7 @@ import { channelsGatedByRole } from '#src/community/protocol/rules/channels-gate
 import type { Grant, Hex64 } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { reasonOr } from './role-texts.ts';
 import { ROLE_TOGGLE_TEXTS as TEXTS } from './role-toggle-texts.ts';
 import { usePendingRoleEdits } from './use-pending-role-edits.ts';
 
@@ -24,8 +25,6 @@ export interface RoleToggles {
   /** Tells its outcome by itself. */
   readonly toggle: (member: Pubkey, roleId: Hex64, isOn: boolean) => void;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '');
 
 /** Gives roles to members and takes them, with the keys of the private channels that a role opens. */
 export function useRoleToggles(): RoleToggles {
@@ -53,7 +52,7 @@ export function useRoleToggles(): RoleToggles {
         description: formatMessage(TEXTS.sentDescription, { count: held.length }),
       });
     } catch (error) {
-      const reason = messageOf(error);
+      const reason = reasonOr(error, '');
       warn(
         'sendFailed',
         reason ? formatMessage(TEXTS.sendFailedDetail, { error: reason }) : formatMessage(TEXTS.sendFailedDescription),
@@ -69,7 +68,7 @@ export function useRoleToggles(): RoleToggles {
       try {
         await rekeyChannel({ channelIdHex, keepRecipients, removedTargets: [member] });
       } catch (error) {
-        const [channel, reason] = [nameOf(channelIdHex), messageOf(error)];
+        const [channel, reason] = [nameOf(channelIdHex), reasonOr(error, '')];
         warn(
           'rotationFailed',
           reason
@@ -88,7 +87,7 @@ export function useRoleToggles(): RoleToggles {
     try {
       if (!(await edits.toggle(member, roleId, isOn))) return;
     } catch (error) {
-      return void warn('changeFailed', messageOf(error));
+      return void warn('changeFailed', reasonOr(error, ''));
     }
     toast({ title: formatMessage(isOn ? TEXTS.granted : TEXTS.removed) });
     if (!community || !control) return;

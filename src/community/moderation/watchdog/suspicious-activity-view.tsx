@@ -11,7 +11,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
@@ -261,8 +261,7 @@ function useRemoval() {
     try {
       await act();
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: failure, description, variant: 'destructive' });
+      toastFailure(failure, error);
     }
     setBusy(undefined);
   };

@@ -17,9 +17,11 @@ import {
 import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
 import { suspiciousControlActors, type SuspiciousActor } from './suspicious-actors.ts';
 import {
+  lowerWatchdogMark,
   markIdOf,
   parseWatchdogMark,
   readWatchdogMark,
+  type SeenTrouble,
   subscribeWatchdogMarks,
   watchdogMarksReady,
   writeWatchdogMark,
@@ -28,15 +30,11 @@ import {
 const LOOKBACK_SECS = 604_800;
 const UNREADABLE_ALERT_STEP = 10;
 
-interface Findings {
+interface Findings extends SeenTrouble {
   readonly actors: readonly SuspiciousActor[];
-  /** Wraps that nobody can open, nor trace to anybody. */
-  readonly unreadable: number;
-  /** There is more than any device reads, so that what counts may be missing. */
-  readonly flooded: boolean;
 }
 
-const NOTHING: Findings = { actors: [], unreadable: 0, flooded: false };
+const NOTHING: Findings = { actors: [], unreadable: 0, flooded: false, isRead: false };
 
 export interface ControlPlaneWatchdog extends Findings {
   /** There is something that this account has not taken note of. */
@@ -66,13 +64,10 @@ export function useControlPlaneWatchdog(
   const found = mayBan && community && rumors ? findIn(community, control, rumors, mark.at, readVersion) : NOTHING;
   const { actors, flooded, unreadable } = found;
 
-  // What has gone down alerts again when it rises.
-  const isLess = unreadable < mark.unreadable || (mark.flooded && !flooded);
   useEffect(() => {
-    if (!markId || !isLess) return;
-    const known = parseWatchdogMark(readWatchdogMark(markId));
-    writeWatchdogMark(markId, { ...known, unreadable: Math.min(unreadable, known.unreadable), flooded });
-  }, [markId, isLess, unreadable, flooded]);
+    const lowered = lowerWatchdogMark(parseWatchdogMark(stored), found);
+    if (markId && lowered) writeWatchdogMark(markId, lowered);
+  }, [markId, stored, found]);
 
   return {
     ...found,
@@ -113,11 +108,12 @@ function search(
 ): Findings {
   const flooded = isControlPlaneTruncated(community);
   const since = Math.max(markedAt, nowSeconds() - LOOKBACK_SECS);
-  const isWhole = !flooded && hasControlPlaneQuorum(community);
-  const actors = isWhole
-    ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, { since, opened: rumors })
-    : [];
-  return { actors, flooded, unreadable: controlPlaneJunkCount(community) };
+  const isRead = hasControlPlaneQuorum(community);
+  const actors =
+    isRead && !flooded
+      ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, { since, opened: rumors })
+      : [];
+  return { actors, flooded, isRead, unreadable: controlPlaneJunkCount(community) };
 }
 
 /** Those whom the member list marks. Of the banned it says so already. */

@@ -5,8 +5,9 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 export interface WatchdogMark {
   /** Unix seconds. */
   readonly at: number;
-  /** So many wraps that nobody can read were accepted. */
+  /** How many wraps nobody can open, nor trace to anybody. */
   readonly unreadable: number;
+  /** There is more than any device reads, so that what counts may be missing. */
   readonly flooded: boolean;
 }
 
@@ -28,4 +29,19 @@ export function parseWatchdogMark(stored: unknown): WatchdogMark {
     unreadable: typeof unreadable === 'number' ? unreadable : 0,
     flooded: flooded === true,
   };
+}
+
+export interface SeenTrouble extends Omit<WatchdogMark, 'at'> {
+  /** Most relays have shown what they hold: before that, less than last time says nothing. */
+  readonly isRead: boolean;
+}
+
+/** What has gone down alerts again when it rises. Nothing when the mark holds as it is. */
+export function lowerWatchdogMark(
+  mark: WatchdogMark,
+  { flooded, isRead, unreadable }: SeenTrouble,
+): WatchdogMark | undefined {
+  const isLess = unreadable < mark.unreadable || (mark.flooded && !flooded);
+  if (!isRead || !isLess) return undefined;
+  return { ...mark, unreadable: Math.min(unreadable, mark.unreadable), flooded: flooded && mark.flooded };
 }

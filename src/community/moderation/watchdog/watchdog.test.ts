@@ -5,7 +5,7 @@ import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { findTimeTravelers } from './find-time-travelers.ts';
 import { describeAttempts, isControlFlood, suspiciousControlActors } from './suspicious-actors.ts';
-import { parseWatchdogMark } from './watchdog-marks.ts';
+import { lowerWatchdogMark, parseWatchdogMark } from './watchdog-marks.ts';
 
 const COMMUNITY = new Uint8Array(32).fill(7);
 const [OWNER, MALLORY] = ['0', 'a'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
@@ -70,3 +70,15 @@ test.each([
     { at: 0, unreadable: 3, flooded: false },
   ],
 ])('what was seen is read from %o', (stored, mark) => expect(parseWatchdogMark(stored)).toEqual(mark));
+
+test.each([
+  ['goes down with the wraps', [20, true], [5, true, true], [5, true]],
+  ['goes down with the flood', [20, true], [30, false, true], [20, false]],
+  ['leaves out a flood that has just begun', [20, false], [5, true, true], [5, false]],
+  ['stays while there is no less', [20, true], [30, true, true], undefined],
+  ['stays until the relays are read', [20, true], [0, false, false], undefined],
+] as const)('what was taken note of %s', (_, [known, wasFlooded], [unreadable, flooded, isRead], lowered) =>
+  expect(lowerWatchdogMark({ at: 1, unreadable: known, flooded: wasFlooded }, { unreadable, flooded, isRead })).toEqual(
+    lowered && { at: 1, unreadable: lowered[0], flooded: lowered[1] },
+  ),
+);

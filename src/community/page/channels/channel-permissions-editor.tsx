@@ -12,7 +12,7 @@ import { OptionToggleGroup } from '#src/shell/ui/option-toggle-group.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
-import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { rankedRolesInOrder } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { RankedChangeProgress } from '#src/community/moderation/roles/ranked-change-progress.tsx';

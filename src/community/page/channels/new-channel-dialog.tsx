@@ -11,7 +11,7 @@ import { Input } from '#src/shell/ui/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
-import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';

@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
-import { sortedCategories } from '#src/community/admin/roles/ranked/plan-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';

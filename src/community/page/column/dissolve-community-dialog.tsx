@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
 import { ToastAction } from '#src/shell/ui/toast-action.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { dissolveCommunity } from '#src/community/admin/dissolve-community.ts';
 import { revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { type OpenCommunityAccess, useCommunityChange } from '#src/community/admin/use-community-change.ts';
@@ -53,8 +53,7 @@ export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => v
       else toast({ title: formatMessage(MESSAGES.done) });
       await navigate('/');
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      toastFailure(formatMessage(MESSAGES.failed), error);
       onClose();
     }
   };

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
@@ -46,8 +46,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
     try {
       await act();
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ variant: 'destructive', title: formatMessage(MESSAGES[title]), description });
+      toastFailure(formatMessage(MESSAGES[title]), error);
     }
   };
   const remove = async (rumorId: EventId) => channel && unpin.mutateAsync({ channel, rumorId });

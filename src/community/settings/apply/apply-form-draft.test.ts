@@ -6,7 +6,6 @@ import {
   applyFormLanguages,
   convertQuestionType,
   lacksLanguage,
-  moveItem,
   normalizeApplyForm,
   validateApplyForm,
 } from './apply-form-draft.ts';
@@ -50,10 +49,6 @@ test('a form is published without what is empty, and not at all while something 
 test('a written language has its button, and is missed where others have a text', () => {
   expect(applyFormLanguages([{ ja: 'はい', xx: '?' }, { fr: ' ' }], ['de'])).toEqual(['ru', 'en', 'de', 'ja', 'xx']);
   expect([lacksLanguage([{ en: 'a' }, {}], 'en'), lacksLanguage([{ en: 'a' }], 'ru')]).toEqual([false, true]);
-  expect([moveItem([1, 2, 3], 0, 2), moveItem([1, 2], 0, -1)]).toEqual([
-    [2, 3, 1],
-    [1, 2],
-  ]);
 });
 
 test.each([

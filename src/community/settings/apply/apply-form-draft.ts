@@ -98,13 +98,6 @@ export const newOption = (others: readonly ApplyOption[]): ApplyOption => ({
   text: {},
 });
 
-/** The list with one item in another place; a place outside changes nothing. */
-export function moveItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
-  const item = items[from];
-  if (item === undefined || from === to || to < 0 || to >= items.length) return items;
-  return items.toSpliced(from, 1).toSpliced(to, 0, item);
-}
-
 /** In which languages the form can be written, in the order of their buttons. */
 export function applyFormLanguages(texts: readonly LanguageTexts[], added: readonly string[]): readonly string[] {
   const written = texts.flatMap((each) => Object.keys(each).filter((language) => each[language]?.trim()));

@@ -14,6 +14,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { pickApplyText } from '#src/i18n/language-texts.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { moveArrayItem } from '#src/shell/gestures/sortable-rules.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
@@ -30,7 +31,6 @@ import {
   longestAnswer,
   MAX_QUESTION_TEXT,
   MAX_QUESTIONS,
-  moveItem,
   newOption,
   newQuestion,
   textsOfQuestion,
@@ -95,7 +95,7 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
               isOpen={question.id === openId}
               onToggle={() => setOpenId(question.id === openId ? undefined : question.id)}
               onChange={(next) => onChange(questions.with(index, next))}
-              onMove={(to) => onChange(moveItem(questions, index, to))}
+              onMove={(to) => onChange(moveArrayItem(questions, index, to))}
               onDelete={() => onChange(questions.toSpliced(index, 1))}
             />
           </li>
@@ -278,7 +278,7 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
             position={{ index, count: options.length }}
             disabled={disabled}
             keepsLast
-            onMove={(to) => onChange(moveItem(options, index, to))}
+            onMove={(to) => onChange(moveArrayItem(options, index, to))}
             onDelete={() => onChange(options.toSpliced(index, 1))}
           />
         </div>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 
 /** Runs one thing after another, and tells when it fails. */
 export function useChannelAction() {
@@ -14,8 +14,7 @@ export function useChannelAction() {
       await action();
       return true;
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(failure), description, variant: 'destructive' });
+      toastFailure(formatMessage(failure), error);
       return false;
     } finally {
       setBusy(false);

@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import {
   formatDisappearingDuration,
   TAVRINE_DISAPPEARING_PRESETS,
@@ -77,8 +77,7 @@ export function DisappearingSection() {
             : formatMessage(MESSAGES.off),
       });
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined;
-      toast({ title: formatMessage(MESSAGES.failed), description, variant: 'destructive' });
+      toastFailure(formatMessage(MESSAGES.failed), error);
     } finally {
       setSaving(false);
     }

@@ -2,7 +2,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
@@ -42,8 +42,7 @@ export function useChannelSendRetry(
       try {
         if (sender) await (await loadRetry()).retryChannelMessage(sender, rumorId);
       } catch (error) {
-        const description = error instanceof Error ? error.message : undefined;
-        toast({ title: translate(TEXTS.notSent), description, variant: 'destructive' });
+        toastFailure(translate(TEXTS.notSent), error);
       }
     },
     discard: (rumorId) => {

@@ -1,3 +1,4 @@
+import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { PushLimits, PushServiceSubscription, PushWatch } from './types.ts';
@@ -24,8 +25,8 @@ export function fitPushWatchesToLimits(watches: readonly PushWatch[], limits: Pu
     groups.set(sorted.join(), group);
   }
   const all = [...groups.values()].flatMap(({ filters, relays }) =>
-    piecesOf(relays, limits.relays).flatMap((relayPiece) =>
-      piecesOf(filters, limits.filters).map((filterPiece) => ({ filters: filterPiece, relays: relayPiece })),
+    chunksOf(relays, limits.relays).flatMap((relayPiece) =>
+      chunksOf(filters, limits.filters).map((filterPiece) => ({ filters: filterPiece, relays: relayPiece })),
     ),
   );
   const subscriptions = all.slice(0, limits.subscriptions);
@@ -43,8 +44,5 @@ function splitFilterValues(filter: NostrFilter, max: number): NostrFilter[] {
   const long = Object.entries(filter).find(([, value]) => Array.isArray(value) && value.length > max);
   if (!long) return [filter];
   const [name, values] = long as [string, readonly unknown[]];
-  return piecesOf(values, max).flatMap((piece) => splitFilterValues({ ...filter, [name]: piece }, max));
+  return chunksOf(values, max).flatMap((piece) => splitFilterValues({ ...filter, [name]: piece }, max));
 }
-
-const piecesOf = <Item>(items: readonly Item[], length: number): Item[][] =>
-  Array.from({ length: Math.ceil(items.length / length) }, (_, at) => items.slice(at * length, (at + 1) * length));

@@ -9,8 +9,6 @@ import { clampIndex } from './plan-roles.ts';
 import { newEntityId, type RankedEdit, rankedEdition, requireRankedRoster } from './ranked-edit.ts';
 import { refusal } from './refusals.ts';
 
-export { sortedCategories };
-
 export function planCreateCategory(
   edit: RankedEdit,
   name: string,

@@ -9,6 +9,7 @@ import { memberRoles } from '#src/community/protocol/roster/member-permissions.t
 import { PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
 import { staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import {
   ADMIN,
   admin,
@@ -23,7 +24,7 @@ import {
   PAINTER,
   RankedTown,
 } from '../ranked-town.fixture.ts';
-import { planCreateCategory, planMoveCategory, sortedCategories } from './plan-categories.ts';
+import { planCreateCategory, planMoveCategory } from './plan-categories.ts';
 import { planSetOverwrite, planSetSync } from './plan-channel-permissions.ts';
 import { checkMemberRoles, planSetStaffTier } from './plan-member-roles.ts';
 import { planMoveRole, planRoleReorder } from './plan-move-role.ts';

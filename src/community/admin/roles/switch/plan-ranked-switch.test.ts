@@ -12,7 +12,7 @@ import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/p
 import { serializeRoleV1 } from '#src/community/protocol/roster/role-content.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ChannelKey, Role } from '#src/community/protocol/types.ts';
-import { sortedCategories } from '../ranked/plan-categories.ts';
+import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { planRankedSwitch } from './plan-ranked-switch.ts';
 
 beforeEach(clearControlEditionMemos);

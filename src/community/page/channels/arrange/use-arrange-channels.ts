@@ -3,7 +3,7 @@ import { sleep } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { arrangeChannels } from '#src/community/admin/channels/arrange-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -67,8 +67,7 @@ export function useArrangeChannels(
       .then(
         () => sleep(SETTLE_MS),
         (error: unknown) => {
-          const description = error instanceof Error ? error.message : undefined;
-          toast({ title: formatMessage(FAILED), description, variant: 'destructive' });
+          toastFailure(formatMessage(FAILED), error);
         },
       )
       .then(() => turn === newest.current && setArrange(undefined));
