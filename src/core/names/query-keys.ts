@@ -1,4 +1,11 @@
 // Keys of the query cache; those of private messages and of communities' upkeep have files of their own. Other modules invalidate by them, so each stands here once, as a typed builder.
+import { fnv1a32 } from '../fnv1a.ts';
+
+/**
+ * Stands for many people. The cache compares whole keys whenever somebody draws, such as with each typed letter, and a
+ * community can have thousands of members.
+ */
+const crowdOf = (pubkeys: readonly string[]): string => `${pubkeys.length}:${fnv1a32(pubkeys.join())}`;
 
 /** The `AuthorProfile`s of everybody. */
 export const AUTHORS_KEY = ['author'] as const;
@@ -12,7 +19,7 @@ export const searchProfilesKey = (query: string) => ['search-profiles', query] a
 export const mentionNamesKey = (pubkeys: readonly string[]) => ['mention-names', pubkeys.join()] as const;
 /** The profiles of a list of people. */
 export const followProfilesKey = (pubkeys: readonly string[]) =>
-  ['follow-profiles', pubkeys.toSorted().join(',')] as const;
+  ['follow-profiles', crowdOf(pubkeys.toSorted())] as const;
 /** An event that a text points at, or null. The same event may be found by other relays or another author. */
 export const eventKey = (id = '', relays: readonly string[] = [], author = '', isSearched = false) =>
   ['event', id, relays, author, isSearched] as const;
@@ -33,7 +40,7 @@ export const linkPreviewKey = (url: string) => ['link-preview', url] as const;
 export const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
 /** Who among some people is a program, as these relays say. */
 export const botFlagsKey = (pubkeys: readonly string[], relays: readonly string[]) =>
-  ['bot-flags', pubkeys.join(','), relays.join(',')] as const;
+  ['bot-flags', crowdOf(pubkeys), relays.join(',')] as const;
 /** The commands of some bots. */
 export const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
   ['bot-manifests', bots.join(','), relays.join(',')] as const;

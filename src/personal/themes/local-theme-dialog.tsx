@@ -1,4 +1,3 @@
-import { Palette } from 'lucide-react';
 import { useState } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -7,9 +6,10 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DEFAULT_CUSTOM_THEME_COLORS } from '#src/shell/theme/presets.ts';
 import { useTheme } from '#src/shell/theme/use-theme.ts';
 import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { ChromeDialogFooter } from '#src/shell/ui/dialog.tsx';
 import { finishDraft } from './finish-draft.ts';
-import { draftOf, ThemeFields } from './theme-fields.tsx';
+import { ThemeDialog } from './theme-dialog.tsx';
+import { draftOf } from './theme-fields.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'themeSelector.builder.dialogTitle', defaultMessage: 'Custom theme' },
@@ -38,27 +38,22 @@ export function LocalThemeDialog({ initial, onClose }: LocalThemeDialogProps) {
     onClose();
   };
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
-        <ChromeDialogHeader
-          icon={<Palette />}
-          title={formatMessage(MESSAGES.title)}
-          description={formatMessage(MESSAGES.description)}
-        />
-        <ThemeFields
-          theme={draft}
-          onChange={(change) => setDraft((current) => ({ ...current, ...change }))}
-          onUploadingChange={setUploading}
-        />
-        <ChromeDialogFooter>
-          <Button variant="ghost" onClick={onClose}>
-            {formatMessage(COMMON_MESSAGES.cancel)}
-          </Button>
-          <Button variant="primary" disabled={uploading} onClick={apply}>
-            {formatMessage(MESSAGES.apply)}
-          </Button>
-        </ChromeDialogFooter>
-      </ChromeDialogContent>
-    </Dialog>
+    <ThemeDialog
+      title={formatMessage(MESSAGES.title)}
+      description={formatMessage(MESSAGES.description)}
+      theme={draft}
+      onChange={setDraft}
+      onUploadingChange={setUploading}
+      onClose={onClose}
+    >
+      <ChromeDialogFooter>
+        <Button variant="ghost" onClick={onClose}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
+        <Button variant="primary" disabled={uploading} onClick={apply}>
+          {formatMessage(MESSAGES.apply)}
+        </Button>
+      </ChromeDialogFooter>
+    </ThemeDialog>
   );
 }

@@ -1,4 +1,4 @@
-import { Palette, Trash2 } from 'lucide-react';
+import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -9,12 +9,12 @@ import { useTheme } from '#src/shell/theme/use-theme.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
-import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { ToastAction } from '#src/shell/ui/toast-action.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useCopyEventLink } from '../links/use-copy-event-link.ts';
 import { finishDraft } from './finish-draft.ts';
-import { draftOf, ThemeFields } from './theme-fields.tsx';
+import { ThemeDialog } from './theme-dialog.tsx';
+import { draftOf } from './theme-fields.tsx';
 import { useThemeLibrary } from './use-theme-library.ts';
 import type { UserTheme } from './user-themes.ts';
 
@@ -118,46 +118,42 @@ export function ThemeCreatorDialog({ editing, initial, inUse = false, onClose }:
   };
 
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <ChromeDialogContent title={formatMessage(editing ? MESSAGES.edit : MESSAGES.create)}>
-        <ChromeDialogHeader
-          icon={<Palette />}
-          title={formatMessage(editing ? MESSAGES.edit : MESSAGES.newTheme)}
-          description={formatMessage(MESSAGES.intro)}
-        />
-        <ThemeFields
-          theme={draft}
-          onChange={(change) => setDraft((current) => ({ ...current, ...change }))}
-          onUploadingChange={setUploading}
-        />
-        <label className="flex items-center gap-2.5 font-medium">
-          <Checkbox checked={applies} onCheckedChange={(checked) => setApplies(checked === true)} />
-          {formatMessage(MESSAGES.apply)}
-        </label>
-        <div className="grid gap-2">
-          <Button variant="primary" busy={isPending} disabled={!isNamed || uploading} onClick={() => void publish()}>
-            {formatMessage(editing ? MESSAGES.save : MESSAGES.publish)}
+    <ThemeDialog
+      title={formatMessage(editing ? MESSAGES.edit : MESSAGES.newTheme)}
+      label={formatMessage(editing ? MESSAGES.edit : MESSAGES.create)}
+      description={formatMessage(MESSAGES.intro)}
+      theme={draft}
+      onChange={setDraft}
+      onUploadingChange={setUploading}
+      onClose={onClose}
+    >
+      <label className="flex items-center gap-2.5 font-medium">
+        <Checkbox checked={applies} onCheckedChange={(checked) => setApplies(checked === true)} />
+        {formatMessage(MESSAGES.apply)}
+      </label>
+      <div className="grid gap-2">
+        <Button variant="primary" busy={isPending} disabled={!isNamed || uploading} onClick={() => void publish()}>
+          {formatMessage(editing ? MESSAGES.save : MESSAGES.publish)}
+        </Button>
+        <p role="status" className="text-center text-sm text-muted-foreground">
+          {formatMessage(hint())}
+        </p>
+        {editing && (
+          <Button
+            variant="ghost"
+            icon={<Trash2 />}
+            className="text-destructive"
+            disabled={isPending || uploading}
+            onClick={() => setIsDeleting(true)}
+          >
+            {formatMessage(MESSAGES.delete)}
           </Button>
-          <p role="status" className="text-center text-sm text-muted-foreground">
-            {formatMessage(hint())}
-          </p>
-          {editing && (
-            <Button
-              variant="ghost"
-              icon={<Trash2 />}
-              className="text-destructive"
-              disabled={isPending || uploading}
-              onClick={() => setIsDeleting(true)}
-            >
-              {formatMessage(MESSAGES.delete)}
-            </Button>
-          )}
-        </div>
-        {editing && isDeleting && (
-          <DeleteThemeDialog theme={editing} onCancel={() => setIsDeleting(false)} onDeleted={onClose} />
         )}
-      </ChromeDialogContent>
-    </Dialog>
+      </div>
+      {editing && isDeleting && (
+        <DeleteThemeDialog theme={editing} onCancel={() => setIsDeleting(false)} onDeleted={onClose} />
+      )}
+    </ThemeDialog>
   );
 }
 

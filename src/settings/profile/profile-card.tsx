@@ -1,4 +1,4 @@
-import { AtSign, Ellipsis, KeyRound, MessageCircle, UserRound, UserRoundMinus } from 'lucide-react';
+import { AtSign, Ellipsis, MessageCircle, UserRound, UserRoundMinus } from 'lucide-react';
 import { useContext, useEffect, useEffectEvent, useState, type CSSProperties, type ReactNode } from 'react';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -25,12 +25,12 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
-import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
-import { RolePickerItems } from '#src/chat/timeline/panels/moderation/role-picker-items.tsx';
+import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
+import { RolePickerSection } from '#src/chat/timeline/panels/moderation/role-picker-items.tsx';
 import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
 import { useUserModeration, type UserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
-import { roleColorHex } from '#src/community/protocol/roster/role-color.ts';
+import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useProfileTheme } from './data/profile-theme.ts';
@@ -185,16 +185,7 @@ function MoreActions({ pubkey, actions, onAct, rolePicker }: MoreActionsProps) {
             {formatMessage(MESSAGES.unfollow)}
           </DropdownMenuItem>
         )}
-        {rolePicker && (
-          <MenuSection
-            parts={DROPDOWN_PARTS}
-            icon={KeyRound}
-            label={formatMessage(MESSAGES.roles)}
-            className="max-h-72 w-56 overflow-y-auto"
-          >
-            <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={rolePicker} />
-          </MenuSection>
-        )}
+        {rolePicker && <RolePickerSection label={formatMessage(MESSAGES.roles)} picker={rolePicker} />}
         <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} onBeforeSelect={onAct} />
       </DropdownMenuContent>
     </DropdownMenu>

@@ -5,11 +5,13 @@ import { deviceMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { botFlagsKey, botManifestsKey } from '#src/core/names/query-keys.ts';
 import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { BOT_COMMANDS_KIND, parseBotCommandList, type BotCommandEntry } from './command-list.ts';
@@ -44,12 +46,26 @@ const NO_ENTRIES: readonly BotCommandEntry[] = [];
 const NO_NAMES: ReadonlyMap<string, string> = new Map();
 
 export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const appRelays = useSetting('appRelays');
+  const relays = normalizeRelayList([...roomRelays, ...appRelays]).toSorted();
+  const people = [...new Set(pubkeys)].toSorted();
+  // Composers draw with each letter. The compiler keeps both lists between letters only when other hooks take them.
+  const flags = usePeopleFlags(people, relays);
+  const bots = flags.data?.bots ?? NOBODY;
+  const manifests = useManifests(bots, relays);
+  return {
+    entries: manifests.data?.filter(({ bot }) => !mutedPubkeys.has(bot)) ?? NO_ENTRIES,
+    bots,
+    names: flags.data?.names ?? NO_NAMES,
+    isLoading: flags.isLoading || manifests.isLoading,
+  };
+}
+
+function usePeopleFlags(people: readonly string[], relays: readonly RelayUrl[]) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
-  const { mutedPubkeys } = useContext(MuteListContext);
-  const relays = normalizeRelayList([...roomRelays, ...useSetting('appRelays')]).toSorted();
-  const people = [...new Set(pubkeys)].toSorted();
-  const flags = useQuery({
+  return useQuery({
     queryKey: botFlagsKey(people, relays),
     queryFn: ({ signal }) => {
       const check = lastCheck.then(async () =>
@@ -65,8 +81,11 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
     retry: 1,
     networkMode: 'always',
   });
-  const bots = flags.data?.bots ?? NOBODY;
-  const manifests = useQuery({
+}
+
+function useManifests(bots: readonly string[], relays: readonly RelayUrl[]) {
+  const { nostr } = useNostr();
+  return useQuery({
     queryKey: botManifestsKey(bots, relays),
     queryFn: ({ signal }) => loadManifests(nostr.group(relays), bots, signal),
     enabled: bots.length > 0,
@@ -76,12 +95,6 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
     retry: 1,
     networkMode: 'always',
   });
-  return {
-    entries: manifests.data?.filter(({ bot }) => !mutedPubkeys.has(bot)) ?? NO_ENTRIES,
-    bots,
-    names: flags.data?.names ?? NO_NAMES,
-    isLoading: flags.isLoading || manifests.isLoading,
-  };
 }
 
 interface FlagSources {
@@ -101,7 +114,7 @@ export async function checkFlags(pubkeys: readonly string[], { signal, source, s
   const stale = pubkeys.filter(isStale);
   if (stale.length > 0) {
     const stored = newestPerAuthor(await store.query([{ kinds: [0], authors: stale }], { signal }));
-    stored.forEach((event, pubkey) => note(pubkey, event));
+    await mapInSlices([...stored], ([pubkey, event]) => note(pubkey, event));
     const missing = stale.filter((pubkey) => !stored.has(pubkey));
     await queryAuthorsInBatches(source, 0, missing, signal, (authors, events) => {
       const found = newestPerAuthor(events);

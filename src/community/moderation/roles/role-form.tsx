@@ -7,7 +7,7 @@ import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Input } from '#src/shell/ui/input.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
-import { parseColorHex, roleColorHex } from '#src/community/protocol/roster/role-color.ts';
+import { parseColorHex, roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { PermissionCatalogEntry } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll } from '#src/community/protocol/roster/permissions.ts';
 

@@ -19,7 +19,7 @@ import { RankedChangeProgress } from '#src/community/moderation/roles/ranked-cha
 import { reasonOr } from '#src/community/moderation/roles/role-texts.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll, OVERWRITE_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { roleColorHex } from '#src/community/protocol/roster/role-color.ts';
+import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { ControlState, PermissionOverwrite } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { PermissionScope } from '#src/community/sync/view/page-dialogs.ts';

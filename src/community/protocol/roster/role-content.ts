@@ -11,7 +11,7 @@ import {
 } from './content-values.ts';
 import { LOWEST_POSITION } from './permissions.ts';
 import { isValidRankKey } from './rank-key.ts';
-import { MAX_ROLE_COLOR, clampRoleColor } from './role-color.ts';
+import { MAX_ROLE_COLOR, clampRoleColor } from '#src/chat/timeline/fold/role-color.ts';
 import { truncateName } from './truncate-name.ts';
 
 const LEGACY_INTEGER_KEYS: ReadonlySet<string> = new Set(['position', 'permissions', 'color']);

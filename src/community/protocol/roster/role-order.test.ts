@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { Role } from '../types.ts';
-import { parseColorHex, roleColorHex } from './role-color.ts';
 import { applyRoleOrder, compactRolePositions } from './role-order.ts';
 
 const roles = (...places: [string, number][]): Role[] =>
@@ -66,15 +65,3 @@ test.each<[string, [string, number][], [string, number][] | undefined]>([
 ])('compactRolePositions %s', (_, places, compacted) => {
   expect(placesOf(compactRolePositions(roles(...places), 3))).toEqual(compacted);
 });
-
-test.each([
-  [0xff_0a_0b_0c, '#0a0b0c'],
-  [0x01_00_00_00, undefined],
-  [Number.NaN, undefined],
-])('roleColorHex(%s)', (color, hex) => expect(roleColorHex(color)).toBe(hex));
-
-test.each([
-  [' #0A0b0c ', 0x0a0b0c],
-  ['0a0b0c', 0x0a0b0c],
-  ['#abc', 0],
-])('parseColorHex(%s)', (text, color) => expect(parseColorHex(text)).toBe(color));

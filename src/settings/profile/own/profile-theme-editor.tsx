@@ -1,13 +1,13 @@
-import { Palette } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { finishDraft } from '#src/personal/themes/finish-draft.ts';
+import { ThemeDialog } from '#src/personal/themes/theme-dialog.tsx';
 import type { ThemeDefinition } from '#src/personal/themes/theme-event.ts';
-import { draftOf, ThemeFields } from '#src/personal/themes/theme-fields.tsx';
+import { draftOf } from '#src/personal/themes/theme-fields.tsx';
 import { DEFAULT_CUSTOM_THEME_COLORS } from '#src/shell/theme/presets.ts';
 import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { ChromeDialogFooter } from '#src/shell/ui/dialog.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { usePublishProfileTheme } from '../data/profile-theme.ts';
 
@@ -56,34 +56,29 @@ export function ProfileThemeEditor({ current, onClose }: ProfileThemeEditorProps
     }
   };
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
-        <ChromeDialogHeader
-          icon={<Palette />}
-          title={formatMessage(MESSAGES.title)}
-          description={formatMessage(MESSAGES.description)}
-        />
-        <ThemeFields
-          theme={draft}
-          onChange={(part) => setDraft((theme) => ({ ...theme, ...part }))}
-          onUploadingChange={setUploading}
-        />
-        <ChromeDialogFooter>
-          {current && (
-            <Button variant="ghost" disabled={isPending} onClick={() => void change(undefined)}>
-              {formatMessage(MESSAGES.remove)}
-            </Button>
-          )}
-          <Button
-            variant="primary"
-            busy={isPending}
-            disabled={uploading}
-            onClick={() => void change({ ...finishDraft(draft, current), description: current?.description })}
-          >
-            {formatMessage(MESSAGES.save)}
+    <ThemeDialog
+      title={formatMessage(MESSAGES.title)}
+      description={formatMessage(MESSAGES.description)}
+      theme={draft}
+      onChange={setDraft}
+      onUploadingChange={setUploading}
+      onClose={onClose}
+    >
+      <ChromeDialogFooter>
+        {current && (
+          <Button variant="ghost" disabled={isPending} onClick={() => void change(undefined)}>
+            {formatMessage(MESSAGES.remove)}
           </Button>
-        </ChromeDialogFooter>
-      </ChromeDialogContent>
-    </Dialog>
+        )}
+        <Button
+          variant="primary"
+          busy={isPending}
+          disabled={uploading}
+          onClick={() => void change({ ...finishDraft(draft, current), description: current?.description })}
+        >
+          {formatMessage(MESSAGES.save)}
+        </Button>
+      </ChromeDialogFooter>
+    </ThemeDialog>
   );
 }

@@ -1,5 +1,5 @@
 import { ChevronDown, UserRoundPlus, X } from 'lucide-react';
-import { useContext, useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
+import { useContext, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { MEMBER_SECTIONS_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
@@ -13,6 +13,7 @@ import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
+import { roleColorHex } from '../../fold/role-color.ts';
 import { findMembers, sortByName } from './member-names.ts';
 import { MemberMenu } from './member-menu.tsx';
 import { MemberRow, type CustomRoleBadge } from './member-row.tsx';
@@ -190,17 +191,14 @@ interface SectionProps {
   readonly children: ReactNode;
 }
 
-function Section({ children, isCollapsed, onToggle, section: { color, members, name } }: SectionProps) {
-  const style = color
-    ? ({ color: `#${(color & 0xff_ffff).toString(16).padStart(6, '0')}` } as CSSProperties)
-    : undefined;
+function Section({ children, isCollapsed, onToggle, section: { color = 0, members, name } }: SectionProps) {
   return (
     <section className="pt-2">
       <button
         type="button"
         aria-expanded={!isCollapsed}
         onClick={onToggle}
-        style={style}
+        style={{ color: roleColorHex(color) }}
         className="caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-9"
       >
         <span className="truncate">

@@ -1,4 +1,4 @@
-import { AtSign, Copy, IdCard, KeyRound, MessageCircle, MessageCircleHeart } from 'lucide-react';
+import { AtSign, Copy, IdCard, MessageCircle, MessageCircleHeart } from 'lucide-react';
 import { useContext, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
@@ -11,9 +11,9 @@ import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.ts';
 import { PointMenu, type PointMenuState } from '#src/shell/ui/point-menu.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
-import { DROPDOWN_PARTS, MenuSection } from '../moderation/menu-section.tsx';
+import { DROPDOWN_PARTS } from '../moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '../moderation/moderation-menu-section.tsx';
-import { RolePickerItems } from '../moderation/role-picker-items.tsx';
+import { RolePickerSection } from '../moderation/role-picker-items.tsx';
 import { useUserModeration } from '../moderation/use-user-moderation.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -80,16 +80,7 @@ export function MemberMenu({ isOwn, menu, onEditProfile, onMessage, pubkey }: Me
           </DropdownMenuItem>
         )}
         {(rolePicker || actions.length > 0) && <DropdownMenuSeparator />}
-        {rolePicker && (
-          <MenuSection
-            parts={DROPDOWN_PARTS}
-            icon={KeyRound}
-            label={formatMessage(MESSAGES.roles)}
-            className="max-h-72 w-56 overflow-y-auto"
-          >
-            <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={rolePicker} />
-          </MenuSection>
-        )}
+        {rolePicker && <RolePickerSection label={formatMessage(MESSAGES.roles)} picker={rolePicker} />}
         <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
       </PointMenu>
       {dialogs}

@@ -13,6 +13,7 @@ import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
+import { roleColorHex } from '../../fold/role-color.ts';
 import { PersonFace } from '../../message/person-face.tsx';
 import { BotPill } from '../../message/row/bot-pill.tsx';
 
@@ -107,7 +108,7 @@ function MemberBadge({ badge, role }: Pick<MemberRowProps, 'badge' | 'role'>) {
   if (role === 'admin') return <Pill>{formatMessage(ROLES.admin)}</Pill>;
   if (role === 'moderator') return <Pill data-tip={formatMessage(ROLES.moderator)}>{formatMessage(ROLES.mod)}</Pill>;
   if (badge) {
-    const tint = badge.color ? `#${(badge.color & 0xff_ffff).toString(16).padStart(6, '0')}` : undefined;
+    const tint = roleColorHex(badge.color);
     return (
       <Pill
         style={{ '--tint': tint } as CSSProperties}

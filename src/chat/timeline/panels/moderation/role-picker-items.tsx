@@ -1,13 +1,27 @@
-import type { CSSProperties } from 'react';
+import { KeyRound } from 'lucide-react';
+import { roleColorHex } from '../../fold/role-color.ts';
+import { DROPDOWN_PARTS, MenuSection } from './menu-section.tsx';
 import type { MenuParts } from './types.ts';
 import type { RolePicker } from './role-picker.ts';
 
-export interface RolePickerItemsProps extends Pick<MenuParts, 'CheckboxItem'> {
+interface RolePickerSectionProps {
+  readonly label: string;
   readonly picker: RolePicker;
 }
 
-/** The roles of a person, to be ticked one after the other: the menu stays open. */
-export const RolePickerItems = ({
+/** The roles of a person, as a part of the menu for them. */
+export const RolePickerSection = ({ label, picker }: RolePickerSectionProps) => (
+  <MenuSection parts={DROPDOWN_PARTS} icon={KeyRound} label={label} className="max-h-72 w-56 overflow-y-auto">
+    <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={picker} />
+  </MenuSection>
+);
+
+interface RolePickerItemsProps extends Pick<MenuParts, 'CheckboxItem'> {
+  readonly picker: RolePicker;
+}
+
+/** To be ticked one after the other: the menu stays open. */
+const RolePickerItems = ({
   CheckboxItem,
   picker: { catalog, heldRoleIds, isToggling, onToggle },
 }: RolePickerItemsProps) =>
@@ -19,11 +33,9 @@ export const RolePickerItems = ({
       onCheckedChange={(isOn) => onToggle(id, isOn)}
       onSelect={(event) => event.preventDefault()}
     >
-      <span className="truncate" style={color ? ({ color: hexOf(color) } as CSSProperties) : undefined}>
+      <span className="truncate" style={{ color: roleColorHex(color) }}>
         {name}
       </span>
       {channelName && <span className="truncate text-muted-foreground"># {channelName}</span>}
     </CheckboxItem>
   ));
-
-const hexOf = (color: number): string => `#${(color & 0xff_ffff).toString(16).padStart(6, '0')}`;
