@@ -45,8 +45,9 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
     if (route.pane === 'all') leftAtFeed.add(communityId);
     else if (!isBare) leftAtFeed.delete(communityId);
   }, [communityId, isBare, route.pane]);
-  const landsInFeed = leftAtFeed.has(communityId);
-  if (isBare && (landsInFeed || channel)) {
+  // The compiler remembers an answer until something in the question changes: here, that somebody arrives.
+  const landsInFeed = isBare && leftAtFeed.has(communityId);
+  if (landsInFeed || (isBare && channel)) {
     const place = landsInFeed ? { pane: 'all' as const } : { channelId: channel?.idHex };
     return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, ...place })} replace />;
   }

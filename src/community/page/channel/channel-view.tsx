@@ -89,6 +89,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     if (isEmptyHere) markBootSettled();
   }, [isEmptyHere]);
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
+  // Known when its relays have been read, and asked again then.
+  const isUnopened = status !== 'pending' && channelId !== undefined && channelHasOnlyUnopenedWraps(channelId);
   const isListed = useScopeSyncing(channelId && channelScope(channelId));
   // Its relays are asked a moment after the channel has opened: until then nobody knows that it is empty.
   const isNotAsked = useDelayedFlag(channel !== undefined && status === 'idle', ASKED_AFTER_MS);
@@ -156,9 +158,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           }
           emptyState={
             <EmptyState icon={<MessageCircleDashed />}>
-              {formatMessage(
-                channelId && channelHasOnlyUnopenedWraps(channelId) ? MESSAGES.undecryptable : MESSAGES.empty,
-              )}
+              {formatMessage(isUnopened ? MESSAGES.undecryptable : MESSAGES.empty)}
             </EmptyState>
           }
           aboveComposer={

@@ -21,12 +21,12 @@ const MORE_DELAY_MS = 12_000;
 /** The pins of the open channel, and what the reader may do with them. */
 export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const { channel, community, control, me } = useCommunityPage();
+  const read = usePinList();
   const pin = useCommunityChange(community, pinMessage);
   const unpin = useCommunityChange(community, unpinMessage);
   const refresh = useCommunityChange(community, refreshPins);
   const reseal = useCommunityChange(community, resealPins);
 
-  const read = control && community && channel ? readChannelPins(control, community.id, channel) : NO_PINS;
   const changes = findPinChanges(read.pins, openedById.values());
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
 
@@ -42,6 +42,12 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
     if (isOld) await reseal.mutateAsync({ channel });
   });
   return { channel, isDark: read.isDark, pins: showPins(read.pins, changes), changes, canPin, pin, unpin, refresh };
+}
+
+/** Each pin is decrypted and its signature checked, so not again with every new message. */
+function usePinList(): ChannelPins {
+  const { channel, community, control } = useCommunityPage();
+  return control && community && channel ? readChannelPins(control, community.id, channel) : NO_PINS;
 }
 
 const signatureOf = ({ deleted, edits }: PinChanges): string =>

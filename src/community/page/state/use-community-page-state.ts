@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { parseChannelId, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -55,6 +55,8 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     isDesktop: useIsDesktop(),
   });
   useRememberChannel(communityId, channel?.idHex);
+  // Everything on the page draws again for another object.
+  const rights = useMemo(() => roleRights(control, me, channel), [control, me, channel]);
   const mayPost = useWriterBinding(community, channel?.idHex, me, control, guestbook.history);
   useMemberProfiles(members);
   useStreamAuthFor(communityId);
@@ -79,7 +81,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     timedOutUntil,
     pause,
     can: {
-      ...roleRights(control, me, channel),
+      ...rights,
       write:
         me !== undefined &&
         channel !== undefined &&

@@ -150,8 +150,11 @@ test('what is unread is still so after a reload without a network, until it is r
   await vi.waitFor(() => expect(later.screen.mentions.mentions).toMatchObject([{ content: '@everyone land!' }]), SOON);
   expect(later.screen.mentions.hasNew).toBe(true);
 
+  const messages = messagesOf(later);
   for (const [channelId, { latest }] of later.screen.unread.byChannel) later.screen.unread.markRead(channelId, latest);
   later.screen.mentions.markAllRead();
   await vi.waitFor(() => expect(unreadOf(later)).toEqual([]), SOON);
   expect(later.screen.mentions.hasNew).toBe(false);
+  // Another list would draw the whole conversation again.
+  expect(messagesOf(later)).toBe(messages);
 });

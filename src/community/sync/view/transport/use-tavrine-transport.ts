@@ -16,7 +16,7 @@ import { useChannelSendRetry } from '../../send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '../../send/use-send-channel-message.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
 import type { ChannelFocus } from '../reading/use-channel-rows.ts';
-import { useChannel } from '../use-channel.ts';
+import { type ChannelView, useChannel } from '../use-channel.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import {
   messagesWithin,
@@ -75,18 +75,11 @@ export function useTavrineTransport(
     },
     [mutateAsync],
   );
-  const { folded, loadNewer, loadOlder, raw, returnToPresent, span } = view;
+  const { folded, loadNewer, loadOlder, returnToPresent, span } = view;
+  const { allMessages, byId, events, messages, openedById, replies } = useShownMessages(view);
 
-  const [displayEvents] = useState(() => new DisplayEvents());
   const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
-  const allMessages = displayEvents.of(withCalendarEvents(folded.messages, folded.calendarEvents));
-  const byId = new Map(allMessages.map((message) => [message.id, message]));
-  const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
-  const { replies, topLevel } = splitThreads(allMessages);
-
   const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
-  const events = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
-  const messages = withoutOldEditions(messagesWithin(topLevel, span), events);
   const calendarSource = {
     events,
     rsvps: folded.rsvps,
@@ -141,6 +134,18 @@ export function useTavrineTransport(
     openedById,
     trustedAuthors: folded.trusted,
   };
+}
+
+/** A hook of its own, so that all of it stays the same until a message changes, whatever else the screen draws again for. */
+function useShownMessages({ folded, raw, span }: Pick<ChannelView, 'folded' | 'raw' | 'span'>) {
+  const [displayEvents] = useState(() => new DisplayEvents());
+  const allMessages = displayEvents.of(withCalendarEvents(folded.messages, folded.calendarEvents));
+  const byId = new Map(allMessages.map((message) => [message.id, message]));
+  const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
+  const { replies, topLevel } = splitThreads(allMessages);
+  const events = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
+  const messages = withoutOldEditions(messagesWithin(topLevel, span), events);
+  return { allMessages, byId, events, messages, openedById, replies };
 }
 
 /** People can have everything unfolded but what the community itself holds back. */
