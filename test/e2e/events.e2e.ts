@@ -14,8 +14,12 @@ afterAll(() => signer.close());
 const eventRow = (page: Page, title: string) =>
   page.getByRole('region', { name: 'Events' }).getByRole('listitem').filter({ hasText: title });
 
-async function chooseTime(page: Page, field: string, time: string): Promise<void> {
+async function chooseTime(page: Page, field: string, time: string, isNextDay = false): Promise<void> {
   await page.getByRole('button', { name: field, exact: true }).click();
+  if (isNextDay) {
+    await page.keyboard.press('ArrowRight');
+    await page.keyboard.press('Enter');
+  }
   await page.getByRole('option', { name: time, exact: true }).click();
   await page.getByRole('button', { name: 'Set' }).click();
 }
@@ -30,7 +34,8 @@ test('an event is made in New York, answered in Tokyo, changed for both, and a r
   await owner.getByRole('menuitem', { name: 'Schedule an event' }).click();
   const dialog = owner.getByRole('dialog');
   await dialog.getByRole('textbox', { name: 'What' }).fill('Bell ringing');
-  await chooseTime(owner, 'When', '6:30 PM');
+  // An event of today may be over by now, on one of the two walls.
+  await chooseTime(owner, 'When', '6:30 PM', true);
   signer.script({ refuse: 'Not before breakfast' });
   await dialog.getByRole('button', { name: 'Create event' }).click();
   await dialog.getByRole('alert').filter({ hasText: 'Not before breakfast' }).waitFor();

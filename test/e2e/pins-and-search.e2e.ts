@@ -88,8 +88,8 @@ test('the keyboard alone finds a message by all that is known of it, leads there
   await page.keyboard.press('Tab');
   await chip('Images').waitFor();
   await found('Talk to him if you miss the sea').waitFor();
-  await page.keyboard.type('during:yes');
-  await option(/yesterday$/).waitFor();
+  await page.keyboard.type('before:2020-01-01');
+  await option(/2020/).waitFor();
   await page.keyboard.press('Enter');
   await page.getByText('No messages found').waitFor();
 });
