@@ -31,8 +31,12 @@ test('a channel that is dragged into another category stands there for everybody
   expect(await owner.getByRole('heading', { name: 'noticeboard' }).count()).toBe(0);
 
   await link('noticeboard').focus();
-  await owner.keyboard.press('Alt+ArrowUp');
+  await owner.keyboard.press('Alt+Shift+ArrowUp');
   await expect.poll(() => channelsIn(lin, 'Workshop').then(([first]) => first)).toBe('noticeboard');
+  // Without Shift it only leads to the next channel.
+  await owner.keyboard.press('Alt+ArrowDown');
+  await owner.getByRole('textbox', { name: /^Message #/ }).waitFor();
+  expect((await channelsIn(owner, 'Workshop'))[0]).toBe('noticeboard');
 });
 
 test('a channel is closed to members and opened again in the settings', async () => {

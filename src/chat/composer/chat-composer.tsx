@@ -196,7 +196,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
       <div ref={setTray} />
       <div className="flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden">
         {props.attachments && (
-          <LaterPart>
+          <LaterPart place={<span className="size-9 flex-none touch:size-11" />}>
             <Attaching
               {...props.attachments}
               area={anchor}

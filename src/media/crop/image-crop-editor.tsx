@@ -77,7 +77,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
     if (crop && bounds) setCrop({ ...crop, ...edge(crop, bounds) });
   };
   const apply = async () => {
-    if (!crop || !source) return;
+    if (!crop || !source || isBusy) return;
     setFailed(false);
     const isWhole = crop.x === 0 && crop.y === 0 && crop.width === source.width && crop.height === source.height;
     if (originalFile && isWhole && rotation === 0 && !mirror) return onCrop(originalFile);
@@ -118,7 +118,17 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
 
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && onCancel()}>
-      <DialogContent aria-describedby={undefined} hideClose={isBusy} className="max-w-160 gap-3 p-4 sm:p-5">
+      <DialogContent
+        aria-describedby={undefined}
+        hideClose={isBusy}
+        className="max-w-160 gap-3 p-4 sm:p-5"
+        // It opens by itself, and whoever is already typing must not press "Cancel" with the first space.
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          (event.currentTarget as HTMLElement).focus();
+        }}
+        onKeyDown={({ currentTarget, key, target }) => key === 'Enter' && target === currentTarget && void apply()}
+      >
         <DialogTitle className="chrome-title flex items-center gap-2 pe-10">
           <Crop aria-hidden />
           {title}

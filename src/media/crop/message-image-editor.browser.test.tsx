@@ -59,6 +59,16 @@ test('a photo that nobody has changed is sent as it is', async () => {
   expect(await apply()).toBe(photo);
 });
 
+test('whoever types on while it opens loses no photo, and Enter takes it', async () => {
+  const photo = await drawPhoto('image/png');
+  await edit(photo);
+  await expect.element(button('Apply crop')).toBeEnabled();
+  await userEvent.keyboard('from the roof');
+  expect(onCancel).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => onConfirm.mock.calls[0]?.[0]).toBe(photo);
+});
+
 test('keys and pointer move the frame, and what lies in it becomes a photo of its own', async () => {
   await edit(await drawPhoto('image/png'));
   const edge = button('Resize left edge');

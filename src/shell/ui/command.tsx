@@ -4,6 +4,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from './cn.ts';
 import { ChromeDialogContent, Dialog } from './dialog.tsx';
+import { rankEntry } from './rank-entry.ts';
 
 const TITLE = { id: 'command.dialogTitle', defaultMessage: 'Command menu' };
 
@@ -14,14 +15,22 @@ export interface CommandDialogProps {
   readonly children: ReactNode;
 }
 
-/** Typing filters, the arrow keys move, Enter chooses. */
+/** Typing filters, the arrow keys move, Enter chooses. The text box stays where it is, however much is found. */
 export function CommandDialog({ open, onOpenChange, title, children }: CommandDialogProps) {
   const { formatMessage } = useAppIntl();
   const name = title ?? formatMessage(TITLE);
   return (
     <Dialog {...{ open, onOpenChange }}>
-      <ChromeDialogContent hideClose title={name} aria-describedby={undefined} contentClassName="gap-0 p-0!">
-        <CommandPrimitive label={name}>{children}</CommandPrimitive>
+      <ChromeDialogContent
+        hideClose
+        title={name}
+        aria-describedby={undefined}
+        className="mt-[12dvh]"
+        contentClassName="gap-0 p-0!"
+      >
+        <CommandPrimitive label={name} filter={rankEntry}>
+          {children}
+        </CommandPrimitive>
       </ChromeDialogContent>
     </Dialog>
   );

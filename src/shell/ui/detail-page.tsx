@@ -26,7 +26,7 @@ export function DetailPage({ title, icon, actions, children, overlay }: DetailPa
     <>
       {swipes && <RailSlot />}
       <main className="flex h-full min-w-0 flex-1 flex-col bg-background pt-[env(safe-area-inset-top)]">
-        <header className="flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13 sm:mx-auto sm:max-w-2xl">
+        <header className="flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13">
           <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={back}>
             <ArrowLeft />
           </IconButton>

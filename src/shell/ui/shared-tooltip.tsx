@@ -68,11 +68,14 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
 
   // After a tap, what lies under the place of the finger counts as under a mouse.
   const hover = matchMedia('(hover: hover)');
+  let pressedAt = '';
   const stop = new AbortController();
   const on = (type: string, listener: (event: Event) => void) =>
     document.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
   on('pointerover', (event) => {
     if (!hover.matches || (event as PointerEvent).pointerType === 'touch') return;
+    // What a press has brought under the pointer was not asked about.
+    if (placeOf(event) === pressedAt) return;
     const overTip = event.target instanceof Element && event.target.closest('[data-tip-text]');
     if (overTip) clearTimeout(timer);
     else aim(event.target, shown ? 0 : SHOW_DELAY_MS);
@@ -82,7 +85,10 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     (event) => event.target instanceof Element && event.target.matches(':focus-visible') && aim(event.target, 0),
   );
   on('focusout', hide);
-  on('pointerdown', hide);
+  on('pointerdown', (event) => {
+    pressedAt = placeOf(event);
+    hide();
+  });
   on('scroll', hide);
   // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
@@ -96,3 +102,5 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     clearTimeout(timer);
   };
 }
+
+const placeOf = (event: Event): string => `${(event as PointerEvent).clientX} ${(event as PointerEvent).clientY}`;

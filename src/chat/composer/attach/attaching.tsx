@@ -30,7 +30,7 @@ export interface AttachingProps extends AttachmentsOptions {
 
 export function Attaching({ area, tray, draft, intakeRef, offering, onPicked, ...options }: AttachingProps) {
   const { formatMessage } = useAppIntl();
-  const attachments = useAttachments(options);
+  const attachments = useAttachments({ ...options, onEdited: onPicked });
   const offers = useAttachOffers(offering);
   const { cancel, change, editor, enqueue, items, remove, replace } = attachments;
   useImperativeHandle(intakeRef, () => attachments);

@@ -44,6 +44,8 @@ export interface AttachmentsOptions {
   /** Of the composer, whose draft keeps what lies on the servers unencrypted. */
   readonly composerKey: string;
   readonly onChange: (attached: Attached) => void;
+  /** The last photo has left its editor. */
+  readonly onEdited?: () => void;
 }
 
 /** The files of one message: what is there, and the ways to add more. */
@@ -138,7 +140,11 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       URL.revokeObjectURL(previewUrl);
     }
   };
-  const { editor, enqueue } = usePhotoEdits((source, sourceOptions) => void upload(source, sourceOptions));
+  const { editor, enqueue } = usePhotoEdits(
+    (source, sourceOptions) => void upload(source, sourceOptions),
+    undefined,
+    options.onEdited,
+  );
   return {
     items,
     editor,

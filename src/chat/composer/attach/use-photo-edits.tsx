@@ -33,10 +33,15 @@ export interface PhotoEdits {
 export function usePhotoEdits(
   upload: (source: UploadSource, options: SourceOptions) => void,
   Editor: ComponentType<PhotoEditorProps> = MessageImageEditor,
+  /** No photo waits any more. */
+  onDone?: () => void,
 ): PhotoEdits {
   const [waiting, setWaiting] = useState<readonly WaitingPhoto[]>([]);
   const [first] = waiting;
-  const leave = (photo: WaitingPhoto) => setWaiting((current) => current.filter((each) => each !== photo));
+  const leave = (photo: WaitingPhoto) => {
+    setWaiting((current) => current.filter((each) => each !== photo));
+    if (waiting.length === 1) onDone?.();
+  };
   return {
     enqueue(sources, options = {}) {
       const photos: WaitingPhoto[] = [];

@@ -78,8 +78,8 @@ export function PickerPanel({
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
       event.preventDefault();
+      openers.current?.querySelector<HTMLElement>('[aria-expanded=true]')?.focus();
       close();
-      openers.current?.querySelector<HTMLElement>('[aria-expanded]')?.focus();
     };
     document.addEventListener('pointerdown', onPress);
     document.addEventListener('keydown', onKey);

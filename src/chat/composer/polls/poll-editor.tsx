@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { useContext, useImperativeHandle, type Ref } from 'react';
+import { useContext, useImperativeHandle, useRef, type Ref } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
@@ -49,11 +49,13 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
   const { user } = useContext(CurrentUserContext);
   const { mounted, visible } = useMountTransition(poll.isOpen);
   const { durationDays, options, pollType } = poll;
+  const section = useRef<HTMLElement>(null);
 
   const publish = async () => {
     const question = withoutTracking ? stripTrackingParams(text.trim()) : text.trim();
     const answers = filledOptions(poll);
-    if (!question || answers.length < MIN_POLL_OPTIONS || !user || poll.isPublishing) return;
+    if (question && answers.length < MIN_POLL_OPTIONS) return focusNextEmpty(section.current);
+    if (!question || !user || poll.isPublishing) return;
     const refusal = canSend?.();
     if (refusal) {
       toast({ variant: 'destructive', title: formatMessage(MESSAGES.notPublished), description: refusal });
@@ -83,7 +85,7 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
         visible && 'grid-rows-[1fr] opacity-100',
       )}
     >
-      <section aria-label={formatMessage(MESSAGES.poll)} className="min-h-0 overflow-hidden">
+      <section ref={section} aria-label={formatMessage(MESSAGES.poll)} className="min-h-0 overflow-hidden">
         <div className="grid gap-2 border-t border-line p-2">
           <div className="flex items-center justify-between text-sm font-medium">
             {formatMessage(MESSAGES.poll)}
@@ -105,6 +107,9 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
                   aria-label={label}
                   placeholder={label}
                   dir="auto"
+                  onKeyDown={({ key, nativeEvent }) =>
+                    key === 'Enter' && !nativeEvent.isComposing && focusNextEmpty(section.current)
+                  }
                   onChange={({ currentTarget }) =>
                     onChange({ ...poll, options: options.with(index, { ...option, label: currentTarget.value }) })
                   }
@@ -156,6 +161,10 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
     </div>
   );
 }
+
+/** Enter in the question, or in an answer, leads on to what is still missing. */
+const focusNextEmpty = (section: HTMLElement | null): void =>
+  [...(section?.querySelectorAll('input') ?? [])].find(({ value }) => !value.trim())?.focus();
 
 interface ChoiceProps {
   readonly isChosen: boolean;

@@ -90,15 +90,15 @@ function PlaceItems({ arranging, channel: { idHex } }: ChannelMenuItemsProps) {
           {formatMessage(MESSAGES.move)}
         </DropdownMenuItem>
       )}
-      <DropdownMenuItem aria-keyshortcuts="Alt+ArrowUp" onSelect={() => arranging.current?.step(idHex, -1)}>
+      <DropdownMenuItem aria-keyshortcuts="Alt+Shift+ArrowUp" onSelect={() => arranging.current?.step(idHex, -1)}>
         <ArrowUp />
         {formatMessage(MESSAGES.moveUp)}
-        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ↑</kbd>
+        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ⇧ ↑</kbd>
       </DropdownMenuItem>
-      <DropdownMenuItem aria-keyshortcuts="Alt+ArrowDown" onSelect={() => arranging.current?.step(idHex, 1)}>
+      <DropdownMenuItem aria-keyshortcuts="Alt+Shift+ArrowDown" onSelect={() => arranging.current?.step(idHex, 1)}>
         <ArrowDown />
         {formatMessage(MESSAGES.moveDown)}
-        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ↓</kbd>
+        <kbd className="ms-auto text-xs text-muted-foreground touch:hidden">Alt ⇧ ↓</kbd>
       </DropdownMenuItem>
     </>
   );

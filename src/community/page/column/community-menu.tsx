@@ -17,6 +17,7 @@ import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
+import { leaveFocusTo } from '#src/shell/ui/focus-return.ts';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
@@ -62,7 +63,15 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   const [leaving, setLeaving] = useState<'leave' | 'dissolve'>();
   const { pathname } = useLocation();
   const menu = useRef<HTMLDivElement>(null);
-  const close = useEffectEvent(onClose);
+  const [opener] = useState(() => document.activeElement);
+  /** The name has the focus again before a dialog asks who had it. */
+  const giveFocusBack = () => {
+    if (menu.current && opener instanceof HTMLElement) leaveFocusTo(menu.current, opener);
+  };
+  const close = useEffectEvent(() => {
+    giveFocusBack();
+    onClose();
+  });
   const [openedAt] = useState(pathname);
   useEffect(() => {
     if (pathname !== openedAt) close();
@@ -74,8 +83,13 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   const room = tavrineChannelReadKey(communityId);
   const isMuted = isCommunityMuted(room);
   const closeAfter = (run: () => void) => () => {
+    giveFocusBack();
     run();
     onClose();
+  };
+  const ask = (question: 'leave' | 'dissolve') => () => {
+    giveFocusBack();
+    setLeaving(question);
   };
   const goTo = (pane: Parameters<typeof openPane>[0]) =>
     closeAfter(() => {
@@ -116,15 +130,10 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
         destructive
         icon={LogOut}
         text={formatMessage(isDissolved ? MESSAGES.remove : MESSAGES.leave)}
-        onClick={() => setLeaving('leave')}
+        onClick={ask('leave')}
       />
       {page.me !== undefined && page.me === page.owner && !isDissolved && (
-        <MenuRow
-          destructive
-          icon={Bomb}
-          text={formatMessage(MESSAGES.dissolve)}
-          onClick={() => setLeaving('dissolve')}
-        />
+        <MenuRow destructive icon={Bomb} text={formatMessage(MESSAGES.dissolve)} onClick={ask('dissolve')} />
       )}
     </div>
   );

@@ -204,6 +204,8 @@ function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
     input.addEventListener('input', () => setIsDismissed(false), { signal });
     input.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && look(), { signal });
     window.addEventListener('resize', () => look(), { signal });
+    // The bar around it grows to its size when it opens.
+    input.parentElement?.addEventListener('animationend', () => look(), { signal });
     return () => stop.abort();
   }, [inputRef]);
   return { caret: at, place: isDismissed ? undefined : place, close: () => setIsDismissed(true) };

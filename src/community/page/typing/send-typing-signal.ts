@@ -1,4 +1,3 @@
-import { nowMs } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -12,11 +11,15 @@ import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 
 const RELAY_TIMEOUT_MS = 6_000;
 
-/** Tells the others in the channel that the member types. Resolves when all relays have answered, whatever they said. */
+/**
+ * Tells the others in the channel that the member has typed at this time. A message that has left before the signal ends
+ * it then. Resolves when all relays have answered, whatever they said.
+ */
 export async function sendTypingSignal(
   pool: Pick<RelayPool, 'relay'>,
   { channel, community, state, user }: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>,
   history: GuestbookHistory | undefined,
+  typedMs: number,
 ): Promise<void> {
   const { epoch, group } = channel.current;
   const binding = resolveWriterBinding(group, TYPING_KIND, state, community.id, channel.idHex, user.pubkey, history);
@@ -26,7 +29,7 @@ export async function sendTypingSignal(
     content: '',
     tags: [...channelBindingTags(channel.idHex, epoch), ...binding.tags],
     pubkey: user.pubkey,
-    ms: nowMs(),
+    ms: typedMs,
   });
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, user.signer);
   const wrap = await wrapStreamSeal(seal, binding.group, { ephemeral: true });

@@ -57,7 +57,7 @@ let release: () => void;
 const type = ({ pubkey, sk }: FixtureMember) => {
   const signer = { signEvent: async (template: EventTemplate) => signWithSecretKey(template, sk, pubkey) };
   const user = { method: 'nsec', pubkey, signer } as unknown as Parameters<typeof sendTypingSignal>[1]['user'];
-  return sendTypingSignal(air.pool, { channel, community, state: undefined, user }, undefined);
+  return sendTypingSignal(air.pool, { channel, community, state: undefined, user }, undefined, Date.now());
 };
 const names = () => [ann, bob].flatMap(({ pubkey }, at) => (typing.includes(pubkey) ? ['ann', 'bob'][at] : []));
 

@@ -1,4 +1,5 @@
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowMs } from '#src/core/clock.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { lazyModule } from '#src/core/waves.ts';
@@ -23,12 +24,12 @@ export function useChannelTypingSender(
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
   const maySignal = useTypingThrottle(messages, user?.pubkey);
-  const signal = async (typing: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>) => {
+  const signal = async (typing: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>, typedMs: number) => {
     const { sendTypingSignal } = await loadSignal();
-    await sendTypingSignal(nostr, typing, history);
+    await sendTypingSignal(nostr, typing, history, typedMs);
   };
   return () => {
     if (!isOn || !user || !community || !channel || !maySignal()) return;
-    signal({ channel, community, state, user }).catch(() => {}); // The next one may get through.
+    signal({ channel, community, state, user }, nowMs()).catch(() => {}); // The next one may get through.
   };
 }

@@ -1,6 +1,7 @@
 import '#src/styles/styles.css';
 import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -78,6 +79,19 @@ test('has a category for each source of custom emoji, and forgets those that hav
     expect(labels('.category button')).toContain(':purr:');
     expect(labels('.category button')).not.toContain(':wave:');
   });
+});
+
+test('Escape clears the search first, and then is left to what lies around', async () => {
+  const { inside } = await showPicker();
+  await vi.waitFor(() => expect(inside()?.querySelector('input')).toBeTruthy());
+  const search = inside()!.querySelector('input')!;
+  const onKey = vi.fn<() => void>();
+  document.addEventListener('keydown', ({ key, defaultPrevented }) => key === 'Escape' && !defaultPrevented && onKey());
+  search.focus();
+  await userEvent.keyboard('wave{Escape}');
+  expect([search.value, onKey.mock.calls.length]).toEqual(['', 0]);
+  await userEvent.keyboard('{Escape}');
+  expect(onKey).toHaveBeenCalledOnce();
 });
 
 test('asks nobody on the network', async () => {

@@ -78,6 +78,14 @@ export async function showEmojiWidget(container: HTMLElement, options: WidgetOpt
   style.textContent = pickerStyles;
   picker.shadowRoot?.append(style);
   container.replaceChildren(picker);
+  container.addEventListener('keydown', (event) => leaveBy(event, picker), { capture: true });
+}
+
+/** With nothing to clear, the search would keep Escape to itself and drop the focus. The key is meant for what lies around. */
+function leaveBy(event: KeyboardEvent, picker: HTMLElement): void {
+  if (event.key !== 'Escape' || event.defaultPrevented || picker.shadowRoot?.querySelector('input')?.value) return;
+  event.stopPropagation();
+  picker.parentElement?.parentElement?.dispatchEvent(new KeyboardEvent('keydown', event));
 }
 
 /** An emoji that has left the account's list is neither shown nor found any more. */

@@ -35,7 +35,7 @@ export function QuickSwitcher() {
     if (isCommand && !altKey && !shiftKey && key.toLowerCase() === 'k') {
       event.preventDefault();
       setOpen((open) => !open);
-    } else if (altKey && !isCommand && (key === 'ArrowUp' || key === 'ArrowDown')) {
+    } else if (altKey && !isCommand && !event.defaultPrevented && (key === 'ArrowUp' || key === 'ArrowDown')) {
       if (step(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
     }
   });

@@ -47,6 +47,12 @@ test.each([
     'reply thread pin | copy-text copy-id copy-link json | view-profile copy-npub [hide] [delete] [ban]',
   ],
   [
+    'a poll, for a moderator',
+    { ...channel, poll: { tally: {}, vote: act } as unknown as ChatMessageProps['poll'] },
+    {},
+    'reply thread | copy-text copy-id copy-link json | view-profile copy-npub [hide] [delete]',
+  ],
+  [
     'own, still being sent',
     { ...member, sendStatus: 'pending' },
     own,

@@ -98,7 +98,8 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {
     offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
   }
-  if (onTogglePin && canModerate && isSettled && !isEditing) {
+  // A pin shows the words of a message; votes and answers can't be shown that way.
+  if (onTogglePin && canModerate && isSettled && !isEditing && !props.poll && !props.calendar) {
     const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];
     offer('pin', translate(label), icon, () => void onTogglePin(event));
   }

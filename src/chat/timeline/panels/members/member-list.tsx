@@ -14,6 +14,7 @@ import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
+import { tintOf } from '../../message/row/name-look.ts';
 import { findMembers, sortByName } from './member-names.ts';
 import { MemberMenu } from './member-menu.tsx';
 import { MemberRow, type CustomRoleBadge } from './member-row.tsx';
@@ -192,16 +193,20 @@ interface SectionProps {
 }
 
 function Section({ children, isCollapsed, onToggle, section: { color = 0, members, name } }: SectionProps) {
+  const tint = roleColorHex(color);
   return (
     <section className="pt-2">
       <button
         type="button"
         aria-expanded={!isCollapsed}
         onClick={onToggle}
-        style={{ color: roleColorHex(color) }}
-        className="caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-9"
+        style={tintOf(tint)}
+        className={cn(
+          'caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-9',
+          tint && 'tinted',
+        )}
       >
-        <span className="truncate">
+        <span className="flex-1 truncate">
           {name} · {members.length}
         </span>
         <ChevronDown aria-hidden className={cn('size-3.5 transition-transform', isCollapsed && '-rotate-90')} />

@@ -16,6 +16,7 @@ import { Pill } from '#src/shell/ui/pill.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
 import { PersonFace } from '../../message/person-face.tsx';
 import { BotPill } from '../../message/row/bot-pill.tsx';
+import { tintOf } from '../../message/row/name-look.ts';
 
 const MESSAGES = messageDescriptorMap({
   online: { id: 'memberList.online', defaultMessage: 'Online' },
@@ -56,12 +57,12 @@ export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubk
     <div
       onContextMenu={(event) => onMenu(event, pubkey)}
       className={cn(
-        'group/member flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 hover:bg-wash',
+        'group/member relative flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 *:not-first:relative *:not-first:flex-none hover:bg-wash',
         presence === 'offline' && 'opacity-50 focus-within:opacity-100 hover:opacity-100',
       )}
     >
       <ProfilePreviewCard pubkey={pubkey}>
-        <button type="button" className="flex min-w-0 flex-1 items-center gap-2.5 text-start">
+        <button type="button" className="flex min-w-0 items-center gap-2.5 text-start after:absolute after:inset-0">
           <span className="relative grid flex-none">
             <PersonFace pubkey={pubkey} className="size-8" />
             {(presence === 'online' || presence === 'away') && (
@@ -73,8 +74,8 @@ export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubk
               />
             )}
           </span>
-          <span className="min-w-0 flex-1">
-            <span className="block truncate" style={color ? { color } : undefined}>
+          <span className="min-w-0">
+            <span className={cn('block truncate', color && 'tinted')} style={tintOf(color)}>
               <UserName pubkey={pubkey} name={displayName} />
             </span>
             <span className="block text-xs text-muted-foreground [&_*]:text-xs">
@@ -87,7 +88,7 @@ export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubk
       <BotPill metadata={data?.metadata} />
       <IconButton
         label={formatMessage(MESSAGES.manage, { name: displayName })}
-        className="size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+        className="ms-auto size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:opacity-100"
         onClick={(event) => onMenu(event, pubkey)}
       >
         <Ellipsis className="size-4" />

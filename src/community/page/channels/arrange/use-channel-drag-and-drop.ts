@@ -29,8 +29,8 @@ export interface ChannelDrag {
 }
 
 /**
- * Moves the channels of a list by mouse, by touch once a row is armed, and by Alt with the arrow keys. It listens at the
- * list, so that rows cost nothing.
+ * Moves the channels of a list by mouse, by touch once a row is armed, and by Alt and Shift with the arrow keys. It
+ * listens at the list, so that rows cost nothing.
  */
 export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragOptions) {
   const [drag, setDrag] = useState<ChannelDrag>();
@@ -77,6 +77,8 @@ export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragO
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const row = rowOf(event.target);
     if (!row || !event.altKey || (event.key !== 'ArrowUp' && event.key !== 'ArrowDown')) return;
+    // Alt alone opens the next channel, and must not move one for everybody because its row has the focus.
+    if (!event.shiftKey && !(event.target as Element).closest('[data-drag-handle]')) return;
     event.preventDefault();
     step(channelOfRow(row), event.key === 'ArrowUp' ? -1 : 1);
   });
