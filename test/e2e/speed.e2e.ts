@@ -5,7 +5,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { measurePageScripts } from '../page-scripts.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, signIn } from './steps.ts';
+import { member, pickFiles, signIn } from './steps.ts';
 
 const PROGRAM = /\/assets\/start-.*\.js/;
 
@@ -68,4 +68,53 @@ test('the conversation can be read before the program has loaded, and nothing in
 
 test('no more script than promised comes before one can read and write', async () => {
   expect(await measurePageScripts(page)).toBeLessThan(315);
+});
+
+interface TraceEvent {
+  readonly name: string;
+  readonly args?: { readonly elementCount?: number };
+}
+
+/** How many elements got a new style at once, at the most. */
+async function mostStyled(work: () => Promise<void>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  const counts = [0];
+  session.on('Tracing.dataCollected', ({ value }) => {
+    for (const { args, name } of value as unknown as readonly TraceEvent[]) {
+      if (name === 'UpdateLayoutTree') counts.push(args?.elementCount ?? 0);
+    }
+  });
+  const complete = new Promise((resolve) => session.once('Tracing.tracingComplete', resolve));
+  await session.send('Tracing.start', { traceConfig: { includedCategories: ['devtools.timeline'] } });
+  await work();
+  await session.send('Tracing.end');
+  await complete;
+  await session.detach();
+  return Math.max(...counts);
+}
+
+test('a dialog opens and closes without a new style for the page behind it', async () => {
+  const all = await page.locator('#root *').count();
+  const styled = await mostStyled(async () => {
+    await pickFiles(page, { name: 'roof.png', mimeType: 'image/png', buffer: Buffer.from('no picture') });
+    await page.getByRole('dialog').getByRole('alert').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  });
+  expect(styled).toBeGreaterThan(0);
+  expect(styled).toBeLessThan(all / 2);
+});
+
+test('a click beside an open menu closes it and presses nothing', async () => {
+  const address = page.url();
+  const link = page.getByRole('link', { name: /antennas/ });
+  const { x, y } = (await link.boundingBox())!;
+  await conversation().getByText(LAST_WORDS).click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await page.mouse.click(x + 5, y + 5);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect(page.url()).toBe(address);
+  await page.mouse.click(x + 5, y + 5);
+  await expect.poll(() => page.url()).not.toBe(address);
+  await page.goBack();
 });

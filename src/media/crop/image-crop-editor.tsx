@@ -56,14 +56,16 @@ export interface ImageCropEditorProps {
 export function ImageCropEditor(props: ImageCropEditorProps) {
   const { aspect, imageSrc, maxEdge, onCancel, onCrop, originalFile } = props;
   const { formatMessage } = useAppIntl();
-  const [source, setSource] = useState<Size>();
   const [chosen, setCrop] = useState<CropRect>();
   const [rotation, setRotation] = useState<Rotation>(0);
   const [mirror, setMirror] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  const [hasCropFailed, setCropFailed] = useState(false);
   const [isBusy, setBusy] = useState(false);
 
-  const shownSrc = useQuickPicture(imageSrc, source);
+  const shown = useQuickPicture(imageSrc);
+  const picture = shown === 'failed' ? undefined : shown;
+  const source = picture?.size;
+  const hasFailed = hasCropFailed || shown === 'failed';
   const bounds = source && rotatedSize(source, rotation);
   const crop = chosen ?? (bounds && centeredCrop(bounds, aspect));
   const title = props.title ?? formatMessage(MESSAGES.title);
@@ -78,7 +80,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
   };
   const apply = async () => {
     if (!crop || !source || isBusy) return;
-    setFailed(false);
+    setCropFailed(false);
     const isWhole = crop.x === 0 && crop.y === 0 && crop.width === source.width && crop.height === source.height;
     if (originalFile && isWhole && rotation === 0 && !mirror) return onCrop(originalFile);
     setBusy(true);
@@ -86,7 +88,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
       onCrop(await renderCrop(imageSrc, crop, maxEdge, rotation, mirror));
     } catch (error) {
       console.warn('A picture could not be cropped:', error);
-      setFailed(true);
+      setCropFailed(true);
     }
     setBusy(false);
   };
@@ -133,9 +135,9 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
           <Crop aria-hidden />
           {title}
         </DialogTitle>
-        {source && crop && shownSrc ? (
+        {picture && source && crop ? (
           <CropStage
-            imageSrc={shownSrc}
+            imageSrc={picture.src}
             {...{ source, crop, rotation, mirror, aspect }}
             disabled={isBusy}
             onChange={setCrop}
@@ -143,15 +145,6 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
         ) : (
           <div className="grid h-[clamp(10rem,48dvh,30rem)] place-items-center bg-black text-white">
             {!hasFailed && <Spinner className="size-8" />}
-            <img
-              src={imageSrc}
-              alt=""
-              className="invisible absolute size-0"
-              onLoad={({ currentTarget: { naturalHeight: height, naturalWidth: width } }) =>
-                width > 0 && height > 0 ? setSource({ width, height }) : setFailed(true)
-              }
-              onError={() => setFailed(true)}
-            />
           </div>
         )}
         <div className="flex justify-center">

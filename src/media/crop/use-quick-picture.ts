@@ -1,38 +1,52 @@
 import { useEffect, useState } from 'react';
-import { previewOf } from '../prepare/preview-of.ts';
+import { smallerCopyOf } from '../prepare/preview-of.ts';
 import type { Size } from './crop-geometry.ts';
 
-/** The page waits for every picture that it shows for the first time, and longer for larger ones. */
-const MAX_PIXELS = 2 ** 21;
 /** Sharp on the stage of any screen. */
 const COPY_SIDE_PX = 1_024;
 
-/** What stands in for a picture while it is cropped: itself, or a smaller copy that holds up nothing. */
-export function useQuickPicture(url: string, size: Size | undefined): string | undefined {
-  const [copy, setCopy] = useState<string>();
-  const isLarge = size !== undefined && size.width * size.height > MAX_PIXELS;
-  useEffect(() => {
-    if (!isLarge) return undefined;
-    let isShown = true;
-    let copyUrl = '';
-    void drawCopy(url).then((drawn) => {
-      if (isShown) setCopy(drawn ? (copyUrl = URL.createObjectURL(drawn)) : url);
-    });
-    return () => {
-      isShown = false;
-      URL.revokeObjectURL(copyUrl);
-    };
-  }, [url, isLarge]);
-  return isLarge ? copy : size && url;
+export interface QuickPicture {
+  readonly src: string;
+  /** Of the picture itself. */
+  readonly size: Size;
 }
 
-/** Nothing when the picture has to be shown as it is. */
-async function drawCopy(url: string): Promise<Blob | undefined> {
-  try {
-    const picture = await (await fetch(url)).blob();
-    // An animation goes on moving.
-    return picture.type === 'image/gif' ? undefined : await previewOf(picture, COPY_SIDE_PX);
-  } catch {
-    return undefined;
-  }
+/**
+ * What stands in for a picture while it is cropped: a smaller copy. A photo of 40 megapixels holds up the page for a tenth
+ * of a second, even if only its size is asked for.
+ */
+export function useQuickPicture(url: string): QuickPicture | 'failed' | undefined {
+  const [shown, setShown] = useState<QuickPicture | 'failed'>();
+  useEffect(() => {
+    let isHere = true;
+    let copyUrl = '';
+    const show = async () => {
+      const file = await (await fetch(url)).blob();
+      // An animation goes on moving.
+      const copy = file.type === 'image/gif' ? undefined : await smallerCopyOf(file, COPY_SIDE_PX);
+      const size = copy ?? (await sizeOf(url));
+      if (!isHere) return;
+      if (copy) copyUrl = URL.createObjectURL(copy.picture);
+      setShown({ src: copyUrl || url, size });
+    };
+    show().catch(() => isHere && setShown('failed'));
+    return () => {
+      isHere = false;
+      URL.revokeObjectURL(copyUrl);
+    };
+  }, [url]);
+  return shown;
+}
+
+function sizeOf(url: string): Promise<Size> {
+  return new Promise((resolve, reject) => {
+    const image = new Image();
+    image.onload = () => {
+      const { naturalHeight: height, naturalWidth: width } = image;
+      if (width > 0 && height > 0) resolve({ width, height });
+      else reject(new Error('The picture has no size'));
+    };
+    image.onerror = () => reject(new Error('This is no picture'));
+    image.src = url;
+  });
 }

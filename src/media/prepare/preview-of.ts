@@ -13,16 +13,27 @@ export interface PreviewQuestion {
   readonly shortSide: number;
 }
 
-const askWorker = createTimedWorker<PreviewQuestion, Blob | undefined>(
+export interface Preview {
+  readonly picture: Blob;
+  /** Of the file. */
+  readonly width: number;
+  readonly height: number;
+}
+
+const askWorker = createTimedWorker<PreviewQuestion, Preview | undefined>(
   () => new Worker(new URL('./preview.worker.ts', import.meta.url), { type: 'module', name: 'previews' }),
   LIMIT_MS,
   undefined,
   { endsIdle: true },
 );
 
-/** A picture of the file for a smaller place; nothing for what is no picture or can't be shown here. */
-export async function previewOf(file: Blob, shortSide = TILE_SIDE_PX): Promise<Blob | undefined> {
-  if (!file.type.startsWith('image/') || file.size >= MAX_BYTES) return undefined;
-  const isFineAsItIs = shortSide === TILE_SIDE_PX && file.size <= SMALL_BYTES;
-  return isFineAsItIs ? file : askWorker({ file, shortSide });
+/** A picture of the file for a tile; nothing for what is no picture or can't be shown here. */
+export async function previewOf(file: Blob): Promise<Blob | undefined> {
+  if (file.type.startsWith('image/') && file.size <= SMALL_BYTES) return file;
+  return (await smallerCopyOf(file, TILE_SIDE_PX))?.picture;
+}
+
+/** Nothing for drawings, and for what is no picture or too large. */
+export async function smallerCopyOf(file: Blob, shortSide: number): Promise<Preview | undefined> {
+  return file.type.startsWith('image/') && file.size < MAX_BYTES ? askWorker({ file, shortSide }) : undefined;
 }

@@ -1,18 +1,20 @@
 import type { WorkerReport } from '../workers/timed-worker.ts';
 import { drawOffscreen } from './blurhash-of.ts';
-import type { PreviewQuestion } from './preview-of.ts';
+import type { Preview, PreviewQuestion } from './preview-of.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
 
-const report = (message: WorkerReport<Blob | undefined>) => self.postMessage(message);
+const report = (message: WorkerReport<Preview | undefined>) => self.postMessage(message);
 
-async function draw({ file, shortSide }: PreviewQuestion): Promise<Blob> {
-  const picture = await createImageBitmap(file);
-  const scale = Math.min(1, shortSide / Math.min(picture.width, picture.height));
-  const { canvas } = drawOffscreen(picture, Math.round(picture.width * scale), Math.round(picture.height * scale));
-  picture.close();
+async function draw({ file, shortSide }: PreviewQuestion): Promise<Preview> {
+  const bitmap = await createImageBitmap(file);
+  const { height, width } = bitmap;
+  const scale = Math.min(1, shortSide / Math.min(width, height));
+  const { canvas } = drawOffscreen(bitmap, Math.round(width * scale), Math.round(height * scale));
+  bitmap.close();
   // Much faster than WebP, which is for what may be clear.
-  return canvas.convertToBlob({ type: file.type === 'image/jpeg' ? file.type : 'image/webp' });
+  const type = file.type === 'image/jpeg' ? file.type : 'image/webp';
+  return { picture: await canvas.convertToBlob({ type }), width, height };
 }
 
 self.onmessage = async ({ data }: MessageEvent<PreviewQuestion>) =>

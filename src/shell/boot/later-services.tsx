@@ -22,12 +22,14 @@ import { ReadMarkerDismissal } from '#src/notify/read-marks/read-marker-dismissa
 import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
 import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
+import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // What older builds have left is brought up to date first.
+  GraphicsCardCheck,
   HistoryWalk, // Whoever scrolls back finds it here already.
   ReadStateSync,
   SettingsServices,
