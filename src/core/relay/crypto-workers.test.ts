@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CryptoWorkerPool, cryptoWorkerCount, type CryptoWorker } from './crypto-workers.ts';
+import {
+  type BulkWork,
+  CryptoWorkerPool,
+  cryptoWorkerCount,
+  type CryptoWorker,
+  PassingWorkers,
+} from './crypto-workers.ts';
 import type { CryptoWorkerJob, SignatureTriple } from './types.ts';
 
 // Nothing here is a valid signature, so a `true` can only come from a worker.
@@ -55,6 +61,32 @@ test('what a worker leaves unanswered is checked here, and a hung one gets no mo
   expect(hung.worker.terminate).toHaveBeenCalled();
   await pool.verify(triplesOf(24));
   expect([good.sizes, hung.sizes]).toEqual([[8, 12], [8]]);
+});
+
+test('passing workers start when small portions add up, and end when nothing comes for a while', async () => {
+  vi.stubGlobal('Worker', class {});
+  const started: CryptoWorker[] = [];
+  const start = () => {
+    const { worker } = scriptedWorker(yes);
+    started.push(worker);
+    return worker;
+  };
+  const work: BulkWork<SignatureTriple, boolean> = {
+    threshold: 10,
+    deadlineMs: 50,
+    jobOf: (triples) => ({ op: 'verify', triples }),
+    runHere: async (triples) => triples.map(() => false),
+    normalize: (result) => result === true,
+  };
+  const passing = new PassingWorkers(start, { starting: 60, waiting: 100 });
+  const useWorkers = async (count: number) => (await passing.run(triplesOf(count), work)).every(Boolean);
+  const used: boolean[] = [];
+  for (const count of [30, 9, 30, 10, 9]) used.push(await useWorkers(count));
+  expect(used).toEqual([false, false, false, true, false]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  for (const { terminate } of started) expect(terminate).toHaveBeenCalled();
+  expect([await useWorkers(30), await useWorkers(100)]).toEqual([false, true]);
+  vi.unstubAllGlobals();
 });
 
 test('the page keeps a processor for itself', () => {

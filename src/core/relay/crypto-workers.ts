@@ -14,7 +14,8 @@ export interface BulkWork<Item, Result> {
   /** How long a worker may take for one item. */
   readonly deadlineMs: number;
   readonly jobOf: (part: readonly Item[]) => object;
-  readonly runHere: (item: Item) => Result;
+  /** What no worker does. */
+  readonly runHere: (part: readonly Item[]) => Promise<Result[]>;
   readonly normalize: (result: unknown) => Result;
   /** After an abort nothing more goes to a worker; `runHere` has to know it too. */
   readonly signal?: AbortSignal | undefined;
@@ -64,7 +65,7 @@ export class CryptoWorkerPool {
       threshold: VERIFY_THRESHOLD,
       deadlineMs: VERIFY_DEADLINE_MS,
       jobOf: (part) => ({ op: 'verify', triples: part }) satisfies Job,
-      runHere: (triple) => signatureEngine().verify(triple),
+      runHere: (part) => mapInSlices(part, (triple) => signatureEngine().verify(triple)),
       normalize: (result) => result === true,
     });
   }
@@ -75,7 +76,7 @@ export class CryptoWorkerPool {
       threshold: SIGN_THRESHOLD,
       deadlineMs: SIGN_DEADLINE_MS,
       jobOf: (part) => ({ op: 'sign', jobs: part }) satisfies Job,
-      runHere: (job) => signatureEngine().sign(job),
+      runHere: (part) => mapInSlices(part, (job) => signatureEngine().sign(job)),
       normalize: (result) => (typeof result === 'string' ? result : null),
     });
   }
@@ -86,7 +87,7 @@ export class CryptoWorkerPool {
     { threshold, deadlineMs, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
   ): Promise<Result[]> {
     const members = this.#members.filter((member) => !member.dead);
-    if (members.length === 0 || items.length < threshold) return mapInSlices(items, runHere);
+    if (members.length === 0 || items.length < threshold) return runHere(items);
     const partLength = Math.min(MAX_PART, Math.ceil(items.length / members.length));
     const parts: Promise<Result[]>[] = [];
     let next = 0;
@@ -96,7 +97,7 @@ export class CryptoWorkerPool {
         const part = takePart();
         const limitMs = DEADLINE_MS + (member.pending.size + 1) * part.length * deadlineMs;
         const answer = this.#post(member, jobOf(part), limitMs).then((results) =>
-          results?.length === part.length ? results.map(normalize) : mapInSlices(part, runHere),
+          results?.length === part.length ? results.map(normalize) : runHere(part),
         );
         parts.push(answer);
         await answer;
@@ -105,7 +106,7 @@ export class CryptoWorkerPool {
     // The next part already waits at each worker when it has done one, however busy the page is.
     await Promise.all([...members, ...members].map(work));
     // Left over when the last worker died.
-    parts.push(mapInSlices(items.slice(next), runHere));
+    if (next < items.length) parts.push(runHere(items.slice(next)));
     return (await Promise.all(parts)).flat();
   }
 
@@ -159,24 +160,41 @@ function cryptoWorkerPool(): CryptoWorkerPool {
 
 const IDLE_MS = 30_000;
 
-/** Workers for what comes now and then in great numbers. They start with the first work and end when there is none. */
+/** From how many items on. */
+interface WorthOfWorkers {
+  /** Workers start, also when so much comes in small portions. */
+  readonly starting: number;
+  /** So much at once waits for them to start; the page does what is less by itself meanwhile. */
+  readonly waiting: number;
+}
+
+/** Workers for what comes now and then in great numbers. They start once that has begun, and end when nothing comes. */
 export class PassingWorkers {
   readonly #start: () => CryptoWorkerPool;
+  readonly #worth: WorthOfWorkers;
   #pool: CryptoWorkerPool | undefined;
   #runs = 0;
+  /** How much has come since they were last idle: history comes in many small pages. */
+  #recent = 0;
   #ending: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(start: () => CryptoWorker) {
+  constructor(start: () => CryptoWorker, worth: WorthOfWorkers) {
     this.#start = () => new CryptoWorkerPool(startWorkers(start));
+    this.#worth = worth;
   }
 
   async run<Item, Result>(items: readonly Item[], work: BulkWork<Item, Result>): Promise<Result[]> {
-    if (items.length < work.threshold) return mapInSlices(items, work.runHere);
+    const { starting, waiting } = this.#worth;
+    // One worker alone saves no time, only the page some work.
+    if (items.length < (cryptoWorkerCount() > 1 ? work.threshold : waiting)) return work.runHere(items);
     clearTimeout(this.#ending);
     this.#runs++;
-    this.#pool ??= this.#start();
+    this.#recent += items.length;
+    const running = this.#pool;
+    if (this.#recent >= starting) this.#pool ??= this.#start();
+    const pool = items.length < waiting ? running : this.#pool;
     try {
-      return await this.#pool.run(items, work);
+      return await (pool?.run(items, work) ?? work.runHere(items));
     } finally {
       if (--this.#runs === 0) this.#ending = setTimeout(() => this.#end(), IDLE_MS);
     }
@@ -185,6 +203,7 @@ export class PassingWorkers {
   #end(): void {
     this.#pool?.end();
     this.#pool = undefined;
+    this.#recent = 0;
   }
 }
 

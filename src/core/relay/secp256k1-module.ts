@@ -22,6 +22,8 @@ const PARSED_KEY_BYTES = 64;
 const KEYPAIR_BYTES = 96;
 const HASHER_BYTES = 104;
 const HASH_BLOCK_BYTES = 64;
+const INNER_PAD = 0x36;
+const OUTER_PAD = 0x5c;
 /** Parsing a key costs a tenth of a check, and most events come from few authors. */
 const KEPT_KEYS = 256;
 /** The module has 1 MB and can't grow, so longer texts are hashed in pieces. */
@@ -75,37 +77,44 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return address;
   }
 
-  /** The states of the hasher behind the two blocks that HMAC makes of a key. */
-  const statesOfKeys = new WeakMap<Uint8Array, Uint8Array>();
-
-  function keyedStates(secret: Uint8Array): Uint8Array {
-    const states = new Uint8Array(2 * HASHER_BYTES);
-    for (const [index, pad] of [0x36, 0x5c].entries()) {
-      for (let i = 0; i < HASH_BLOCK_BYTES; i++) textBytes[i] = (secret[i] ?? 0) ^ pad;
-      lib.l(hasher);
-      lib.m(hasher, text, HASH_BLOCK_BYTES);
-      states.set(memory.subarray(hasher, hasher + HASHER_BYTES), index * HASHER_BYTES);
-    }
+  /** Feeds the hasher one of the two blocks that HMAC makes of a key. */
+  function startKeyed(secret: Uint8Array, pad: number): void {
+    textBytes.fill(pad, 0, HASH_BLOCK_BYTES);
+    for (let i = 0; i < secret.length; i++) textBytes[i]! ^= secret[i]!;
+    lib.l(hasher);
+    lib.m(hasher, text, HASH_BLOCK_BYTES);
     textBytes.fill(0, 0, HASH_BLOCK_BYTES);
+  }
+
+  const statesOfKeys = new WeakMap<Uint8Array, readonly [inner: Uint8Array, outer: Uint8Array]>();
+
+  /** What is left of a key's two blocks in the hasher. */
+  function keyedStates(secret: Uint8Array) {
+    const kept = statesOfKeys.get(secret);
+    if (kept) return kept;
+    const stateBehind = (pad: number) => {
+      startKeyed(secret, pad);
+      return memory.slice(hasher, hasher + HASHER_BYTES);
+    };
+    const states = [stateBehind(INNER_PAD), stateBehind(OUTER_PAD)] as const;
+    statesOfKeys.set(secret, states);
     return states;
   }
 
   return {
     hmac(secret, message, comesOnce = false) {
       if (secret.length > HASH_BLOCK_BYTES) fail('takes only short keys');
-      let states = comesOnce ? undefined : statesOfKeys.get(secret);
-      if (!states) {
-        states = keyedStates(secret);
-        if (!comesOnce) statesOfKeys.set(secret, states);
-      }
-      memory.set(states.subarray(0, HASHER_BYTES), hasher);
+      const states = comesOnce ? undefined : keyedStates(secret);
+      if (states) memory.set(states[0], hasher);
+      else startKeyed(secret, INNER_PAD);
       for (let at = 0; at < message.length; at += TEXT_BYTES) {
-        const part = message.subarray(at, at + TEXT_BYTES);
+        const part = message.length > TEXT_BYTES ? message.subarray(at, at + TEXT_BYTES) : message;
         textBytes.set(part);
         lib.m(hasher, text, part.length);
       }
       lib.n(hasher, hash);
-      memory.set(states.subarray(HASHER_BYTES), hasher);
+      if (states) memory.set(states[1], hasher);
+      else startKeyed(secret, OUTER_PAD);
       lib.m(hasher, hash, 32);
       lib.n(hasher, hash);
       return memory.slice(hash, hash + 32);

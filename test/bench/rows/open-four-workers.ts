@@ -2,9 +2,9 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
-import { openInWorkers } from '#src/community/sync/opening/open-in-workers.ts';
+import { openTogether } from '#src/community/sync/opening/open-together.ts';
 import { isRefusal, type Verdict } from '#src/community/sync/opening/opened-wraps.ts';
-import { isPending, readMessage, takeOuterLayer } from '#src/community/sync/opening/read-wrap.ts';
+import { isPending, takeInnerLayer, takeOuterLayer } from '#src/community/sync/opening/read-wrap.ts';
 import { loadCompiledEngine } from '../compiled-engine.ts';
 import { bundleWorker, startWorker } from '../worker-threads.ts';
 import { stream, writeMessage } from '../write-message.ts';
@@ -24,14 +24,12 @@ const openers = await startFour('src/community/sync/opening/opening.worker.ts');
 const checkers = await startFour('src/core/relay/crypto.worker.ts');
 await loadCompiledEngine();
 
-const openThere = async (): Promise<void> => demand(await openInWorkers(wraps, channel, undefined, openers));
+const openThere = async (): Promise<void> => demand(await openTogether(wraps, channel, undefined, openers));
 
 async function openHere(): Promise<void> {
   const pending = wraps.map((wrap) => takeOuterLayer(wrap, channel)).filter(isPending);
   const areSound = await checkers.verify(pending.map(({ seal }) => seal));
-  demand(
-    pending.filter(({ seal }, at) => areSound[at] && eventIdMatches(seal)).map((each) => readMessage(each, channel)),
-  );
+  demand(pending.filter(({ seal }, at) => areSound[at] && eventIdMatches(seal)).map(takeInnerLayer));
 }
 
 function demand(verdicts: readonly (Verdict | undefined)[]): void {

@@ -65,6 +65,8 @@ test.each([
 ])('opens a batch in its order, each wrap once, although every worker that %s fails', async (_, count) => {
   const texts = Array.from({ length: count }, (_, index) => `message ${index}`);
   const wraps = await Promise.all(texts.map((text) => write(text)));
+  // The workers that open wraps start beside the first batch.
+  await openChatBatch(wraps, channelWith(first), { remember: false });
   const rows = await openChatBatch([...wraps, ...wraps.slice(0, 3)], channelWith(second, first));
   expect(rows.map(({ content }) => content)).toEqual(texts);
   expect(rows[0]).toMatchObject({ channelIdHex: idHex, epoch: 1n, streamPk: first.group.pk, ms: 1_000_000 });

@@ -1,20 +1,10 @@
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
-import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
-import { verifyEvents } from '#src/core/relay/verify-events.ts';
 import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { MIN_FOR_WORKERS, openInWorkers } from './open-in-workers.ts';
-import { isRefusal, recallOpenedWrap, rememberOpenedWrap, type Verdict } from './opened-wraps.ts';
-import {
-  isPending,
-  type PendingMessage,
-  type ReadableChannel,
-  readMessage,
-  REFUSED,
-  takeOuterLayer,
-} from './read-wrap.ts';
+import { openTogether } from './open-together.ts';
+import { isRefusal, recallOpenedWrap, rememberOpenedWrap } from './opened-wraps.ts';
+import type { ReadableChannel } from './read-wrap.ts';
 
 interface OpenOptions {
   /** False for rows that nobody is about to look at again. */
@@ -38,7 +28,7 @@ export async function openChatBatch(
     return recallOpenedWrap(id, channel.idHex, candidates);
   });
   const unknown = distinct.filter((_, index) => known[index] === undefined);
-  const verdicts = await (unknown.length < MIN_FOR_WORKERS ? openHere : openInWorkers)(unknown, channel, signal);
+  const verdicts = await openTogether(unknown, channel, signal);
   for (const [index, verdict] of verdicts.entries()) {
     const wrapId = unknown[index]?.id;
     if (wrapId && verdict && (remember || isRefusal(verdict))) rememberOpenedWrap(wrapId, channel.idHex, verdict);
@@ -49,21 +39,6 @@ export async function openChatBatch(
   return rows.filter((row): row is OpenedRumorRow => row !== undefined && !isRefusal(row));
 }
 
-/** Signatures are checked together, between the two layers. */
-async function openHere(
-  wraps: readonly StreamWrap[],
-  channel: ReadableChannel,
-  signal?: AbortSignal,
-): Promise<(Verdict | undefined)[]> {
-  const unwrapped = await mapInSlices(wraps, (wrap) => (signal?.aborted ? undefined : takeOuterLayer(wrap, channel)));
-  const isValid = signal?.aborted ? new Map<NostrEvent, boolean>() : await verifySeals(unwrapped.filter(isPending));
-  return mapInSlices(unwrapped, (result) => {
-    if (!isPending(result)) return result;
-    if (signal?.aborted) return undefined;
-    return isValid.get(result.seal) ? readMessage(result, channel) : REFUSED;
-  });
-}
-
 /** Of several wraps with one id only the one that the id was made from can be genuine. */
 function distinctWraps(wraps: readonly StreamWrap[]): StreamWrap[] {
   const byId = new Map<string, StreamWrap>();
@@ -72,10 +47,4 @@ function distinctWraps(wraps: readonly StreamWrap[]): StreamWrap[] {
     if (!known || (!eventIdMatches(known) && eventIdMatches(wrap))) byId.set(wrap.id, wrap);
   }
   return [...byId.values()];
-}
-
-async function verifySeals(pending: readonly PendingMessage[]): Promise<Map<NostrEvent, boolean>> {
-  const seals = pending.map(({ seal }) => seal);
-  const verdicts = seals.length > 0 ? await verifyEvents(seals) : [];
-  return new Map(seals.map((seal, index) => [seal, verdicts[index] === true]));
 }

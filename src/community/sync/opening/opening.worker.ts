@@ -5,8 +5,8 @@ import type { OpeningAnswer, OpeningJob } from './types.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
 
-self.onmessage = async ({ data: { channel, id, wraps } }: MessageEvent<OpeningJob>) => {
+self.onmessage = async ({ data: { id, source, wraps } }: MessageEvent<OpeningJob>) => {
   await awaitSignatureEngine();
-  const results = wraps.map((wrap) => readWrap(wrap, channel));
+  const results = wraps.map((wrap) => readWrap(wrap, source));
   self.postMessage({ id, results } satisfies OpeningAnswer);
 };

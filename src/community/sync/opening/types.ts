@@ -1,10 +1,10 @@
 import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { Verdict } from './opened-wraps.ts';
-import type { ReadableChannel } from './read-wrap.ts';
+import type { WrapSource } from './read-wrap.ts';
 
 export interface OpeningJob {
   readonly id: number;
-  readonly channel: ReadableChannel;
+  readonly source: WrapSource;
   readonly wraps: readonly StreamWrap[];
 }
 

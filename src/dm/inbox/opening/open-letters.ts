@@ -2,6 +2,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { PassingWorkers } from '#src/core/relay/crypto-workers.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { openGiftWrap } from '../../protocol/open-gift-wrap.ts';
 import { type OpenResult, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
@@ -15,13 +16,16 @@ interface OpenOptions {
 }
 
 /** Each takes some milliseconds, nearly all of them for the key that it was encrypted with. */
-const MIN_FOR_WORKERS = 50;
+const WORTH_STARTING = 50;
+/** Fewer cost less here than the way to a worker and back. */
+const MIN_FOR_WORKERS = 4;
 const DEADLINE_MS = 100;
 /** So many questions a signer gets at once. */
 const ASKED_AT_ONCE = 4;
 
 const openers = new PassingWorkers(
   () => new Worker(new URL('./letters.worker.ts', import.meta.url), { type: 'module', name: 'letters' }),
+  { starting: WORTH_STARTING, waiting: WORTH_STARTING },
 );
 
 /** One result for each wrap, in their order; none for those that were not reached after an abort. */
@@ -53,7 +57,7 @@ async function openWithKey(
     threshold: MIN_FOR_WORKERS,
     deadlineMs: DEADLINE_MS,
     jobOf: (part) => ({ reader, wraps: part }) satisfies Omit<LettersJob, 'id'>,
-    runHere: (wrap) => (signal?.aborted ? undefined : openLetter(wrap, reader)),
+    runHere: (part) => mapInSlices(part, (wrap) => (signal?.aborted ? undefined : openLetter(wrap, reader))),
     normalize: (result) => result as OpenResult | undefined,
     signal,
   });

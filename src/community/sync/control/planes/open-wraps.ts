@@ -1,10 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
-import { verifyEvents } from '#src/core/relay/verify-events.ts';
-import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { StreamError } from '#src/community/protocol/codec/stream-error.ts';
 import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import { openTogether } from '../../opening/open-together.ts';
+import { isRefusal } from '../../opening/opened-wraps.ts';
 
 interface OpenedWraps {
   readonly rows: OpenedRumorRow[];
@@ -20,28 +17,13 @@ export const openWraps = async (
 
 /** The page can draw and react meanwhile. */
 export async function sortWraps(wraps: readonly NostrEvent[], streamKeys: readonly StreamKey[]): Promise<OpenedWraps> {
-  const keys = new Map<string, StreamKey>(streamKeys.map((key) => [key.pk, key]));
+  const keys = new Map(streamKeys.map((key) => [key.pk, key]));
+  const verdicts = await openTogether(wraps, { planeKeys: [...keys.values()] });
+  const rows: OpenedRumorRow[] = [];
   const junk: string[] = [];
-  const opened = await mapInSlices(wraps, (wrap) => {
-    const key = keys.get(wrap.pubkey);
-    if (!key || !eventIdMatches(wrap)) return undefined;
-    try {
-      return { id: wrap.id, ...openStreamWrap(wrap, key) };
-    } catch (error) {
-      if (!(error instanceof StreamError && error.code === 'bad-wrap-signature')) junk.push(wrap.id);
-      return undefined;
-    }
-  });
-  const pending = opened.filter((wrap) => wrap !== undefined);
-  const isGenuine = await verifyEvents(pending.map(({ seal }) => seal));
-  const rows = await mapInSlices(pending, ({ id, finish }, index) => {
-    try {
-      if (isGenuine[index]) return finish();
-    } catch {
-      // Whoever has the stream's key can write what is no rumor.
-    }
-    junk.push(id);
-    return undefined;
-  });
-  return { rows: rows.filter((row) => row !== undefined), junk };
+  for (const [at, verdict] of verdicts.entries()) {
+    if (verdict && !isRefusal(verdict)) rows.push(verdict);
+    else if (verdict?.reason === 'refused') junk.push(wraps[at]!.id);
+  }
+  return { rows, junk };
 }

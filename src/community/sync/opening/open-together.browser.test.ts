@@ -9,7 +9,7 @@ import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.t
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import { MIN_FOR_WORKERS, openInWorkers } from './open-in-workers.ts';
+import { openTogether } from './open-together.ts';
 
 test('real workers open messages, and refuse a forged one', async () => {
   // On a busy machine the page would lose patience with them and do the work itself.
@@ -25,16 +25,18 @@ test('real workers open messages, and refuse a forged one', async () => {
     return wrapStreamSeal(isForged ? { ...seal, sig: 'ab'.repeat(64) } : seal, group);
   };
   const [sound, forged] = [await wrapOf('hello', false), await wrapOf('hello', true)];
-  const wraps = Array.from({ length: MIN_FOR_WORKERS }, (_, index) => (index % 2 ? forged : sound));
+  const wraps = Array.from({ length: 100 }, (_, index) => (index % 2 ? forged : sound));
 
   const posted = vi.spyOn(Worker.prototype, 'postMessage');
   const ended = vi.spyOn(Worker.prototype, 'terminate');
-  const verdicts = await openInWorkers(wraps, { idHex, streams: [{ epoch: 1n, group }] });
+  const channel = { idHex, streams: [{ epoch: 1n, group }] };
+  await openTogether(wraps, channel); // The page does this while the workers start.
+  const verdicts = await openTogether(wraps, channel);
   expect(verdicts[0]).toMatchObject({ content: 'hello', epoch: 1n, channelIdHex: idHex, wrapId: sound.id });
   expect(verdicts[1]).toEqual({ reason: 'refused' });
   expect(verdicts).toHaveLength(wraps.length);
   // None has failed, or the page would have done its work.
-  expect(posted).toHaveBeenCalled();
+  expect(posted).toHaveBeenCalledWith(expect.objectContaining({ wraps: expect.any(Array) }));
   expect(ended).not.toHaveBeenCalled();
   vi.useRealTimers();
 });

@@ -1,0 +1,63 @@
+// Whoever catches up after a while has thousands of wraps to open. That is done beside the page, and the workers end when
+// nothing has come for a while.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { type CryptoWorkerPool, PassingWorkers } from '#src/core/relay/crypto-workers.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { verifyEvents } from '#src/core/relay/verify-events.ts';
+import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
+import type { Verdict } from './opened-wraps.ts';
+import { isPending, REFUSED, takeInnerLayer, takeOuterLayer, type WrapSource } from './read-wrap.ts';
+
+/** Fewer cost less here than the way to a worker and back. */
+const MIN_FOR_WORKERS = 16;
+/** A slow phone needs some milliseconds for one. */
+const DEADLINE_MS = 50;
+
+const openers = new PassingWorkers(
+  () => new Worker(new URL('./opening.worker.ts', import.meta.url), { type: 'module', name: 'opening' }),
+  { starting: 100, waiting: 1_000 },
+);
+
+/** One verdict for each wrap, in their order; none for those that were not reached after an abort. */
+export function openTogether(
+  wraps: readonly StreamWrap[],
+  source: WrapSource,
+  signal?: AbortSignal,
+  workers: Pick<CryptoWorkerPool, 'run'> = openers,
+): Promise<(Verdict | undefined)[]> {
+  const readable = withoutSigningKeys(source);
+  return workers.run(wraps, {
+    threshold: MIN_FOR_WORKERS,
+    deadlineMs: DEADLINE_MS,
+    jobOf: (part) => ({ source: readable, wraps: part }),
+    runHere: (part) => openHere(part, source, signal),
+    normalize: (result) => result as Verdict | undefined,
+    signal,
+  });
+}
+
+/** Nobody signs in a worker. */
+function withoutSigningKeys(source: WrapSource): WrapSource {
+  const readingKey = (key: StreamKey): StreamKey => ({ ...key, sk: undefined });
+  if ('planeKeys' in source) return { planeKeys: source.planeKeys.map(readingKey) };
+  const { idHex, streams } = source;
+  return { idHex, streams: streams.map((stream) => ({ ...stream, group: readingKey(stream.group) })) };
+}
+
+/** Signatures are checked together, between the two layers. */
+async function openHere(
+  wraps: readonly StreamWrap[],
+  source: WrapSource,
+  signal?: AbortSignal,
+): Promise<(Verdict | undefined)[]> {
+  const unwrapped = await mapInSlices(wraps, (wrap) => (signal?.aborted ? undefined : takeOuterLayer(wrap, source)));
+  const seals = signal?.aborted ? [] : unwrapped.filter(isPending).map(({ seal }) => seal);
+  const areValid = await verifyEvents(seals);
+  const isValid = new Map<NostrEvent, boolean | undefined>(seals.map((seal, at) => [seal, areValid[at]]));
+  return mapInSlices(unwrapped, (result) => {
+    if (!isPending(result)) return result;
+    if (signal?.aborted) return undefined;
+    return isValid.get(result.seal) ? takeInnerLayer(result) : REFUSED;
+  });
+}
