@@ -1,4 +1,4 @@
-import { useMemo, useSyncExternalStore, type ReactNode } from 'react';
+import { useDeferredValue, useMemo, useSyncExternalStore, type ReactNode } from 'react';
 import { useCurrentUser } from '../login/current-user.ts';
 import { ReadStateContext, type ReadStateMap } from './read-state-context.ts';
 import { DeviceReadState } from './read-state.ts';
@@ -8,7 +8,10 @@ const NOTHING_READ: ReadStateMap = {};
 export function ReadStateProvider({ children }: { readonly children: ReactNode }) {
   const pubkey = useCurrentUser().user?.pubkey;
   const device = useMemo(() => (pubkey ? new DeviceReadState(pubkey) : undefined), [pubkey]);
-  const readState = useSyncExternalStore(device?.subscribe ?? subscribeToNothing, device?.read ?? readNothing);
+  const newest = useSyncExternalStore(device?.subscribe ?? subscribeToNothing, device?.read ?? readNothing);
+  // Every message that is seen changes it, for half of the page. That must not hold up the message itself.
+  const settled = useDeferredValue(newest);
+  const readState = useDeferredValue(device) === device ? settled : newest;
   const hydrate = (map: ReadStateMap) => device?.merge(map);
   const value = {
     readState,

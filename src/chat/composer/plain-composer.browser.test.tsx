@@ -31,3 +31,17 @@ test('what is written before the writing tools are there is sent, and goes on in
   expect([document.activeElement, field.value, field.selectionStart]).toEqual([field, '**and** more日', 13]);
   expect(field.offsetHeight).toBe(offsetHeight);
 });
+
+test('a message has left before its text box is drawn anew', async () => {
+  const shownThen: string[] = [];
+  const send = async () => {
+    // Signing takes some steps, and then it goes to the relays.
+    for (let step = 0; step < 50; step++) await Promise.resolve();
+    shownThen.push((box.element() as HTMLTextAreaElement).value);
+  };
+  await renderMessages(<ChatComposer relayUrl="dm" groupId="leaves" sendOverride={send} />);
+  await box.click();
+  await userEvent.keyboard('hi{Enter}there{Enter}');
+  expect(shownThen).toEqual(['hi', 'there']);
+  await expect.element(box).toHaveValue('');
+});

@@ -2,6 +2,7 @@ import { useContext, useRef, type Dispatch, type RefObject, type SetStateAction 
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
+import { endsInSameTask } from '#src/core/same-task.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -114,11 +115,15 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       roles: chat.mentionRoles ?? [],
       pickedRoleIds: choices.roleIds,
     });
-    const bringBack = attached.handOver();
-    onDone();
-    chat.onSent?.();
+    const sending = chat.sendOverride(content, [...tags, ...ownTags]);
+    let bringBack = () => {};
     try {
-      await chat.sendOverride(content, [...tags, ...ownTags]);
+      // Others see it sooner when it leaves before the text box is drawn anew. What is refused at once stays there.
+      await endsInSameTask(sending);
+      bringBack = attached.handOver();
+      onDone();
+      chat.onSent?.();
+      await sending;
       draft.forget(written);
     } catch (error) {
       bringBack();

@@ -5,6 +5,12 @@ import { useLayoutEffect, useRef, useState } from 'react';
  * a list, need not draw again because the caller has made a new one. A missing function stays missing.
  */
 export function useSteady<Args extends readonly unknown[], Result>(
+  act: (...args: Args) => Result,
+): (...args: Args) => Result;
+export function useSteady<Args extends readonly unknown[], Result>(
+  act: ((...args: Args) => Result) | undefined,
+): ((...args: Args) => Result) | undefined;
+export function useSteady<Args extends readonly unknown[], Result>(
   act: ((...args: Args) => Result) | undefined,
 ): ((...args: Args) => Result) | undefined {
   const latest = useRef(act);

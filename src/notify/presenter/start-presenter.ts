@@ -15,7 +15,11 @@ import {
 } from '#src/core/wire/notify-candidates.ts';
 import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
 import { foregroundNotificationsEnabled } from '../foreground/foreground-intent.ts';
-import { loadNotificationSound, playNotificationSound } from '../sounds/notification-sound.ts';
+import {
+  loadNotificationSound,
+  type NotificationSoundSetting,
+  playNotificationSound,
+} from '../sounds/notification-sound.ts';
 import { buildNotification, notificationLine, type NotificationContent } from '../text/notification-text.ts';
 import { answerWorker } from './answer-worker.ts';
 import { clearFaviconBadge, setFaviconBadge } from './favicon-badge.ts';
@@ -43,9 +47,10 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   const waiting = new Map<string, ReturnType<typeof setTimeout>>();
 
   const receive = (candidates: readonly NotifyCandidate[]) => {
-    const isShown = foregroundNotificationsEnabled();
-    const sound = loadNotificationSound();
-    let mayRing = sound.enabled;
+    // Asked only for what is worth a notification: the browser takes its time to answer.
+    let isShown: boolean | undefined;
+    let sound: NotificationSoundSetting | undefined;
+    let hasRung = false;
     let inactive: Promise<boolean> | undefined;
     const isAlone = () => (inactive ??= isPushInactive());
     for (const candidate of candidates) {
@@ -68,11 +73,11 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       }
       memory.noteTold(candidate, verdict, atMs);
       if (verdict.marksIcon) setFaviconBadge();
-      if (mayRing && verdict.rings) {
+      if (verdict.rings && !hasRung && (sound ??= loadNotificationSound()).enabled) {
         playNotificationSound({ settings: sound });
-        mayRing = false;
+        hasRung = true;
       }
-      if (isShown) void show(candidate, verdict, isAlone);
+      if ((isShown ??= foregroundNotificationsEnabled())) void show(candidate, verdict, isAlone);
     }
   };
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
@@ -19,7 +19,9 @@ export interface ChannelUpkeepProps {
 }
 
 /** Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. */
-export function ChannelUpkeep({ messages, onAnswered }: ChannelUpkeepProps): null {
+export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepProps): null {
+  // A new message is drawn first.
+  const messages = useDeferredValue(latest);
   const { channel, community, communityId, me } = useCommunityPage();
   const known = new Set(messages.map(({ id }) => id));
   const parents = useChannelReplyParents(community, channel ? [channel] : [], messages, known);

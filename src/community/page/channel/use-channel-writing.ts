@@ -36,7 +36,7 @@ export function useChannelWriting(
 ): ConversationWriting | undefined {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
-  const { mutateAsync } = useSendChannelMessage(page.community, channel);
+  const send = useSendChannelMessage(page.community, channel);
   if (!channel) return undefined;
   const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
   return {
@@ -50,7 +50,7 @@ export function useChannelWriting(
     onTyping,
     shareAs: { label: [page.control?.metadata?.name, `#${name}`].filter(Boolean).join(' ') },
     send: async (content, tags, replyTo) => {
-      await mutateAsync({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
+      await send({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
     },
   };
 }

@@ -42,7 +42,7 @@ test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
     const tags = channelBindingTags(channelId, 2n);
     const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content: 'añ😀"\n', tags, pubkey: author, ms: 1_999.7 });
     const seal = await sealStreamRumor(rumor, sealKind, stream, signer);
-    const wrap = await wrapStreamSeal(seal, stream, { ephemeralSk: sk, expiration: 77.9 });
+    const wrap = await wrapStreamSeal(seal, stream, { owner: author, expiration: 77.9 });
     expect(wrap).toMatchObject({
       kind: STREAM_WRAP_KIND,
       pubkey: stream.pk,

@@ -3,7 +3,6 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { base64 } from '@scure/base';
-import { encrypt } from 'nostr-tools/nip44';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { expect, test } from 'vitest';
 import vectors from './nip44-vectors.json' with { type: 'json' };
@@ -11,13 +10,14 @@ import { decryptFromStream, encryptForStream } from './stream-cipher.ts';
 
 const key = hexToBytes('7a'.repeat(32));
 
-test.each(vectors.opens)('opens $plaintext', ({ conversation_key, payload, plaintext }) => {
+test.each(vectors.opens)('writes and opens $plaintext', ({ conversation_key, nonce, payload, plaintext }) => {
+  expect(encryptForStream(hexToBytes(conversation_key), plaintext, hexToBytes(nonce))).toBe(payload);
   expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(plaintext);
 });
 
-test.each(vectors.opens_long)('opens $repeat times "$pattern"', (vector) => {
+test.each(vectors.opens_long)('writes and opens $repeat times "$pattern"', (vector) => {
   const { conversation_key, nonce, pattern, payload_sha256, repeat } = vector;
-  const payload = encrypt(pattern.repeat(repeat), hexToBytes(conversation_key), hexToBytes(nonce));
+  const payload = encryptForStream(hexToBytes(conversation_key), pattern.repeat(repeat), hexToBytes(nonce));
   expect(bytesToHex(sha256(utf8ToBytes(payload)))).toBe(payload_sha256);
   expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
 });

@@ -1,8 +1,9 @@
-// NIP-44 version 2 for many texts under few keys, which is how streams are read. The HMAC of a conversation key is kept
-// half-done, and decryption works on the decoded bytes in place.
+// NIP-44 version 2 for many texts under few keys, which is how streams are read and written. The HMAC of a conversation
+// key is kept half-done, and the cipher works on the bytes of the payload in place.
 import { chacha20 } from '@noble/ciphers/chacha.js';
 import { equalBytes } from '@noble/ciphers/utils.js';
-import { encrypt } from 'nostr-tools/nip44';
+import { randomBytes } from '@noble/hashes/utils.js';
+import { bytesToBase64 } from '#src/core/base64.ts';
 import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { StreamError } from './stream-error.ts';
 
@@ -16,9 +17,20 @@ export function requireEncryptable(text: string): void {
   }
 }
 
-export function encryptForStream(convKey: Uint8Array, plaintext: string): string {
+export function encryptForStream(convKey: Uint8Array, plaintext: string, nonce = randomBytes(32)): string {
   requireEncryptable(plaintext);
-  return encrypt(plaintext, convKey);
+  const text = new TextEncoder().encode(plaintext);
+  if (text.length === 0) throw new Error('an empty text can not be encrypted');
+  const keys = messageKeys(convKey, nonce);
+  const textEnd = TEXT_START + 2 + paddedLength(text.length);
+  const bytes = workplace.subarray(0, textEnd + MAC_BYTES).fill(0);
+  bytes[0] = VERSION;
+  bytes.set(nonce, NONCE_START);
+  bytes.set([text.length >> 8, text.length & 0xff], TEXT_START);
+  bytes.set(text, TEXT_START + 2);
+  applyCipher(keys, bytes.subarray(TEXT_START, textEnd));
+  bytes.set(macOf(keys, bytes.subarray(NONCE_START, textEnd)), textEnd);
+  return bytesToBase64(bytes);
 }
 
 // A payload is the version, the nonce, the encrypted text and its authentication code.
@@ -33,7 +45,7 @@ const MAX_PAYLOAD_BYTES = (MAX_PAYLOAD_LENGTH / 4) * 3;
 
 const utf8 = new TextDecoder();
 /**
- * Each payload is decoded and decrypted in the place of the one before, which spares a tenth of the time.
+ * Each payload takes the place of the one before, which spares a tenth of the time.
  * Three bytes further in, the encrypted text begins on a word's boundary, where the cipher is fastest.
  */
 const workplace = new Uint8Array(new ArrayBuffer(MAX_PAYLOAD_BYTES + 3), 3);
@@ -65,15 +77,19 @@ function readPayload(payload: string): Uint8Array {
 }
 
 function openPayload(bytes: Uint8Array, keys: Uint8Array): string {
-  const authenticated = bytes.subarray(NONCE_START, -MAC_BYTES);
-  const mac = signatureEngine().hmac(keys.subarray(44, MESSAGE_KEY_BYTES), authenticated, true);
-  if (!equalBytes(mac, bytes.subarray(-MAC_BYTES))) {
+  if (!equalBytes(macOf(keys, bytes.subarray(NONCE_START, -MAC_BYTES)), bytes.subarray(-MAC_BYTES))) {
     throw new Error('invalid MAC');
   }
   const padded = bytes.subarray(TEXT_START, -MAC_BYTES);
-  chacha20(keys.subarray(0, 32), keys.subarray(32, 44), padded, padded);
+  applyCipher(keys, padded);
   return utf8.decode(unpad(padded));
 }
+
+const applyCipher = (keys: Uint8Array, text: Uint8Array): void =>
+  void chacha20(keys.subarray(0, 32), keys.subarray(32, 44), text, text);
+
+const macOf = (keys: Uint8Array, authenticated: Uint8Array): Uint8Array =>
+  signatureEngine().hmac(keys.subarray(44, MESSAGE_KEY_BYTES), authenticated, true);
 
 /** HKDF-Expand of the conversation key: 32 bytes for the cipher, 12 for its nonce, 32 for the authentication code. */
 function messageKeys(convKey: Uint8Array, nonce: Uint8Array): Uint8Array {

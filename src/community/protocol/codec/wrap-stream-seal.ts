@@ -1,16 +1,18 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
+import { minePow } from '#src/accounts/signers/proof-of-work.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
 import type { StreamKey } from '../types.ts';
 import { encryptForStream } from './stream-cipher.ts';
 import { StreamError } from './stream-error.ts';
 
 export interface StreamWrapOptions {
-  /** Owns the wrap: relays let it delete the wrap later. Without it the wrap belongs to a key that nobody has. */
-  readonly ephemeralSk?: Uint8Array;
+  /** Relays let this key delete the wrap later. Without it the wrap belongs to a key that nobody has. */
+  readonly owner?: Pubkey;
   /** When relays may drop it, in seconds. */
   readonly expiration?: number;
   /** Relays pass it on without keeping it. */
@@ -21,16 +23,18 @@ export interface StreamWrapOptions {
 export async function wrapStreamSeal(
   seal: NostrEvent,
   streamKey: StreamKey,
-  { ephemeralSk, expiration, ephemeral = false }: StreamWrapOptions = {},
+  { owner = nobody(), expiration, ephemeral = false }: StreamWrapOptions = {},
 ): Promise<NostrEvent> {
-  if (!streamKey.sk) throw new Error('the key that signs in this stream is not held');
-  const owner = bytesToHex(schnorr.getPublicKey(ephemeralSk ?? schnorr.utils.randomSecretKey()));
+  const { convKey, pk, sk } = streamKey;
+  if (!sk) throw new Error('the key that signs in this stream is not held');
   const tags = [['p', owner]];
   if (expiration !== undefined) tags.push(['expiration', String(Math.floor(expiration))]);
-  const content = encryptForStream(streamKey.convKey, JSON.stringify(seal));
+  const content = encryptForStream(convKey, JSON.stringify(seal));
   const kind = ephemeral ? EPHEMERAL_STREAM_WRAP_KIND : STREAM_WRAP_KIND;
-  return finalizeWithPow({ kind, content, tags, created_at: nowSeconds() }, streamKey.sk);
+  return signWithSecretKey(await minePow({ kind, content, tags, created_at: nowSeconds() }, pk), sk, pk);
 }
+
+const nobody = () => bytesToHex(schnorr.getPublicKey(schnorr.utils.randomSecretKey())) as Pubkey;
 
 /** Carries a plain seal into another stream; its author's signature stays good. */
 export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey): Promise<NostrEvent> {

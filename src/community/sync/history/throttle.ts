@@ -3,6 +3,8 @@ import { steadyMs } from '#src/core/clock.ts';
 export interface Throttle {
   /** Asks for the action, which then runs as soon as it may. */
   ring(): void;
+  /** The same, and if it may run now, it does so before this returns. */
+  ringAtOnce(): void;
   /** Runs it at once if it was asked for. */
   flush(): void;
 }
@@ -17,8 +19,10 @@ export function throttled(intervalMs: number, action: () => void): Throttle {
     lastMs = steadyMs();
     action();
   };
+  const ring = () => void (timer ??= setTimeout(run, Math.max(0, lastMs + intervalMs - steadyMs())));
   return {
-    ring: () => void (timer ??= setTimeout(run, Math.max(0, lastMs + intervalMs - steadyMs()))),
+    ring,
+    ringAtOnce: () => (timer === undefined && steadyMs() - lastMs >= intervalMs ? run() : ring()),
     flush: () => {
       if (timer !== undefined) run();
     },

@@ -21,7 +21,7 @@ import { loadPendingJoins, pendingJoinsOf } from '../list/pending-joins.ts';
 import type { CommunityListQueryData } from '../list/types.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { signingGroupOf } from './signing-group.ts';
-import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
+import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 /**
  * Puts a message that is still on its way into a new wrap, dated now; one that was never signed is signed first. Nothing
@@ -42,8 +42,8 @@ export async function renewWrap(
   if (!group) return undefined;
   const seal = wrap ? openStreamWrap(wrap, group).seal : localSecret && (await signHere(entry, group, localSecret));
   if (!seal) return undefined;
-  const ephemeralSk = await wrapOwnSecretKey(localSecret, group.pk, rumorId);
-  return wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
+  const owner = await wrapOwnerOf(localSecret, group.pk, rumorId);
+  return wrapStreamSeal(seal, group, { owner, expiration: expirationOf(tags) });
 }
 
 function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {

@@ -14,7 +14,7 @@ import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './s
 import { WRITERS_ONLY } from './send-refusals.ts';
 import { signingGroupOf } from './signing-group.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
-import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
+import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 /** They belong to the moment of sending, and are made anew. */
 export const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
@@ -74,7 +74,7 @@ export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Pro
     if (!group) throw new Error(translate(WRITERS_ONLY));
     const seal = sealOf(known?.wrap, row, group);
     if (seal) {
-      await sendSeal(sender, entry, seal, group, await wrapOwnSecretKey(localSecret, group.pk, row.rumorId));
+      await sendSeal(sender, entry, seal, group, await wrapOwnerOf(localSecret, group.pk, row.rumorId));
       return;
     }
     const { content, kind, ms, tags } = entry;

@@ -4,7 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
-import { nextTask } from '#src/core/store/next-task.ts';
+import { endsInSameTask } from '#src/core/same-task.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -23,7 +23,7 @@ import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
 import { DELIVERED_KINDS, OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
-import { wrapOwnSecretKey } from './wrap-owner-keys.ts';
+import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 export interface SentMessage {
   readonly rumorId: EventId;
@@ -90,8 +90,8 @@ export async function sendChannelMessage(
   if (!mayLeaveFirst) show();
   try {
     const sending = signAndSend(sender, entry, rumor, group, () => isShown && !getOutboxEntry(rumor.id));
-    // A key on this device signs at once: the message has left before the page draws it.
-    if (mayLeaveFirst && !(await isDoneInThisTask(sending))) show();
+    // A key on this device signs at once: the message has left before the page draws it. Proof of work takes longer.
+    if (mayLeaveFirst && !(await endsInSameTask(sending))) show();
     return { rumorId: rumor.id, wrap: await sending };
   } catch (error) {
     if (!isShown) show();
@@ -100,10 +100,6 @@ export async function sendChannelMessage(
     return { rumorId: rumor.id };
   }
 }
-
-/** False for what takes longer, as proof of work does. */
-const isDoneInThisTask = (work: Promise<unknown>): Promise<boolean> =>
-  Promise.race([work.then(() => true), new Promise<false>((resolve) => nextTask(() => resolve(false)))]);
 
 /** Nothing when the message was discarded while somebody was asked to sign it. */
 export async function signAndSend(
@@ -115,7 +111,7 @@ export async function signAndSend(
 ): Promise<NostrEvent | undefined> {
   const { method, signer } = sender.user;
   // Looked up while somebody signs, so that the message leaves right after.
-  const ownerKey = wrapOwnSecretKey(sender.localSecret, group.pk, rumor.id);
+  const owner = wrapOwnerOf(sender.localSecret, group.pk, rumor.id);
   const name = rumor.id.slice(0, 8);
   const startMs = steadyMs();
   syncLog('send', `sealing rumor ${name} (kind ${rumor.kind}) — signer: ${method}`);
@@ -124,7 +120,7 @@ export async function signAndSend(
     if (isDiscarded()) return undefined;
     const relayCount = `${entry.relays.length} relay(s)`;
     syncLog('send', `sealed ${name} in ${elapsedText(startMs)} — wrapping + broadcasting to ${relayCount}`);
-    return await sendSeal(sender, entry, seal, group, await ownerKey);
+    return await sendSeal(sender, entry, seal, group, await owner);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     syncLog('send', `sealing ${name} FAILED in ${elapsedText(startMs)}: ${reason}`);
@@ -138,10 +134,10 @@ export async function sendSeal(
   entry: UnsentEntry,
   seal: NostrEvent,
   group: StreamKey,
-  ephemeralSk: Uint8Array,
+  owner: Pubkey,
 ): Promise<NostrEvent> {
   const { channelIdHex, communityIdHex, kind, relays, tags } = entry;
-  const wrap = await wrapStreamSeal(seal, group, { ephemeralSk, expiration: expirationOf(tags) });
+  const wrap = await wrapStreamSeal(seal, group, { owner, expiration: expirationOf(tags) });
   if (DELIVERED_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
   else void broadcastUntilTaken(delivery.pool, relays, wrap, delivery.method);
 

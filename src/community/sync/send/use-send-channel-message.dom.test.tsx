@@ -54,7 +54,7 @@ test('what a member writes is there before any relay has it, and goes again; the
 
   let shownOnArrival: string[] | undefined;
   relay.script({ refuseEvents: () => void (shownOnArrival ??= contents()) });
-  const { rumorId } = await send!.mutateAsync({ content: 'hello' });
+  const { rumorId } = await send!({ content: 'hello' });
   const wraps = () => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
   await vi.waitFor(async () => expect(await openChatBatch(wraps(), channel)).toMatchObject([{ content: 'hello' }]));
   expect(shownOnArrival).toEqual(['hello']);

@@ -1,9 +1,9 @@
-import { useMutation } from '@tanstack/react-query';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import type { ChannelSendInput, Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { sendChannelMessage } from './send-channel-message.ts';
+import { sendChannelMessage, type SentMessage } from './send-channel-message.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -12,15 +12,14 @@ const TEXTS = messageDescriptorMap({
 });
 
 /** Writes in a channel. It fails only with a reason for the person, whose text the caller keeps. */
-export function useSendChannelMessage(community: Community | undefined, channel: CommunityChannel | undefined) {
+export function useSendChannelMessage(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+): (input: ChannelSendInput) => Promise<SentMessage> {
   const sender = useChannelSender(community, channel);
   const isSignedIn = useCurrentUser().user !== undefined;
-  return useMutation({
-    // Offline a message is kept and sent later; the query cache would only hold it back.
-    networkMode: 'always',
-    mutationFn: async (input: ChannelSendInput) => {
-      if (!sender) throw new Error(translate(isSignedIn ? TEXTS.noChannel : TEXTS.signIn));
-      return sendChannelMessage(sender, input);
-    },
+  return useSteady(async (input) => {
+    if (!sender) throw new Error(translate(isSignedIn ? TEXTS.noChannel : TEXTS.signIn));
+    return sendChannelMessage(sender, input);
   });
 }

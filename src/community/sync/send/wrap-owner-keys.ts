@@ -10,21 +10,21 @@ import { deriveWrapOwnerKey } from '#src/community/protocol/keys/stream-keys.ts'
 
 const sealedKeys = () => secretKv(getLocalDb().kv);
 
-/** The key for a message's wraps on one stream: the same each time it is sent. */
-export async function wrapOwnSecretKey(
+/** Who owns a message's wraps on one stream: the same each time it is sent. */
+export async function wrapOwnerOf(
   localSecret: Uint8Array | undefined,
   streamPk: Pubkey,
   rumorId: EventId,
-): Promise<Uint8Array> {
-  if (localSecret) return deriveWrapOwnerKey(localSecret, streamPk, hexToBytes(rumorId)).sk;
+): Promise<Pubkey> {
+  if (localSecret) return deriveWrapOwnerKey(localSecret, streamPk, hexToBytes(rumorId)).pk;
   const stored = await storedKey(rumorId);
-  if (stored) return stored;
+  if (stored) return publicKeyOf(stored);
   const created = schnorr.utils.randomSecretKey();
   // Not waited for: a message that can't be taken back is better than one that isn't sent.
   sealedKeys()
     .set(wrapOwnerKey(rumorId), bytesToHex(created))
     .catch(() => {});
-  return created;
+  return publicKeyOf(created);
 }
 
 /** All keys that can own wraps of the message. Before its secret key was opened, an account may have used the other sort. */
@@ -45,6 +45,8 @@ export const forgetWrapOwnKey = (rumorId: EventId): Promise<void> =>
   sealedKeys()
     .delete(wrapOwnerKey(rumorId))
     .catch(() => {}); // It owns nothing any more.
+
+const publicKeyOf = (secretKey: Uint8Array): Pubkey => bytesToHex(schnorr.getPublicKey(secretKey)) as Pubkey;
 
 async function storedKey(rumorId: EventId): Promise<Uint8Array | undefined> {
   const stored = await sealedKeys()

@@ -64,12 +64,12 @@ export function openDevice({ community, marks = {}, member, messageId }: DeviceS
     const channel = useTavrineTransport(community, first, true, false, first?.idHex, {
       messageId: messageId as EventId | undefined,
     });
-    const { mutateAsync } = useSendChannelMessage(community, first);
+    const send = useSendChannelMessage(community, first);
     screen = {
       channel,
       unread: useTavrineUnread(community, channels),
       mentions: useTavrineMentions(community, channels),
-      send: (content, extraTags) => mutateAsync({ content, extraTags, bypassRateLimit: true }),
+      send: (content, extraTags) => send({ content, extraTags, bypassRateLimit: true }),
       isReady: first !== undefined && !channel.transport.isLoading,
     };
     return null;

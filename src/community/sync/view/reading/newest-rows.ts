@@ -90,7 +90,7 @@ export class NewestRows {
     if (wanted.length === 0) return;
     this.#arrived = [...this.#arrived, ...wanted];
     this.#waiting.push(...wanted);
-    this.#additions.ring();
+    this.#additions.ringAtOnce();
   }
 
   #scopes(): string[] {

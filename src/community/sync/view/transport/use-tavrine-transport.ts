@@ -67,13 +67,13 @@ export function useTavrineTransport(
   const view = useChannel(community, channel, channelIdHex, focus);
   const sendStates = usePendingSendStates(channelIdHex);
   const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
-  const { mutateAsync } = useSendChannelMessage(community, channel);
+  const sendMessage = useSendChannelMessage(community, channel);
   const send = useMemo(
     (): SendInChannel => async (write) => {
       const input = write(await loadChannelWrites());
-      if (input) await mutateAsync(input);
+      if (input) await sendMessage(input);
     },
-    [mutateAsync],
+    [sendMessage],
   );
   const { folded, loadNewer, loadOlder, returnToPresent, span } = view;
   const { allMessages, byId, events, messages, openedById, replies } = useShownMessages(view);
