@@ -92,8 +92,7 @@ export function valueOf<Value>(shape: Shape<Value>, input: unknown): Value | und
 export function parseJsonObject(text: string): Record<string, unknown> | undefined {
   try {
     const value: unknown = JSON.parse(text);
-    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isObject ? (value as Record<string, unknown>) : undefined;
+    return isRecord(value) ? value : undefined;
   } catch {
     return undefined;
   }
@@ -103,6 +102,9 @@ const any: Shape<unknown> = (input) => input;
 
 export const isRecord = (input: unknown): input is Record<string, unknown> =>
   typeof input === 'object' && input !== null && !Array.isArray(input);
+
+export const isTextList = (input: unknown): input is string[] =>
+  Array.isArray(input) && input.every((item) => typeof item === 'string');
 
 function readFields<Result>(
   names: readonly string[],

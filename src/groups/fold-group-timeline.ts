@@ -1,8 +1,8 @@
 // A relay group's stored events as its timeline: edits and deletions applied, thread replies under their roots.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { VELK_DELETE_EVENT_KIND, VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isBroadcastReply, isLooseHex64, lastTargetId, parseNip10Reply } from '#src/chat/timeline/fold/thread-tags.ts';

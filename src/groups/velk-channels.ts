@@ -1,6 +1,6 @@
 // What velk workspace servers say about their channels, and votes on forum posts.
 import { VELK_FORUM_VOTE_KIND, VELK_SYSTEM_EVENT_KIND } from '#src/core/nostr/velk-kinds.ts';
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isNewer } from './fold-group-timeline.ts';

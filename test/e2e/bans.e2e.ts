@@ -54,7 +54,7 @@ test('a ban changes the keys for everybody else, also when the page closes in th
   const fields = { name: 'Warden', permissions, color: 0 };
   const warden = await on(owner, ({ ranked }, role) => ranked.createRole(role), fields);
   const grant = { member: keyOf('ines'), roleIds: [warden] };
-  await on(owner, ({ roles }, request) => roles.setMemberRoles(request), grant);
+  await on(owner, ({ roles }, { member, roleIds }) => roles.setMemberRoles({ member, change: () => roleIds }), grant);
   await expect.poll(() => on(ines, ({ community }) => community.controlRoot !== undefined, undefined)).toBe(true);
 
   expect(await ban(ines, keyOf('tomas'))).toMatchObject({ rekeyed: true, banned: [keyOf('tomas')] });

@@ -24,8 +24,9 @@ async function chooseTime(page: Page, field: string, time: string, isNextDay = f
   await page.getByRole('button', { name: 'Set' }).click();
 }
 
-test('an event is made in New York, answered in Tokyo, changed for both, and a refused one is not lost', async () => {
-  const owner = await openPage({ ...DESK, timezoneId: 'America/New_York' });
+test('an event is made in Panama, answered in Tokyo, changed for both, and a refused one is not lost', async () => {
+  // Neither changes its clocks in summer.
+  const owner = await openPage({ ...DESK, timezoneId: 'America/Panama' });
   const [farid] = await Promise.all([
     arrive('farid', { ...DESK, timezoneId: 'Asia/Tokyo' }),
     signIn(owner, signer.link),

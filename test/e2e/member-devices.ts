@@ -21,7 +21,7 @@ export async function openMemberDevice(browser: Browser, network: NetworkInfo, n
   const login = JSON.stringify([{ id: name, type: 'nsec', pubkey, data: { nsec } }]);
   await context.addInitScript(([key, value]) => localStorage.setItem(key!, value!), [LOGIN_KEY, login]);
   const page = await context.newPage();
-  await page.goto(`${app}/c/${communityId}/${mainChannelId}`);
+  await page.goto(`${app}/c/${communityId}/${mainChannelId}`, { timeout: OPENING_MS });
   // As a text, since the test runner would rewrite the import. It fails while the page is still loading.
   const load = `import('/test/e2e/member-tools.tsx').then(({ startMemberTools }) => {
     globalThis.memberTools ??= startMemberTools('${communityId}');

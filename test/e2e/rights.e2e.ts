@@ -60,7 +60,10 @@ test('rights hold on every device, also against what somebody writes by hand', a
   const warden = await createRole(owner, 'Warden', wardenBits);
   await on(owner, ({ ranked }, roleId) => ranked.moveRole({ roleId, index: 1 }), warden);
   const giveRoles = (device: Page, member: Pubkey, roleIds: string[]) =>
-    on(device, ({ roles }, request) => roles.setMemberRoles(request), { member, roleIds });
+    on(device, ({ roles }, given) => roles.setMemberRoles({ ...given, change: () => given.roleIds }), {
+      member,
+      roleIds,
+    });
   await giveRoles(owner, inesKey, [warden]);
   await expect.poll(async () => (await rosterOn(ines)).grants[inesKey]).toEqual([warden]);
   expect((await rosterOn(ines)).roles).toEqual(['Organisers', 'Warden', 'Painter']);

@@ -152,3 +152,20 @@ test('whoever comes to a new device sees one picture until the messages stand', 
   await page.getByRole('article').first().click();
   expect(await page.evaluate(() => (globalThis as unknown as { framesBetween: number }).framesBetween)).toBe(0);
 });
+
+test('whoever comes back after the browser has emptied its databases sees it again', async () => {
+  const page = await (await openDevice()).newPage();
+  await signIn(page, member('bob').nsec);
+  await page.getByRole('article').first().waitFor();
+  await page.evaluate(async () => {
+    const names = (await indexedDB.databases()).flatMap(({ name }) => (name?.startsWith('ostrel:') ? name : []));
+    await Promise.all(
+      names.map(
+        (name) => new Promise((resolve) => Object.assign(indexedDB.deleteDatabase(name), { onsuccess: resolve })),
+      ),
+    );
+  });
+  await page.reload();
+  await page.getByText('jacking in').waitFor();
+  await page.getByRole('article').first().click();
+});

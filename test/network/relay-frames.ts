@@ -3,6 +3,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
+import { isRecord } from '#src/core/shapes.ts';
 
 export type ClientFrame = readonly [type: string, ...rest: readonly unknown[]];
 
@@ -15,8 +16,6 @@ export function parseFrame(text: string): ClientFrame | undefined {
   }
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 const isListOf = (value: unknown, isItem: (item: unknown) => boolean): boolean =>
   Array.isArray(value) && value.every(isItem);

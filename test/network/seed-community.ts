@@ -347,7 +347,9 @@ async function writeConversation(
 /** What was said "today" before the clock has come that far was said during the last hour. */
 function timeOf({ at: [daysAgo, time], by }: Line, nowMs: number): number {
   const [hours = 0, minutes = 0] = time.split(':').map(Number);
-  const day = new Date(nowMs - daysAgo * DAY_MS);
+  const day = new Date(nowMs);
+  // Not every day has 24 hours.
+  day.setDate(day.getDate() - daysAgo);
   day.setHours(hours, minutes, by.length * 3, by.length * 71);
   const latestMs = nowMs - 3_600_000 + (hours * 60 + minutes) * 2_000;
   return Math.min(day.getTime(), latestMs);

@@ -12,6 +12,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { until } from '#src/core/until.fixture.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
 import { LiveSettings } from '../settings/live/live-settings.tsx';
 import { useKnownPeers } from './follows/use-known-peers.ts';
@@ -83,16 +84,6 @@ async function show<Value>(useValue: () => Value, users: readonly SignedInUser[]
     ),
   );
   return shown as { readonly current: Value };
-}
-async function until(check: () => void) {
-  for (let tries = 0; ; tries++) {
-    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
-    try {
-      return check();
-    } catch (error) {
-      if (tries > 200) throw error;
-    }
-  }
 }
 
 test('a person is out of sight as soon as they are blocked, and back when that fails', async () => {

@@ -2,6 +2,7 @@
 import { getPublicKey } from 'nostr-tools/pure';
 import { isHex64, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseNsec } from '#src/core/nostr/nip19.ts';
+import { isTextList } from '#src/core/shapes.ts';
 import { isSealed, openSecret } from '#src/core/vault/vault.ts';
 import { randomId } from '../signers/random-id.ts';
 
@@ -81,5 +82,3 @@ function decodeNsec(text: string): Uint8Array {
 
 const asObject = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === 'string');

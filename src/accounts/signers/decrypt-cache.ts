@@ -9,12 +9,11 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { DECRYPTED_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 
 export type DecryptMethod = 'nip04' | 'nip44';
-
-const SEAL_KIND = 13;
 
 /** Least recently used first. */
 const inMemory = new BoundedMap<string, string>(2_048);

@@ -3,6 +3,7 @@ import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -158,7 +159,7 @@ export class Nip46Client implements Signer {
         () => (publishError = undefined),
         (error: unknown) => {
           publishError = error;
-          syncLog('nip46', `✗ ${method} publish failed: ${messageOf(error)}`);
+          syncLog('nip46', `✗ ${method} publish failed: ${reasonOf(error)}`);
         },
       );
     try {
@@ -288,5 +289,3 @@ function openRequest(method: string, params: readonly string[]): { request: Open
   const request: OpenRequest = { id, method, json, answer, settle, over: over.signal, underway: 0, copies: 0 };
   return { request, end: () => over.abort() };
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -2,6 +2,7 @@
 
 /** Up to which build's form all these values have been brought. */
 export const SCHEMA_VERSION_KEY = 'db:version';
+export const LOCAL_SCHEMA_VERSION = 8;
 export const FOLDED_PREFIX = 'folded:';
 export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
 /** Chunks of the ids of events whose signatures have been checked. */

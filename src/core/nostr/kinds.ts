@@ -2,6 +2,10 @@
 export const DELETION_KIND = 5;
 export const REACTION_KIND = 7;
 export const CHAT_MESSAGE_KIND = 9;
+/** Around a message for one reader (NIP-59): a seal inside a wrap, each dated back by up to two days. */
+export const SEAL_KIND = 13;
+export const GIFT_WRAP_KIND = 1059;
+export const GIFT_WRAP_JITTER_SECS = 172_800;
 export const POLL_RESPONSE_KIND = 1018;
 export const POLL_KIND = 1068;
 export const COMMENT_KIND = 1111;

@@ -12,6 +12,7 @@ import { NostrProvider } from '../relay/nostr-provider.tsx';
 import { getEventStore } from '../store/event-store.ts';
 import { wipeLocalDatabases } from '../store/local-db.ts';
 import { EventStoreProvider } from '../store/use-event-store.tsx';
+import { until } from '../until.fixture.ts';
 import { MuteListContext } from './mute-list-context.ts';
 import { useCurrentUserProfile, useKnownAuthor } from './use-author.ts';
 import { useSetUserStatus, useUserStatus } from './use-user-status.ts';
@@ -60,17 +61,6 @@ async function render(screen: ReactNode, muted: readonly string[] = []) {
       </QueryClientProvider>,
     ),
   );
-}
-
-async function until(check: () => void) {
-  for (let tries = 0; ; tries++) {
-    await act(() => new Promise((resolve) => setTimeout(resolve, 5)));
-    try {
-      return check();
-    } catch (error) {
-      if (tries > 200) throw error;
-    }
-  }
 }
 
 beforeEach(() => {

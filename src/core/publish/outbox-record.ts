@@ -1,6 +1,7 @@
 import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
 import type { NostrEvent, Rumor } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
+import { isTextList } from '../shapes.ts';
 
 /** A signed event that still has to reach a relay: one relay, each of a set, or any of those the pool publishes to. */
 export interface OutboxRecord {
@@ -59,5 +60,4 @@ export function isOutboxRecord(value: unknown): value is OutboxRecord {
 const asFields = <Type>(value: unknown): { readonly [Key in keyof Type]?: unknown } =>
   typeof value === 'object' && value !== null ? value : {};
 const isFilledText = (value: unknown): boolean => typeof value === 'string' && value !== '';
-const isFilledTextList = (value: unknown): boolean =>
-  Array.isArray(value) && value.length > 0 && value.every((item) => typeof item === 'string');
+const isFilledTextList = (value: unknown): boolean => isTextList(value) && value.length > 0;

@@ -1,5 +1,6 @@
 // Signed events that still have to reach a relay. They outlive the page, so that neither a dead network nor a reload
 // loses what somebody has written. All tabs share them, and every change is made under one lock.
+import { reasonOf } from '../reason-of.ts';
 import { deviceMs } from '../clock.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import { PublishOutboxConflictError } from '../contracts/errors.ts';
@@ -77,7 +78,7 @@ export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<voi
     const record = await readOutboxRecord(id);
     if (!record) return;
     const attempts = record.attempts + 1;
-    const lastError = error instanceof Error ? error.message : String(error);
+    const lastError = reasonOf(error);
     await writeRecord({ ...record, attempts, lastError, nextAttemptAt: deviceMs() + retryDelayMs(attempts) });
   });
 

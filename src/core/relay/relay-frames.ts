@@ -2,6 +2,7 @@
 import type { NostrEvent } from '../contracts/events.ts';
 import { isHex64 } from '../contracts/ids.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
+import { isRecord, isTextList } from '../shapes.ts';
 
 /** Every frame of NIP-01, NIP-42 and NIP-45. A request's reader gets only those of `RelayMessage`. */
 export type RelayFrame =
@@ -72,7 +73,4 @@ export function parseRelayEvent(value: unknown): NostrEvent | undefined {
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const isTagList = (value: unknown): value is string[][] =>
-  Array.isArray(value) && value.every((tag) => Array.isArray(tag) && tag.every(isText));
+const isTagList = (value: unknown): value is string[][] => Array.isArray(value) && value.every(isTextList);

@@ -48,12 +48,15 @@ export class IndexedDBKvStore implements KvStore {
   readonly #latest = new Map<string, Write>();
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
 
-  constructor(name: string) {
+  /** `onCreated` gets the empty store before anybody else. */
+  constructor(name: string, onCreated?: (kv: IDBObjectStore) => void) {
     this.#connection = new SharedConnection(() =>
       perfTimed('db.open kv', () =>
         openDatabase(name, VERSION, (db) => {
           for (const store of [KV, TENANTS, TERMED]) {
-            if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
+            if (db.objectStoreNames.contains(store)) continue;
+            const created = db.createObjectStore(store);
+            if (store === KV) onCreated?.(created);
           }
         }),
       ),

@@ -8,12 +8,16 @@ import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
 import { tenantUsage } from './tenants.ts';
 
 export class IndexedDBSarvikDB implements SarvikDB {
-  readonly kv = new IndexedDBKvStore(KV_DATABASE);
+  readonly kv: IndexedDBKvStore;
   readonly #tenants = new Map<string, IndexedDBRumorStore>();
   readonly #forgotten = new ForgottenIds({
     readStored: () => this.kv.removedIds(),
     onForgottenElsewhere: (ids) => void this.#removeFrom([...this.#tenants.keys()], ids).catch(() => {}),
   });
+
+  constructor(onCreated?: (kv: IDBObjectStore) => void) {
+    this.kv = new IndexedDBKvStore(KV_DATABASE, onCreated);
+  }
 
   tenant(id: string, { terms, termsGeneration = 0 }: TermOptions = {}): IndexedDBRumorStore {
     let store = this.#tenants.get(id);

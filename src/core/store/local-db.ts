@@ -8,6 +8,7 @@ import { hasIndexedDb } from './idb.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import type { NativeSarvikDB } from './native-sarvik-db.ts';
 import { DATABASE_PLUGIN, DATABASE_PREFIX, KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import { markNewDatabase } from './new-database.ts';
 import { STORE_TENANTS } from './tenants.ts';
 
 let database: SarvikDB | undefined;
@@ -35,7 +36,7 @@ function openLocalDb(): SarvikDB {
   if (isInPhoneShell() || isInDesktopShell()) throw new Error('The database of the shell has not been loaded');
   // Browsers work off the requests for a database in order, so this one opens empty if it was still to be deleted.
   finishOwedDeletions();
-  return new IndexedDBSarvikDB();
+  return new IndexedDBSarvikDB(markNewDatabase);
 }
 
 /** Deletes everything that the device database holds. It never fails; see `deleteDatabases` for what is held open. */

@@ -2,6 +2,7 @@
 // each job runs, how many at once, and when nothing runs at all.
 //
 // Pauses count by `performance.now()`, which nobody sets back. What outlives the page has to go by the device's clock.
+import { reasonOf } from '../reason-of.ts';
 import { deviceMs } from '../clock.ts';
 import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
@@ -270,7 +271,7 @@ function finishRun(topic: Topic, { policy, controller, startedMs }: Run, failure
 }
 
 function logFailure({ name, failures }: Topic, error: unknown): void {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = reasonOf(error);
   syncLog('sync', `topic ${name} failed (attempt ${failures}): ${message}`, { error });
 }
 

@@ -6,6 +6,7 @@ import type { NostrEvent } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
 import { nativePlugin, onNativeEvent } from '../native/native-plugin.ts';
 import { NOTIFICATION_PLUGIN } from '../native/notification-service.ts';
+import { GIFT_WRAP_KIND } from '../nostr/kinds.ts';
 import { GIFT_WRAP_KINDS, parseRelayEvent } from '../relay/relay-frames.ts';
 import { eventIdMatches } from '../relay/signature-engine.ts';
 import { verifyEvents } from '../relay/verify-events.ts';
@@ -19,8 +20,6 @@ const service = nativePlugin<{
   drainEvents(): Promise<{ readonly events?: unknown; readonly ids?: unknown; readonly relay?: unknown }>;
   ackDrain(batch: { readonly ids: unknown; readonly relay: unknown }): Promise<void>;
 }>(NOTIFICATION_PLUGIN);
-
-const GIFT_WRAP_KIND = 1059;
 
 let routePushed: ((event: NostrEvent) => Promise<boolean>) | undefined;
 

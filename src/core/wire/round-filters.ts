@@ -1,4 +1,5 @@
 import type { NostrFilter } from '../contracts/events.ts';
+import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND } from '../nostr/kinds.ts';
 import { bootTagOf } from './boot-record.ts';
 
 /** Events may reach a relay a moment after they were dated. */
@@ -7,8 +8,7 @@ const OVERLAP_SECS = 60;
 const MAX_BACK_SECS = 604_800;
 const FIRST_BACK_SECS = 300;
 /** Gift wraps are dated up to two days back, so that their dates tell nothing (NIP-59). */
-const WRAP_BACK_SECS = 172_800 + 3_600;
-const GIFT_WRAP_KIND = 1059;
+const WRAP_BACK_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 const FIRST_WRAP_LIMIT = 100;
 const WRAP_LIMIT = 10;
 const THREAD_LIMIT = 100;

@@ -1,3 +1,4 @@
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
@@ -38,7 +39,7 @@ export function DirectInviteDetail({ invite, isRequest, onBack, onDone }: Direct
   const decline = useDeclineDirectInvite();
   const fail = (title: string, description?: string) =>
     void toast({ title, ...(description && { description }), variant: 'destructive' });
-  const textOf = (error: unknown) => (error instanceof Error ? error.message : formatMessage(MESSAGES.unknownError));
+  const textOf = (error: unknown) => reasonOr(error, formatMessage(MESSAGES.unknownError));
 
   const refuse = async () => {
     try {

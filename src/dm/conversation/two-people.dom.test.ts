@@ -2,10 +2,10 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
+import { startAs } from '#src/core/names/start-as.fixture.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { Person } from '../person.fixture.ts';
-import { startAs } from '../start-as.fixture.ts';
 import type { DmDevice } from './dm-device.fixture.tsx';
 
 const ana = new Person();

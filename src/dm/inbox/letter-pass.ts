@@ -1,8 +1,8 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { isAccountLoginPending } from '#src/core/relay/account-logins.ts';
+import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17Context } from '../types.ts';
-import { GIFT_WRAP_KIND } from '../protocol/kinds.ts';
 import { takeLetters, type TakeOptions } from './take-letters.ts';
 
 const QUERY_TIMEOUT_MS = 8_000;

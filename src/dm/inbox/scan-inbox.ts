@@ -7,10 +7,10 @@ import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { getNativeDmCoverage } from '#src/core/native/notification-service.ts';
+import { GIFT_WRAP_JITTER_SECS } from '#src/core/nostr/kinds.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
-import { DM_TIMESTAMP_JITTER_SECS } from '../protocol/gift-wrap.ts';
 import { markDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context } from '../types.ts';
 import { type DmSyncCursor, mergeDmCursor, readDmCursor } from './dm-cursor.ts';
@@ -29,7 +29,7 @@ interface ScanOptions {
 const SCAN_INTERVAL_MS = 30_000;
 const FULL_SCAN_INTERVAL_MS = 900_000;
 const RECENT_SECS = 600;
-const FULL_SECS = DM_TIMESTAMP_JITTER_SECS + 3_600;
+const FULL_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 
 interface RunningScan {
   /** Resolves to whether something was read, and stored. */
@@ -160,7 +160,7 @@ async function planRelays({ relays, self }: Dm17Context, state: ScanState, full:
 }
 
 function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: number): DmSyncCursor {
-  const earliest = startSecs - DM_TIMESTAMP_JITTER_SECS;
+  const earliest = startSecs - GIFT_WRAP_JITTER_SECS;
   return {
     // A wrap that is dated in the future says nothing about when it came.
     relayNewest: Object.fromEntries(

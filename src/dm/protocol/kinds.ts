@@ -1,8 +1,6 @@
 // The layers of a private message, and what travels inside them (NIP-17, NIP-59).
 import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 
-export const SEAL_KIND = 13;
-export const GIFT_WRAP_KIND = 1059;
 /** Relays pass it on and keep nothing: typing, signals of a call. */
 export const EPHEMERAL_WRAP_KIND = 21_059;
 

@@ -2,11 +2,11 @@
 import { getEventHash } from 'nostr-tools/pure';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { list, number, object, optional, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { Dm17RumorRow } from '../types.ts';
-import { GIFT_WRAP_KIND, SEAL_KIND } from './kinds.ts';
 import { dm17RowOf } from './rumor.ts';
 
 /** How far the clocks of others may be ahead. */

@@ -2,9 +2,9 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
+import { startAs } from '#src/core/names/start-as.fixture.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { Person } from '../person.fixture.ts';
-import { startAs } from '../start-as.fixture.ts';
 import type { TalkDevice } from './talk-device.fixture.tsx';
 
 let ana: Person;

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { clockOffsetMs } from '#src/core/clock.ts';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';

@@ -1,3 +1,4 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
@@ -13,7 +14,6 @@ import {
   notificationSettingsSettled,
   useNotificationSettingsReady,
 } from '#src/accounts/settings/notification-settings-ready.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { buildPushWatches } from '../push/watches/build-push-watches.ts';
 import { pushWatchPlane } from '../push/watches/watch-plane.ts';
 import type { LeveledGroup } from '../push/watches/types.ts';

@@ -96,6 +96,8 @@ const push = (event: NostrEvent | object) =>
       showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
     },
   });
+const messageInGroup = (content: string) =>
+  finalizeEvent({ kind: 9, created_at: 1, content, tags: [['h', 'tea']] }, friend.secretKey);
 const texts = () => [...shown.values()].map(({ body, title }) => `${title}: ${body}`);
 
 beforeEach(() => {
@@ -163,12 +165,7 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     ['OSTREL: New direct message'],
   ],
   ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), ['Anonymous: Sent you a direct message']],
-  [
-    'a message in a group on a relay',
-    [],
-    async () => finalizeEvent({ kind: 9, created_at: 1, content: 'Kettle on', tags: [['h', 'tea']] }, friend.secretKey),
-    ['Chat: Anonymous: Kettle on'],
-  ],
+  ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), ['Chat: Anonymous: Kettle on']],
   [
     'an old-style message that somebody has forged',
     [],
@@ -181,16 +178,20 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   expect(texts()).toEqual(shows);
 });
 
-test('a page that was closed before it knew the communities leaves those that were known', async () => {
+test('a page that was closed before it knew the communities and groups leaves those that were known', async () => {
   await leavePolicy();
   const last = await readWorkerPolicy();
-  const next = { policy: { ...last!.policy, tavrineReady: false, tavrine: [] }, notes: { ...last!.notes, rooms: {} } };
-  const kept = keepUnreadyParts(next, last);
+  const next = {
+    policy: { ...last!.policy, tavrineReady: false, tavrine: [] },
+    notes: { ...last!.notes, rooms: {}, groupRelays: {} },
+  };
+  const kept = keepUnreadyParts(next, last, false);
   await storeWorkerPolicy(kept.policy, kept.notes);
   await push(await writeInChannel(pier!, 'Ahoy', writer));
-  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy']);
+  await push(messageInGroup('Kettle on'));
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy', 'Chat: Anonymous: Kettle on']);
   const another = { ...next, policy: { ...next.policy, self: friend.pubkey } };
-  expect(keepUnreadyParts(another, last).policy.tavrine).toEqual([]);
+  expect(keepUnreadyParts(another, last, false)).toEqual(another);
 });
 
 test('messages that come at the same time are all listed', async () => {

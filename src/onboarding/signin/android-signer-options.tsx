@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { AndroidSigner, type InstalledSignerApp } from '#src/accounts/signers/android-signer.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/alert.tsx';
@@ -34,7 +35,7 @@ export function AndroidSignerOptions({ onLogin }: { readonly onLogin: () => void
       await androidSigner(packageName);
       onLogin();
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(reasonOf(failure));
     }
     setConnecting(undefined);
   };

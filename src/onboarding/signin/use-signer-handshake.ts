@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { PUBLIC_WEB_ORIGIN } from '#src/core/config/web-origin.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import type { NostrconnectPhase } from './log-in.ts';
 import { createNostrconnectParams, nostrconnectLink } from './nostrconnect-link.ts';
 import { useLoginActions } from './use-login-actions.ts';
@@ -30,7 +31,7 @@ export function useSignerHandshake(onLogin: () => void, isPhone: boolean) {
     } catch (error) {
       if (signal.aborted) return;
       console.error('Nostrconnect failed:', error);
-      setHandshake({ status: 'failed', message: error instanceof Error ? error.message : String(error) });
+      setHandshake({ status: 'failed', message: reasonOf(error) });
     }
   };
 

@@ -52,8 +52,8 @@ export function tellDeviceFull(): Release {
 /** A part of this build that is gone from the server. */
 export function watchMissingParts(): Release {
   // Without its server the page would not come back.
-  const reload = async () => (await isServerThere()) && reloadOnceForStaleChunk();
-  const onError = () => void reload();
+  const reload = async (error: unknown) => (await isServerThere(error)) && reloadOnceForStaleChunk();
+  const onError = ({ payload }: VitePreloadErrorEvent) => void reload(payload);
   window.addEventListener('vite:preloadError', onError);
   return () => window.removeEventListener('vite:preloadError', onError);
 }

@@ -27,7 +27,7 @@ export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<C
           return { default: await loadOnce() };
         } catch (error) {
           // A page that has lost its network goes on with what it has. The rest comes when it can.
-          if (await isServerThere()) {
+          if (await isServerThere(error)) {
             void sleep(RETRY_AFTER_MS).then(() => (Waiting = wait()));
             throw error;
           }

@@ -5,6 +5,9 @@ import { cn } from './cn.ts';
 export interface Segment<Value extends string> {
   readonly value: Value;
   readonly label: ReactNode;
+  readonly disabled?: boolean;
+  /** Chosen, it says nothing of interest, so it doesn't stand out. */
+  readonly isQuiet?: boolean;
 }
 
 export interface SegmentedChoiceProps<Value extends string> {
@@ -22,31 +25,34 @@ export interface SegmentedChoiceProps<Value extends string> {
 
 /** One of a few, all in sight. */
 export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProps<Value>) {
-  const { className, disabled, label, onChange, onClear, options, value } = props;
+  const { className, disabled = false, label, onChange, onClear, options, value } = props;
   const name = useId();
   return (
     <div role="radiogroup" aria-label={label} className={cn('flex flex-wrap gap-1.5', className)}>
-      {options.map((option) => (
-        <label
-          key={option.value}
-          className={cn(
-            buttonClass({ variant: option.value === value ? 'primary' : 'secondary', size: 'small' }),
-            'h-auto! min-h-8 py-1 whitespace-normal has-focus-visible:ring-2',
-            disabled && 'opacity-60',
-          )}
-        >
-          <input
-            type="radio"
-            name={name}
-            className="sr-only"
-            checked={option.value === value}
-            disabled={disabled}
-            onChange={() => onChange(option.value)}
-            onClick={option.value === value ? onClear : undefined}
-          />
-          {option.label}
-        </label>
-      ))}
+      {options.map((option) => {
+        const isChosen = option.value === value;
+        return (
+          <label
+            key={option.value}
+            className={cn(
+              buttonClass({ variant: isChosen && !option.isQuiet ? 'primary' : 'secondary', size: 'small' }),
+              'h-auto! min-h-8 touch:min-h-11 py-1 whitespace-normal has-disabled:opacity-60 has-focus-visible:ring-2',
+              isChosen && option.isQuiet && 'bg-wash-3',
+            )}
+          >
+            <input
+              type="radio"
+              name={name}
+              className="absolute inset-0 size-full cursor-[inherit] opacity-0"
+              checked={isChosen}
+              disabled={disabled || option.disabled}
+              onChange={() => onChange(option.value)}
+              onClick={isChosen ? onClear : undefined}
+            />
+            {option.label}
+          </label>
+        );
+      })}
     </div>
   );
 }

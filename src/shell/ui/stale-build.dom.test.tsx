@@ -105,8 +105,14 @@ test('a part draws at once when it was loaded before, and with its code otherwis
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-test('a part that can’t be loaded without a network comes with the network', async () => {
-  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+test.each<[string, (address: string) => boolean]>([
+  ['without a network', () => false],
+  ['while the network goes', (address) => address === '/'],
+])('a part that can’t be loaded %s comes with the network', async (_, isAnswered) => {
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (!isAnswered(address)) throw new TypeError('Failed to fetch');
+    return new Response();
+  });
   const Page = lazyPart(
     'page',
     vi.fn<() => Promise<() => string>>(async () => () => 'the page').mockRejectedValueOnce(GONE),

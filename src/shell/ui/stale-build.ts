@@ -55,9 +55,12 @@ export function clearChunkReloadFlag(): void {
   }
 }
 
-/** A device can be without a network and not know it. */
-export const isServerThere = (): Promise<boolean> =>
-  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
+/**
+ * A device can be without a network and not know it. Asked after a failure, for the part that the error names: a network
+ * that goes takes some requests with it before the others.
+ */
+export const isServerThere = (error?: unknown): Promise<boolean> =>
+  fetch(/https?:\S+/.exec(errorText(error))?.[0] ?? '/', { method: 'HEAD', cache: 'no-store' }).then(
     () => true,
     () => false,
   );
@@ -73,7 +76,7 @@ export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Pro
       const part = await load();
       if (!isReloading) return part;
     } catch (error) {
-      const mayReload = !isReloading && isStaleChunkError(error) && (await isServerThere());
+      const mayReload = !isReloading && isStaleChunkError(error) && (await isServerThere(error));
       if (!isReloading && !(mayReload && reloadOnceForStaleChunk())) throw error;
     }
     return new Promise<Part>(() => {}); // The page goes away, so nobody waits for long.

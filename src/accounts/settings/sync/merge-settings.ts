@@ -2,6 +2,7 @@
 // state that both knew; all other values stay as they are.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { AppConfig } from '#src/core/config/app-config.ts';
+import { isRecord, isTextList } from '#src/core/shapes.ts';
 
 export type SettingsValues = Partial<AppConfig>;
 type Fields = Readonly<Record<string, unknown>>;
@@ -59,9 +60,3 @@ function mergeEntry(before: unknown, edited: unknown, current: unknown): unknown
 /** How far a conversation was closed. */
 const isMark = (value: unknown): value is { readonly createdAt: number } =>
   isRecord(value) && typeof value.createdAt === 'number';
-
-const isTextList = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === 'string');
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

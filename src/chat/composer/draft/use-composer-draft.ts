@@ -37,6 +37,7 @@ export function useComposerDraft(key: string) {
       if (isGone) return;
       setLoaded(true);
       const { content } = readComposerDraft(key);
+      if (content === textOnItsWay.current) return;
       // Letters typed before the draft was read go on where it ended.
       setText((current) => (current.startsWith(content) ? current : content + current));
     });

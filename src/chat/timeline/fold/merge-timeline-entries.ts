@@ -1,4 +1,4 @@
-import { compareTexts } from './compare-texts.ts';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { GitActivity, GitEntry, TimelineEntry, TimelineMessage } from './types.ts';
 
 /**

@@ -7,6 +7,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, MESSAGE_TEXT } from '../dom-attributes.ts';
+import { dayLabel } from './dividers/day-label.ts';
 import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
 import { RowMenuContext } from './row-menu.tsx';
 
@@ -283,7 +284,7 @@ test('a new day that begins unread has one line', async () => {
   const nextDay = messageOf(2, { created_at: NOON + 86_400 });
   await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });
   const lines = [...document.querySelectorAll('section > div > :not(:has([data-event-id]))')];
-  expect(lines.map((line) => line.textContent)).toEqual(['May 21New']);
+  expect(lines.map((line) => line.textContent)).toEqual([`${dayLabel(nextDay.created_at)}New`]);
 });
 
 test('a jump opens the fold that hides its message', async () => {

@@ -56,12 +56,13 @@ export async function giftWrapApplyPayload(
   return wrapSealFor(await sealDirectInvite(rumor, recipient, signer), recipient, { kind: APPLY_KIND, powBits });
 }
 
-/** Nothing for what was not sealed for this signer, or by another than its author. */
+/** Nothing for what was not sealed for this reader, or by another than its author. Fails when the signer is away. */
 export async function unwrapApplyPayload(
   wrap: NostrEvent,
+  reader: Pubkey,
   signer: Pick<Signer, 'nip44'>,
 ): Promise<OpenedRecord | undefined> {
-  const opened = await unwrapDirectInvite(wrap, signer);
+  const opened = await unwrapDirectInvite(wrap, reader, signer);
   const d = opened?.rumor.tags.find(([name]) => name === 'd')?.[1];
   if (!opened || opened.rumor.kind !== APPLY_KIND || d === undefined) return undefined;
   const { content, created_at: createdAt } = opened.rumor;
@@ -96,11 +97,18 @@ export async function openOnce(
   wraps: readonly NostrEvent[],
 ): Promise<OpenedRecord[]> {
   const records: OpenedRecord[] = [];
+  let isAway = false;
   for (const wrap of wraps) {
     const key = memoPrefix(reader) + wrap.id;
     await giveWay();
-    if (!memo.has(key)) memo.set(key, (await unwrapApplyPayload(wrap, signer)) ?? null);
-    const record = memo.get(key) as OpenedRecord | null;
+    if (!isAway && !memo.has(key)) {
+      try {
+        memo.set(key, (await unwrapApplyPayload(wrap, reader, signer)) ?? null);
+      } catch {
+        isAway = true; // The next look asks the signer again.
+      }
+    }
+    const record = memo.get(key) as OpenedRecord | null | undefined;
     if (record) records.push(record);
   }
   return records;

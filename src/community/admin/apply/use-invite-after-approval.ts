@@ -68,7 +68,7 @@ export async function findInvite(
   for (const wrap of events) {
     const key = `invite:${pubkey}:${wrap.id}`;
     if (!decryptMemo.has(key)) {
-      const { rumor, sender } = (await unwrapDirectInvite(wrap, signer)) ?? {};
+      const { rumor, sender } = (await unwrapDirectInvite(wrap, pubkey, signer)) ?? {};
       const bundle = rumor && parseDirectInviteBundle(rumor.kind, rumor.content);
       decryptMemo.set(key, bundle ? { sender, bundle, createdAt: rumor.created_at } : null);
     }

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
@@ -22,7 +23,7 @@ export async function syncChannel(
     const edition = planSetSync(edit, heldIds, channelId, category);
     await publishControlEdition(pool, community, user.signer, edition);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = reasonOf(error);
     syncLog('control', `#${channelId.slice(0, 8)} keeps its own rules: ${reason}`);
   }
 }

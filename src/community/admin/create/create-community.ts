@@ -1,6 +1,7 @@
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { normalizeBrokerUrl } from '#src/core/voice-preferences.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -131,5 +132,3 @@ async function addPrivateChannel(access: CommunityAccess): Promise<void> {
     syncLog('control', `${community.idHex.slice(0, 8)}: no private channel: ${reasonOf(error)}`);
   }
 }
-
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

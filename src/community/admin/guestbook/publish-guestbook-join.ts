@@ -4,6 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -40,7 +41,7 @@ export async function publishGuestbookJoin(
     syncLog('guestbook', `${label} accepted`);
     return true;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = reasonOf(error);
     noteFailure(viewer, community, reason);
     syncLog('guestbook', `${label} not published (${reason}); retrying later`);
     return false;

@@ -6,13 +6,13 @@ import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { inviteListLock } from '#src/core/names/locks.ts';
 import { creatorInviteListKey } from '#src/core/names/upkeep-query-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {
   emptyCreatorInviteList,
   mergeCreatorInviteLists,
 } from '#src/community/protocol/invites/creator-invite-list.ts';
 import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
 import { readSealed, writeSealed } from '#src/community/sync/list/sealed-values.ts';
 import { isSameList } from './fold-creator-invites.ts';
 

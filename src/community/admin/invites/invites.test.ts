@@ -212,7 +212,7 @@ test('a direct invite brings the keys of the private channels that its recipient
     device.relays[0].add(await signer.signEvent({ kind: 10_050, content: '', tags, created_at: nowSeconds() }));
     await sendDirectInvite(device.access(), { recipientPubkey: recipient.pubkey });
     const wrap = device.relays[0].events.find((event) => event.tags.some(([, value]) => value === recipient.pubkey));
-    const invite = await unwrapDirectInvite(wrap!, signer);
+    const invite = await unwrapDirectInvite(wrap!, recipient.pubkey, signer);
     const { channels, name } = parseDirectInviteBundle(invite!.rumor.kind, invite!.rumor.content)!;
     expect([name, ...channels.map(({ id }) => id)]).toEqual([
       'Harbour',

@@ -1,5 +1,6 @@
 // A join that the person has accepted and that goes on in the background, until it succeeds or never can.
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -56,7 +57,7 @@ export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promis
     const isTerminal = isTerminalJoinError(error);
     const isGivenUp = !isTerminal && (await countPendingJoinAttempt(viewer, communityId));
     const outcome = isTerminal ? 'refused' : isGivenUp ? 'failed, given up on' : 'failed, kept for retry';
-    const message = error instanceof Error ? error.message : String(error);
+    const message = reasonOf(error);
     syncLog('list2', `pending join ${communityId.slice(0, 8)} ${outcome}: ${message}`);
     if (isTerminal) {
       await dropPendingJoin(viewer, communityId);

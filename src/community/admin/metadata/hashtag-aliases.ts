@@ -1,5 +1,5 @@
 // Several hashtags of a community can stand for one. Its metadata says which.
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 
 export const HASHTAG_ALIASES_KEY = 'app.ostrel.hashtagAliases.v1';

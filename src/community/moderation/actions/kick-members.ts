@@ -1,4 +1,5 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
@@ -40,7 +41,7 @@ export async function kickMembers(
       await publishGuestbookEntry(pool, community, user, { type: 'kick', target, vac }, dissolvedAtMs);
       kicked.push(target);
     } catch (error) {
-      failed.push({ target, message: error instanceof Error ? error.message : translate(MODERATION_TEXTS.kickFailed) });
+      failed.push({ target, message: reasonOr(error, translate(MODERATION_TEXTS.kickFailed)) });
     }
     onProgress?.(kicked.length + failed.length, eligible.length);
   }

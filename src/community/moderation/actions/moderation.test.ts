@@ -69,8 +69,8 @@ beforeEach(async () => {
     mod: await createRole(access, { ...fields, permissions: P.MANAGE_ROLES | P.MANAGE_CHANNELS | P.BAN | P.KICK }),
     guard: await createRole(access, { ...fields, permissions: P.BAN }),
   };
-  await setMemberRoles(access, { member: mod.pubkey, roleIds: [roles.mod] });
-  await setMemberRoles(access, { member: guard.pubkey, roleIds: [roles.guard] });
+  await setMemberRoles(access, { member: mod.pubkey, change: () => [roles.mod] });
+  await setMemberRoles(access, { member: guard.pubkey, change: () => [roles.guard] });
   setPlaneMark(device.community, 'walked');
   return device.close;
 });
@@ -81,7 +81,7 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   await publishAs(mod, buildChannelEdition(channel, { name: 'pier', private: false }, fields));
 
   // Only what follows this second grant can take it back.
-  await setMemberRoles(accessOf(owner), { member: mod.pubkey, roleIds: [roles.mod] });
+  await setMemberRoles(accessOf(owner), { member: mod.pubkey, change: () => [roles.mod] });
 
   const phases: BanPhase[] = [];
   const targets = [mod.pubkey, owner.pubkey, ana.pubkey, mod.pubkey];
@@ -113,7 +113,7 @@ test('only who outranks somebody bans or kicks them, and who may not give roles 
   }
   await expect(rotateKeys(accessOf(ben))).rejects.toThrow('permission to rotate');
   const painter = await createRole(accessOf(owner), { name: 'painter', color: 0, permissions: 0n });
-  await setMemberRoles(accessOf(owner), { member: ana.pubkey, roleIds: [painter] });
+  await setMemberRoles(accessOf(owner), { member: ana.pubkey, change: () => [painter] });
   await banMembers(accessOf(guard), { targets: [ana.pubkey] });
   expect([...(await fold()).banned]).toEqual([ana.pubkey]);
   await unbanMember(accessOf(guard), ana.pubkey);

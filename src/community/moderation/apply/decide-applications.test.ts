@@ -122,3 +122,14 @@ test('who comes back too early, or sends what others have sent, stands out', asy
   ]);
   expect(duplicateAnswerGroups(queue).get(bo.pubkey)).toEqual([ana.pubkey]);
 });
+
+test('what a signer does not open at the moment is opened at the next look', async () => {
+  await apply(newMember(), 'a', 'I sail');
+  const { pk, sk } = access.formKey;
+  const wraps = await fetchApplyWraps(device.pool, pk, device.urls, 100);
+  const signer = new SecretKeySigner(sk);
+  const away = { nip44: { ...signer.nip44, decrypt: () => Promise.reject(new Error('timed out')) } };
+  const memo = new Map<string, unknown>();
+  expect(await openOnce(memo, pk, away, wraps)).toEqual([]);
+  expect(await openOnce(memo, pk, signer, wraps)).toHaveLength(1);
+});

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { reasonOr } from '#src/core/reason-of.ts';
 
 const STUCK_AFTER_MS = 30_000;
 
@@ -24,7 +25,7 @@ export function useRun(fallback: string) {
       await action();
       return undefined;
     } catch (cause) {
-      const message = cause instanceof Error ? cause.message : fallback;
+      const message = reasonOr(cause, fallback);
       setError(message);
       return message;
     } finally {

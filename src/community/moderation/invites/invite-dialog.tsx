@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { canShare } from '#src/media/device/can-share.ts';
@@ -123,8 +124,6 @@ interface PartProps {
   readonly onError: (text: string | undefined) => void;
 }
 
-const messageOf = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback;
-
 function DirectInvite({ onError }: PartProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
@@ -148,7 +147,7 @@ function DirectInvite({ onError }: PartProps) {
         description: name ? formatMessage(MESSAGES.willBeAsked, { name }) : formatMessage(MESSAGES.theyWillBeAsked),
       });
     } catch (error) {
-      const text = messageOf(error, formatMessage(MESSAGES.sendFailed));
+      const text = reasonOr(error, formatMessage(MESSAGES.sendFailed));
       if (isOpen.current) onError(text);
       else {
         const title = name ? formatMessage(MESSAGES.inviteFailedNamed, { name }) : formatMessage(MESSAGES.inviteFailed);
@@ -222,14 +221,14 @@ function InviteLinks({ onError }: PartProps) {
       const url = known ?? (await createLink());
       if (url) await share(url);
     } catch (error) {
-      onError(messageOf(error, formatMessage(LINKS.createFailed)));
+      onError(reasonOr(error, formatMessage(LINKS.createFailed)));
     } finally {
       setBusy(false);
     }
   };
   const end = (url: string) => {
     onError(undefined);
-    revoke(url).catch((error: unknown) => onError(messageOf(error, formatMessage(LINKS.revokeFailed))));
+    revoke(url).catch((error: unknown) => onError(reasonOr(error, formatMessage(LINKS.revokeFailed))));
   };
   const ShareIcon = canShare() ? Share2 : Copy;
   return (

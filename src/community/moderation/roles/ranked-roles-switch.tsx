@@ -1,5 +1,6 @@
 import { ListOrdered } from 'lucide-react';
 import { useId, useState } from 'react';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
@@ -9,7 +10,6 @@ import { DEFAULT_EVERYONE_PERMISSIONS } from '#src/community/protocol/roster/per
 import type { Community } from '#src/community/protocol/types.ts';
 import { ActionDialog } from '../dialogs/action-dialog.tsx';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
-import { reasonOr } from './role-texts.ts';
 
 const MESSAGES = messageDescriptorMap({
   section: { id: 'rankedRolesView.switchSection', defaultMessage: 'Ranked roles' },

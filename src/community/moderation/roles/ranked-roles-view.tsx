@@ -1,11 +1,12 @@
 import { UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/alert.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
-import { OptionToggleGroup } from '#src/shell/ui/option-toggle-group.tsx';
+import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts';
 import { type RankedActor, rankedActor } from '#src/community/admin/roles/ranked/ranked-edit.ts';
@@ -20,7 +21,7 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
 import { RankedRoleEditor, type RankedRoleEditorProps } from './ranked-role-editor.tsx';
 import { RoleRows } from './role-rows.tsx';
-import { reasonOr, ROLE_TEXTS } from './role-texts.ts';
+import { ROLE_TEXTS } from './role-texts.ts';
 
 const MESSAGES = messageDescriptorMap({
   intro: {
@@ -228,7 +229,7 @@ function TemplateChooser({ disabled, mayUse, onChange, template }: TemplateChoos
       <span aria-hidden className="font-medium">
         {label}
       </span>
-      <OptionToggleGroup
+      <SegmentedChoice
         label={label}
         value={template}
         disabled={disabled}

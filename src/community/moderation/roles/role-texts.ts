@@ -14,7 +14,3 @@ export const DISPLAY_TEXTS = messageDescriptorMap({
     defaultMessage: "Group holders under this role's own name in the member panel.",
   },
 });
-
-/** For `catch`: what the person should read. */
-export const reasonOr = (error: unknown, fallback: string): string =>
-  error instanceof Error && error.message ? error.message : fallback;

@@ -1,57 +1,54 @@
 import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { MemberRolesChange } from '#src/community/admin/roles/edits/member-roles.ts';
 import type { Grant, Hex64 } from '#src/community/protocol/types.ts';
 
-type RolesByMember = ReadonlyMap<Pubkey, readonly Hex64[]>;
-
-const editKey = (member: Pubkey, roleId: Hex64): string => `${member}:${roleId}`;
-const NONE: readonly Hex64[] = [];
-
-export interface RoleWrite {
+interface RoleEdit {
   readonly member: Pubkey;
-  readonly roleIds: readonly Hex64[];
+  readonly roleId: Hex64;
+  readonly isOn: boolean;
+  /** The grants that are read next have it. */
+  readonly isSaved: boolean;
 }
 
-/** The roles of members, as they will be once what was just changed has been stored. */
-export function usePendingRoleEdits(grants: readonly Grant[], save: (write: RoleWrite) => Promise<unknown>) {
-  const [expected, setExpected] = useState<RolesByMember>(new Map());
-  const [inFlight, setInFlight] = useState<ReadonlySet<string>>(new Set());
+/**
+ * The roles of members, as they will be once what was just changed has been stored. Others may change the same member
+ * meanwhile, so only the change itself is kept and written, never a whole list.
+ */
+export function usePendingRoleEdits(grants: readonly Grant[], save: (change: MemberRolesChange) => Promise<unknown>) {
+  const [edits, setEdits] = useState<readonly RoleEdit[]>([]);
   const [seenGrants, setSeenGrants] = useState(grants);
-  const stored = (member: Pubkey) => grants.find((grant) => grant.member === member)?.roleIds ?? NONE;
   if (grants !== seenGrants) {
     setSeenGrants(grants);
-    setExpected(new Map([...expected].filter(([member, roleIds]) => !isSameRoles(roleIds, stored(member)))));
+    setEdits(edits.filter(({ isSaved }) => !isSaved));
   }
 
-  const rolesFor = (member: Pubkey): readonly Hex64[] => expected.get(member) ?? stored(member);
-  const expect = (member: Pubkey, roleIds: readonly Hex64[] | undefined) =>
-    setExpected((known) => {
-      const next = new Map(known);
-      if (roleIds) next.set(member, roleIds);
-      else next.delete(member);
-      return next;
-    });
-  /** The member's new roles; nothing while the same change is still on its way. */
-  const toggle = async (member: Pubkey, roleId: Hex64, isOn: boolean): Promise<readonly Hex64[] | undefined> => {
-    const key = editKey(member, roleId);
-    if (inFlight.has(key)) return undefined;
-    const others = rolesFor(member).filter((id) => id !== roleId);
-    const next = isOn ? [...others, roleId] : others;
-    const earlier = expected.get(member);
-    expect(member, next);
-    setInFlight((known) => new Set(known).add(key));
+  const rolesFor = (member: Pubkey): readonly Hex64[] =>
+    edits
+      .filter((edit) => edit.member === member)
+      .reduce(withEdit, grants.find((grant) => grant.member === member)?.roleIds ?? []);
+  const isPending = (member: Pubkey, roleId: Hex64): boolean =>
+    edits.some((edit) => !edit.isSaved && edit.member === member && edit.roleId === roleId);
+  /** Whether it has been stored; not while another change of the same role is still on its way. */
+  const toggle = async (member: Pubkey, roleId: Hex64, isOn: boolean): Promise<boolean> => {
+    if (isPending(member, roleId)) return false;
+    const edit: RoleEdit = { member, roleId, isOn, isSaved: false };
+    setEdits((known) => [...known, edit]);
+    const settle = (...saved: readonly RoleEdit[]) =>
+      setEdits((known) => known.flatMap((each) => (each === edit ? saved : each)));
     try {
-      await save({ member, roleIds: next });
-      return next;
+      await save({ member, change: (held) => withEdit(held, edit) });
     } catch (error) {
-      expect(member, earlier);
+      settle();
       throw error;
-    } finally {
-      setInFlight((known) => new Set([...known].filter((each) => each !== key)));
     }
+    settle({ ...edit, isSaved: true });
+    return true;
   };
-  return { rolesFor, toggle, isPending: (member: Pubkey, roleId: Hex64) => inFlight.has(editKey(member, roleId)) };
+  return { rolesFor, toggle, isPending };
 }
 
-const isSameRoles = (a: readonly Hex64[], b: readonly Hex64[]): boolean =>
-  a.length === b.length && a.every((id) => b.includes(id));
+function withEdit(held: readonly Hex64[], { isOn, roleId }: Pick<RoleEdit, 'isOn' | 'roleId'>): readonly Hex64[] {
+  const others = held.filter((id) => id !== roleId);
+  return isOn ? [...others, roleId] : others;
+}

@@ -1,4 +1,5 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
@@ -11,7 +12,6 @@ import { channelsGatedByRole } from '#src/community/protocol/rules/channels-gate
 import type { Grant, Hex64 } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { reasonOr } from './role-texts.ts';
 import { ROLE_TOGGLE_TEXTS as TEXTS } from './role-toggle-texts.ts';
 import { usePendingRoleEdits } from './use-pending-role-edits.ts';
 

@@ -4,6 +4,7 @@ import type { MouseEvent, ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
@@ -101,7 +102,7 @@ function InvitePreviewCard({ invite, preview: { bundle, channelCount, communityI
     try {
       await join({ invite, bundle });
     } catch (error) {
-      const description = error instanceof Error ? error.message : formatMessage(MESSAGES.joinFailedDescription);
+      const description = reasonOr(error, formatMessage(MESSAGES.joinFailedDescription));
       toast({ title: formatMessage(MESSAGES.joinFailed), description, variant: 'destructive' });
       return;
     }

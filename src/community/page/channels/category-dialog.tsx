@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/input.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { nameCategory } from '#src/community/admin/channels/file-channels.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
@@ -77,11 +77,7 @@ export function CategoryNameDialog({ categoryId, channelIds, name, onClose }: Ca
     onClose();
     if (isSame) return;
     save({ channelIds, name: next, ...(categoryId && { categoryId }) }).catch((error: unknown) =>
-      toast({
-        title: formatMessage(MESSAGES.saveFailed),
-        description: error instanceof Error ? error.message : undefined,
-        variant: 'destructive',
-      }),
+      toastFailure(formatMessage(MESSAGES.saveFailed), error),
     );
   };
   return (

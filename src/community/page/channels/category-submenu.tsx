@@ -9,7 +9,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -45,12 +45,7 @@ export function CategorySubmenu({ channel, onMoved }: CategorySubmenuProps) {
   const move = (category?: string) =>
     void file({ channelIdHex, category }).then(
       () => onMoved?.(category),
-      (error: unknown) =>
-        toast({
-          title: formatMessage(MESSAGES.moveFailed),
-          description: error instanceof Error ? error.message : undefined,
-          variant: 'destructive',
-        }),
+      (error: unknown) => toastFailure(formatMessage(MESSAGES.moveFailed), error),
     );
   return (
     <DropdownMenuSub>

@@ -2,13 +2,14 @@ import { Plus, Shield, UserRound, UsersRound } from 'lucide-react';
 import { useEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
-import { OptionToggleGroup } from '#src/shell/ui/option-toggle-group.tsx';
+import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -16,7 +17,6 @@ import { sortedCategories } from '#src/community/sync/channels/channel-order.ts'
 import { rankedRolesInOrder } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { RankedChangeProgress } from '#src/community/moderation/roles/ranked-change-progress.tsx';
-import { reasonOr } from '#src/community/moderation/roles/role-texts.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll, OVERWRITE_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
@@ -300,7 +300,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
   return (
     <section className="grid gap-2">
       <h3 className="font-medium">{label}</h3>
-      <OptionToggleGroup
+      <SegmentedChoice
         label={label}
         value={selected}
         options={shown.map((key) => ({ value: key, label: <TargetName {...{ control }} of={key} withIcon /> }))}
@@ -411,7 +411,7 @@ function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
             {formatMessage(label)}
             <span className="block text-sm text-muted-foreground">{formatMessage(hint)}</span>
           </span>
-          <OptionToggleGroup
+          <SegmentedChoice
             label={formatMessage(label)}
             value={stateOf(bit)}
             disabled={disabled}

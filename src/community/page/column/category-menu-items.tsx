@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, FolderMinus, Pencil, Shield, Trash2 } from 'lucide-
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
@@ -43,12 +43,10 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
   const index = ranked.findIndex(({ idHex }) => idHex === key);
   const categoryId = ranked[index]?.idHex;
 
-  const tellFailure = (title: string, error: unknown) =>
-    toast({ title, description: error instanceof Error ? error.message : undefined, variant: 'destructive' });
   const move = (to: number) => {
     if (!categoryId) return;
     moveCategory({ idHex: categoryId, index: to }).catch((error: unknown) =>
-      tellFailure(formatMessage(MESSAGES.moveFailed), error),
+      toastFailure(formatMessage(MESSAGES.moveFailed), error),
     );
   };
   const ungroup = async () => {
@@ -63,7 +61,7 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
         moved > 0
           ? formatMessage(MESSAGES.partialMove, { moved, total: own.length })
           : formatMessage(MESSAGES.channelsFailed);
-      tellFailure(title, error);
+      toastFailure(title, error);
     }
   };
   const permissions = categoryId && can.manageRoles && (

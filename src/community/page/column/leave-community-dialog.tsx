@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 
@@ -34,11 +34,7 @@ export function LeaveCommunityDialog({ onClose }: { readonly onClose: () => void
       await leave();
       await navigate('/');
     } catch (error) {
-      toast({
-        title: formatMessage(MESSAGES.failed),
-        description: error instanceof Error ? error.message : undefined,
-        variant: 'destructive',
-      });
+      toastFailure(formatMessage(MESSAGES.failed), error);
       onClose();
     }
   };

@@ -1,5 +1,6 @@
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { ENCRYPTED_SEAL_KIND, EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
@@ -81,6 +82,6 @@ function orStreamError<T>(code: StreamErrorCode, step: string, read: () => T): T
   try {
     return read();
   } catch (error) {
-    throw new StreamError(code, `${step}: ${error instanceof Error ? error.message : String(error)}`);
+    throw new StreamError(code, `${step}: ${reasonOf(error)}`);
   }
 }

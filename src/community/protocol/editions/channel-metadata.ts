@@ -1,4 +1,5 @@
-import { isRecord, parseHexId } from '../roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
+import { parseHexId } from '../roster/content-values.ts';
 import { isValidRankKey } from '../roster/rank-key.ts';
 import { truncateName } from '../roster/truncate-name.ts';
 import type { ChannelMetadata } from '../types.ts';

@@ -1,6 +1,6 @@
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
-import { parseJsonObject } from '#src/core/shapes.ts';
-import { isAtMostBytes, isRecord } from '../roster/content-values.ts';
+import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
+import { isAtMostBytes } from '../roster/content-values.ts';
 import type { CommunityMetadata } from '../types.ts';
 import { firstDistinct } from './first-distinct.ts';
 

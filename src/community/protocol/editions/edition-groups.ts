@@ -1,7 +1,8 @@
 import { equalBytes } from '@noble/curves/utils.js';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { EDITION } from '../kinds.ts';
 import type { ControlEdition, Hex64 } from '../types.ts';
-import { admitWithAncestors, compareTexts, type EditionLink, linkOf, newestFirst } from './edition-link.ts';
+import { admitWithAncestors, type EditionLink, linkOf, newestFirst } from './edition-link.ts';
 import type { EntityIds } from './entity-ids-of.ts';
 
 /** Editions of these kinds count only when they are tied to the community. */

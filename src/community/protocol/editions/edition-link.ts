@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlEdition, EditionVersion, Hex64 } from '../types.ts';
 import { perEdition } from './per-object.ts';
@@ -27,11 +28,6 @@ export const linkOf: (edition: ControlEdition) => EditionLink = perEdition((edit
   cited: edition.authority && bytesToHex(edition.authority.entityId),
   id: bytesToHex(edition.rumorId),
 }));
-
-export function compareTexts(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
-}
 
 function compareVersions(a: EditionLink, b: EditionLink): number {
   if (a.version === b.version) return 0;

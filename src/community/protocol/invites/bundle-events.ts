@@ -8,6 +8,7 @@ import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
 import { deriveInviteKey } from '../keys/stream-keys.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import type { Hex64 } from '../types.ts';
 import { expirySeconds } from './creator-invite-list.ts';
 import { InviteError, revokedInviteError } from './invite-error.ts';
@@ -88,7 +89,7 @@ function decryptBundle(content: string, token: Uint8Array): unknown {
   try {
     text = decryptFromStream(deriveInviteKey(token), content);
   } catch (error) {
-    throw new InviteError('bad-bundle', `bundle decrypt: ${error instanceof Error ? error.message : String(error)}`);
+    throw new InviteError('bad-bundle', `bundle decrypt: ${reasonOf(error)}`);
   }
   try {
     return JSON.parse(text);

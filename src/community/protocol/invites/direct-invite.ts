@@ -1,33 +1,32 @@
 // An invite for one person: the bundle as a message that nobody else can read or recognise (NIP-59).
-import { randomBytes } from '@noble/hashes/utils.js';
-import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
-import { generateSecretKey } from 'nostr-tools/pure';
-import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { doesSignerAnswer } from '#src/accounts/signers/does-signer-answer.ts';
+import { canSeal, type GiftWrapOptions, giftWrapFor, sealFor } from '#src/accounts/signers/gift-wrap.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import type { Signer } from '#src/core/contracts/signer.ts';
+import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
 import { parseEventJson } from '../codec/event-json.ts';
-import { encryptForStream } from '../codec/stream-cipher.ts';
 import { StreamError } from '../codec/stream-error.ts';
 import { DIRECT_INVITE_KIND } from '../kinds.ts';
 import type { StreamRumor } from '../types.ts';
 import type { InviteBundle } from './types.ts';
 import { validateInviteBundle } from './validate-invite-bundle.ts';
 
-const SEAL_KIND = 13;
-const WRAP_KIND = 1059;
-/** Seal and wrap are dated back by up to so much, so that their times say nothing. */
-export const DIRECT_INVITE_JITTER_SECS = 172_800;
-
-const NO_NIP44 = {
-  id: 'tavrineDirectInvite.noNip44',
-  defaultMessage: "This signer can't send direct invites (NIP-44 unsupported).",
-};
+const MESSAGES = messageDescriptorMap({
+  noNip44: {
+    id: 'tavrineDirectInvite.noNip44',
+    defaultMessage: "This signer can't send direct invites (NIP-44 unsupported).",
+  },
+  signerAway: {
+    id: 'tavrineDirectInvite.signerAway',
+    defaultMessage: 'Your signer doesn’t decrypt at the moment. Check that it is running and allows it.',
+  },
+});
 
 export const buildDirectInviteRumor = (bundle: InviteBundle, senderPubkey: Pubkey): StreamRumor =>
   buildStreamRumor({ kind: DIRECT_INVITE_KIND, content: JSON.stringify(bundle), pubkey: senderPubkey });
@@ -37,9 +36,8 @@ export async function sealDirectInvite(
   recipientPubkey: Pubkey,
   signer: Signer,
 ): Promise<NostrEvent> {
-  if (!signer.nip44) throw new Error(translate(NO_NIP44));
-  const content = await signer.nip44.encrypt(recipientPubkey, JSON.stringify(rumor));
-  const seal = await signer.signEvent({ kind: SEAL_KIND, content, tags: [], created_at: someTimeAgo() });
+  if (!canSeal(signer)) throw new Error(translate(MESSAGES.noNip44));
+  const seal = await sealFor(recipientPubkey, rumor, signer);
   // The recipient would drop it without a word.
   if (seal.pubkey !== rumor.pubkey) {
     throw new StreamError('author-mismatch', "rumor author does not match the seal's signer");
@@ -57,40 +55,47 @@ export const wrapDirectInvite = (
     tags: expiresAtMs ? [['expiration', String(Math.floor(expiresAtMs / 1000))]] : [],
   });
 
-export interface SealWrapOptions {
+interface SealWrapOptions extends Pick<GiftWrapOptions, 'powBits' | 'tags'> {
   /** Of the message inside. */
   readonly kind: number;
-  readonly tags?: readonly string[][];
-  /** How much proof of work the recipient asks for. */
-  readonly powBits?: number;
 }
 
-/** Signed with a key that nobody has afterwards. */
-export async function wrapSealFor(
+export const wrapSealFor = (
   seal: NostrEvent,
   recipientPubkey: Pubkey,
   { kind, powBits, tags = [] }: SealWrapOptions,
-): Promise<NostrEvent> {
-  const secretKey = generateSecretKey();
-  const content = encryptForStream(getConversationKey(secretKey, recipientPubkey), JSON.stringify(seal));
-  const allTags = [['p', recipientPubkey], ['k', String(kind)], ...tags];
-  return finalizeWithPow({ kind: WRAP_KIND, content, tags: allTags, created_at: someTimeAgo() }, secretKey, powBits);
+): Promise<NostrEvent> => giftWrapFor(recipientPubkey, seal, { tags: [['k', String(kind)], ...tags], powBits });
+
+interface SealedMessage {
+  readonly rumor: Rumor;
+  readonly sender: Pubkey;
 }
 
-/** Nothing when the wrap holds no message that its sender has signed. The message can be of any kind. */
+/**
+ * Nothing when the wrap holds no message that its sender has signed. The message can be of any kind. Fails when the signer
+ * does not work at the moment: nobody knows yet what is in the wrap, so it has to be opened later.
+ */
 export async function unwrapDirectInvite(
   wrap: NostrEvent,
-  { nip44 }: Pick<Signer, 'nip44'>,
-): Promise<{ readonly rumor: Rumor; readonly sender: Pubkey } | undefined> {
-  if (wrap.kind !== WRAP_KIND || !nip44) return undefined;
+  self: Pubkey,
+  signer: Pick<Signer, 'nip44'>,
+): Promise<SealedMessage | undefined> {
+  const { nip44 } = signer;
+  if (wrap.kind !== GIFT_WRAP_KIND || !nip44) return undefined;
   try {
-    const seal = parseEventJson(await nip44.decrypt(wrap.pubkey, wrap.content));
-    if (seal.kind !== SEAL_KIND || !verifyEvent({ sig: '', ...seal })) return undefined;
-    const rumor = parseEventJson(await nip44.decrypt(seal.pubkey, seal.content));
-    return rumor.pubkey === seal.pubkey ? { rumor, sender: seal.pubkey as Pubkey } : undefined;
-  } catch {
-    return undefined; // Anybody can send anything to anybody.
+    return await openLayers(wrap, nip44);
+  } catch (cause) {
+    if (!(await doesSignerAnswer(signer, self))) throw new Error(translate(MESSAGES.signerAway), { cause });
   }
+  // A signer that works, and fails at the same wrap twice, says that the wrap is no good: anybody can send anything.
+  return openLayers(wrap, nip44).catch(() => undefined);
+}
+
+async function openLayers(wrap: NostrEvent, nip44: Cipher): Promise<SealedMessage | undefined> {
+  const seal = parseEventJson(await nip44.decrypt(wrap.pubkey, wrap.content));
+  if (seal.kind !== SEAL_KIND || !verifyEvent({ sig: '', ...seal })) return undefined;
+  const rumor = parseEventJson(await nip44.decrypt(seal.pubkey, seal.content));
+  return rumor.pubkey === seal.pubkey ? { rumor, sender: seal.pubkey as Pubkey } : undefined;
 }
 
 /** The invite in an opened message. Whether it has expired is the caller's to ask. */
@@ -102,9 +107,4 @@ export function parseDirectInviteBundle(kind: number, content: string): InviteBu
   } catch {
     return undefined;
   }
-}
-
-function someTimeAgo(): number {
-  const random = new DataView(randomBytes(4).buffer).getUint32(0) / 2 ** 32;
-  return nowSeconds() - Math.floor(random * DIRECT_INVITE_JITTER_SECS);
 }

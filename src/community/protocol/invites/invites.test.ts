@@ -246,7 +246,7 @@ describe('a direct invite', () => {
   const to = recipient.pk as Pubkey;
   const rumor = () => buildDirectInviteRumor(bundle, sender.pk as Pubkey);
   const seal = () => sealDirectInvite(rumor(), to, new SecretKeySigner(sender.sk));
-  const unwrap = (wrap: NostrEvent) => unwrapDirectInvite(wrap, new SecretKeySigner(recipient.sk));
+  const unwrap = (wrap: NostrEvent) => unwrapDirectInvite(wrap, to, new SecretKeySigner(recipient.sk));
 
   test('reaches its recipient, and says nothing to anybody else', async () => {
     const wrap = await wrapDirectInvite(await seal(), to, { expiresAtMs: 9_999_999_999_999 });
@@ -259,7 +259,7 @@ describe('a direct invite', () => {
     const opened = await unwrap(wrap);
     expect(opened?.sender).toBe(sender.pk);
     expect(parseDirectInviteBundle(opened!.rumor.kind, opened!.rumor.content)).toEqual(bundle);
-    expect(await unwrapDirectInvite(wrap, new SecretKeySigner(sender.sk))).toBeUndefined();
+    expect(await unwrapDirectInvite(wrap, sender.pk as Pubkey, new SecretKeySigner(sender.sk))).toBeUndefined();
   });
 
   test.each<[string, () => Promise<NostrEvent>]>([

@@ -1,7 +1,8 @@
+import { isRecord } from '#src/core/shapes.ts';
 import { isEncryptedImageRef } from '../editions/community-metadata.ts';
 import { firstDistinct } from '../editions/first-distinct.ts';
 import { verifyCommunityId } from '../keys/entity-ids.ts';
-import { isAbsent, isRecord } from '../roster/content-values.ts';
+import { isAbsent } from '../roster/content-values.ts';
 import { clipToBytes } from './clip-to-bytes.ts';
 import { InviteError } from './invite-error.ts';
 import type { InviteBundle, InviteChannel } from './types.ts';

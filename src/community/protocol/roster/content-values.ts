@@ -26,12 +26,6 @@ export function parseHexId(value: unknown): Hex64 | undefined {
   return isHex64(id) ? id : undefined;
 }
 
-export const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((element) => typeof element === 'string');
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 export const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null;
 
 export const isAtMostBytes = (text: string, max: number): boolean => utf8ToBytes(text).length <= max;

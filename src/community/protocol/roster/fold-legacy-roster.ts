@@ -1,10 +1,11 @@
 // The roster of a community without ranked roles. A role counts only when a member above it wrote it, and that member's
 // rights come from a grant that somebody entitled must have written; so roles and grants settle one after another.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isKnownVersion } from '../authority.ts';
 import { readLegacyGrant, readLegacyRole } from '../editions/edition-contents.ts';
 import { type FoldedHeads, storeHead } from '../editions/edition-floor.ts';
-import { byVersion, compareTexts, type EditionLink, oldestFirst } from '../editions/edition-link.ts';
+import { byVersion, type EditionLink, oldestFirst } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import type { Grant, Hex64, Role, Roster } from '../types.ts';
 import { holdsAll, LOWEST_POSITION, PERMISSIONS } from './permissions.ts';

@@ -1,7 +1,8 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isTextList } from '#src/core/shapes.ts';
 import { parseStrictObject } from '../json/strict-json.ts';
 import type { Grant } from '../types.ts';
-import { isAbsent, isTextList, parseHexId } from './content-values.ts';
+import { isAbsent, parseHexId } from './content-values.ts';
 
 const MAX_ROLES_OF_MEMBER = 64;
 const MAX_CONTROL_WRAP_LENGTH = 1024;

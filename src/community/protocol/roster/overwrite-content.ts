@@ -1,7 +1,8 @@
 // Permissions that differ in one channel or category, and channels that follow the permissions of a category.
+import { isRecord } from '#src/core/shapes.ts';
 import { isTainted, parseStrictObject } from '../json/strict-json.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
-import { RANKED_INTEGER_KEYS, isAbsent, isRecord, parseHexId, parsePermissionBits } from './content-values.ts';
+import { RANKED_INTEGER_KEYS, isAbsent, parseHexId, parsePermissionBits } from './content-values.ts';
 import { OVERWRITE_PERMISSIONS } from './permissions.ts';
 
 export function parseOverwrite(text: string): PermissionOverwrite | undefined {

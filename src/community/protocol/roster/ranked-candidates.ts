@@ -1,4 +1,5 @@
 // The editions from which the roster of a ranked community is folded, by what they are about.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RankedEntity } from '../editions/choose-ranked-head.ts';
 import {
@@ -11,7 +12,7 @@ import {
 } from '../editions/edition-contents.ts';
 import { isAtFloor } from '../editions/edition-floor.ts';
 import { type EditionGroups, type EditionsByEntity, editionsOf } from '../editions/edition-groups.ts';
-import { compareTexts, type EditionLink, newestFirst } from '../editions/edition-link.ts';
+import { type EditionLink, newestFirst } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import { EDITION } from '../kinds.ts';
 import type { ControlSnapshotHints, EditionFloor, Grant, Hex64, Role, TenureEntry } from '../types.ts';

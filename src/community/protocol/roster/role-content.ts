@@ -1,14 +1,8 @@
 // What editions of roles and of @everyone say. A reader returns nothing when anything in the content is wrong.
+import { isRecord, isTextList } from '#src/core/shapes.ts';
 import { boundedBigInt, parseStrictObject } from '../json/strict-json.ts';
 import type { Hex64, Role } from '../types.ts';
-import {
-  RANKED_INTEGER_KEYS,
-  isAbsent,
-  isRecord,
-  isTextList,
-  parseHexId,
-  parsePermissionBits,
-} from './content-values.ts';
+import { RANKED_INTEGER_KEYS, isAbsent, parseHexId, parsePermissionBits } from './content-values.ts';
 import { LOWEST_POSITION } from './permissions.ts';
 import { isValidRankKey } from './rank-key.ts';
 import { MAX_ROLE_COLOR, clampRoleColor } from '#src/chat/timeline/fold/role-color.ts';

@@ -1,6 +1,7 @@
+import { isRecord, isTextList } from '#src/core/shapes.ts';
 import { isTainted, parseStrictObject } from '../json/strict-json.ts';
 import type { Hex64 } from '../types.ts';
-import { RANKED_INTEGER_KEYS, isRecord, isTextList, parseHexId, parsePermissionBits } from './content-values.ts';
+import { RANKED_INTEGER_KEYS, parseHexId, parsePermissionBits } from './content-values.ts';
 import { isValidRankKey } from './rank-key.ts';
 
 /** Permissions that a member keeps for the editions in `heads`, as if held by a role of that rank. */

@@ -1,9 +1,10 @@
 // The public git repositories attached to a channel, as the channel's metadata lists them. Detached ones stay in the
 // list: what happened while they were attached still belongs to the channel.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { type Pubkey, parsePubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
-import { isRecord } from '../roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import type { ChannelMetadata } from '../types.ts';
 
 export const GIT_REPOSITORY_KIND = 30617;
@@ -89,11 +90,6 @@ const capped = (attachments: readonly GitAttachment[]): readonly GitAttachment[]
   attachments
     .slice(0, MAX_ATTACHMENTS)
     .map((attachment) => ({ ...attachment, relayHints: attachment.relayHints.slice(0, MAX_RELAY_HINTS) }));
-
-function compareTexts(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
-}
 
 /** Bare hosts are no hints: only what names itself a relay counts. */
 const normalizeHints = (hints: readonly string[]): RelayUrl[] => [

@@ -1,9 +1,10 @@
 // Every channel in which people write is also a topic: with a place below another topic, a picture, and names in several
 // languages. All that stands in the channel's own metadata, so it follows the channel's rights and history.
 import { type ChannelId, parseChannelId } from '#src/core/contracts/ids.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { type EncryptedImageRef, isEncryptedImageRef, MAX_NAME_BYTES } from '../editions/community-metadata.ts';
 import { TOPIC_MAX_BYTES } from '../editions/channel-metadata.ts';
-import { isAtMostBytes, isRecord } from '../roster/content-values.ts';
+import { isAtMostBytes } from '../roster/content-values.ts';
 import type { ChannelMetadata } from '../types.ts';
 
 /** Under this key the `custom` part of the metadata holds what a topic has beside its name and description. */

@@ -1,7 +1,8 @@
 // The writer log as its control edition carries it.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { parseLenientJson } from '../json/strict-json.ts';
-import { isRecord, parseHexId } from '../roster/content-values.ts';
+import { parseHexId } from '../roster/content-values.ts';
 import type { WriterLog, WriterLogEntry, WriterSpell } from '../types.ts';
 import { canonicalJson } from './canonical-json.ts';
 import { isLogInteger } from './writer-log.ts';

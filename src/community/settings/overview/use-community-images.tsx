@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ChangeEvent, type ReactNode } from 'react';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -57,8 +58,7 @@ export function useCommunityImages(onError: (text: string | undefined) => void):
       await updateMetadata({ [to]: await keepEncrypted(picture, to) });
       toast({ title: formatMessage(to === 'icon' ? MESSAGES.iconUpdated : MESSAGES.bannerUpdated) });
     } catch (error) {
-      const reason = error instanceof Error ? error.message : '';
-      onError(encryptedUploadRefusedText(error) || reason || formatMessage(MESSAGES.uploadFailed));
+      onError(encryptedUploadRefusedText(error) || reasonOr(error, formatMessage(MESSAGES.uploadFailed)));
     } finally {
       setUploading((known) => known.filter((each) => each !== to));
     }

@@ -1,3 +1,4 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { ChannelCategory, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 
 type Comparator = (a: CommunityChannel, b: CommunityChannel) => number;
@@ -30,8 +31,6 @@ const compareCategories = (a: ChannelCategory, b: ChannelCategory): number =>
 /** What has no key comes last. */
 const compareKeys = (a: string | undefined, b: string | undefined): number =>
   a === undefined || b === undefined ? Number(a === undefined) - Number(b === undefined) : compareTexts(a, b);
-
-const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
 
 /** By characters, not by their halves, so that all members see one order whatever their language. */
 function compareNames(a: string, b: string): number {

@@ -1,6 +1,6 @@
 // Communities without ranked roles keep a channel's place in its own metadata, among the members that no other program
 // needs to know.
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
 
 export const LEGACY_ORDER_KEY = 'sarvik.order';

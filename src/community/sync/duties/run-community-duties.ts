@@ -1,6 +1,7 @@
 // One run of all duties of a community.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
@@ -36,7 +37,7 @@ async function runInOrder(context: DutyContext, idHex: CommunityId): Promise<boo
     try {
       return await duty(context);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = reasonOf(error);
       syncLog('access', `${idHex.slice(0, 8)}: ${label} failed: ${reason}`);
       return false;
     }

@@ -2,7 +2,7 @@
 // have taken yet.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { communityListCacheKey } from '#src/core/names/kv-prefixes.ts';
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { parseCommunityList } from './parse-list.ts';
 import { readSealed } from './sealed-values.ts';
 import type { CommunityListQueryData } from './types.ts';

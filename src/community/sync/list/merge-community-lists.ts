@@ -1,8 +1,9 @@
 // Every device has its own copy of the list, and each relay may hold another edition. They come together here: nothing
 // that one of them knows is forgotten, and all devices arrive at the same list.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
 import type { CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
-import { compareTexts, mergeCuts, withKeysOf } from './unite-keys.ts';
+import { mergeCuts, withKeysOf } from './unite-keys.ts';
 
 /** Members that only the program's other versions know come from `newer` where both lists have them. */
 export function mergeCommunityLists(older: CommunityList, newer: CommunityList): CommunityList {

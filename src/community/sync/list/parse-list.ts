@@ -1,5 +1,5 @@
 // Reads stored lists. The errors name the first value out of order and never quote it: it can be a key.
-import { isRecord } from '#src/community/protocol/roster/content-values.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { expandHex32 } from './compact-hex.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
 

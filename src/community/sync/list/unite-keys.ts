@@ -1,5 +1,6 @@
 // Two devices can each hold keys that the other lacks. Whatever is united here holds them all, in whichever order that
 // happens: which key is the current one is decided by the keys themselves.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { retiredKeysOf } from './retired-keys.ts';
 import type { ChannelCut, ChannelKeyEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
 
@@ -103,6 +104,3 @@ export function mergeCuts(
 
 export const sortedById = <Item extends { readonly id: string }>(items: readonly Item[]): Item[] =>
   items.toSorted((a, b) => compareTexts(a.id, b.id));
-
-/** By code units, as every device has it. */
-export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);

@@ -1,28 +1,22 @@
 import 'fake-indexeddb/auto';
-import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { nsecEncode } from 'nostr-tools/nip19';
-import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { act, StrictMode } from 'react';
-import { createRoot } from 'react-dom/client';
+import { act } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
-import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
-import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { subscribeCommunityRemovals } from './community-removals.ts';
 import { joinMaterialFromCommunity } from './join-material.ts';
 import { addPendingJoin } from './pending-joins.ts';
 import { useCommunity, useCommunityEntries, useSavedCommunityEntries } from './use-communities.ts';
 import { useCommunityListActions } from './use-community-list-actions.ts';
 
-const sk = generateSecretKey();
-const pubkey = getPublicKey(sk) as Pubkey;
+const me = newMember();
+const { pubkey } = me;
 let relay: TestRelay;
 
 beforeEach(async () => {
@@ -36,7 +30,7 @@ beforeEach(async () => {
       }
     },
   );
-  localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(sk) } }]));
+  signIn(me);
 });
 afterEach(async () => {
   vi.unstubAllGlobals();
@@ -56,25 +50,14 @@ test('a join shows at once, is saved, and goes when the community is left', asyn
     seen.name = useCommunity(community.idHex)?.name;
     return null;
   }
-  const urls = [relay.url];
-  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
-  const settings = settingsOf({ appRelays: urls });
-  const root = createRoot(document.createElement('div'));
-  await act(async () =>
-    root.render(
-      <StrictMode>
-        <QueryClientProvider client={new QueryClient()}>
-          <AppContext value={settings}>
-            <EventStoreProvider>
-              <NostrProvider relaySets={relaySets}>
-                <Screen />
-              </NostrProvider>
-            </EventStoreProvider>
-          </AppContext>
-        </QueryClientProvider>
-      </StrictMode>,
-    ),
-  );
+  let close = () => {};
+  await act(async () => {
+    close = showScreen(
+      <AppContext value={settingsOf({ appRelays: [relay.url] })}>
+        <Screen />
+      </AppContext>,
+    );
+  });
   expect(getCurrentUser().user?.pubkey).toBe(pubkey);
   await act(async () => addPendingJoin(pubkey, entry));
   expect(seen).toEqual({ all: 1, saved: 0, name: 'Tavern' });
@@ -88,5 +71,5 @@ test('a join shows at once, is saved, and goes when the community is left', asyn
   await vi.waitFor(() => expect(seen.saved).toBe(0));
   expect(left).toEqual([community.idHex]);
   release();
-  await act(async () => root.unmount());
+  await act(async () => close());
 });

@@ -1,4 +1,5 @@
 import { nowSeconds } from '#src/core/clock.ts';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import {
   CALENDAR_DATE_KIND,
@@ -16,7 +17,6 @@ import {
 } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';

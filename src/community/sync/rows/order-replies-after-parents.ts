@@ -1,5 +1,5 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { quotedEventIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';

@@ -1,8 +1,8 @@
 // The rows of a channel in the query cache, where the view reads them. Sending puts its own rows there at once.
 import type { QueryClient } from '@tanstack/react-query';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
-import { compareTexts } from '#src/chat/timeline/fold/compare-texts.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 
 /** A row from the store lacks the wrap that it came in. */

@@ -172,7 +172,10 @@ describe('reading a channel', () => {
     const before = revisions;
     await texts.update();
     expect(revisions).toBe(before);
-    await take(await general.row('the newest ladder'), await general.row('the first ladder', { at: NOW - 99 }));
+    await take(
+      await general.row('the newest ladder', { at: NOW }),
+      await general.row('the first ladder', { at: NOW - 99 }),
+    );
     await texts.update();
     expect(await search('ladder')).toEqual(['the newest ladder', 'a Ladder', 'the first ladder']);
 

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { startAs } from '#src/core/names/start-as.fixture.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
@@ -33,22 +34,8 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** Each device has its own memory and its own storage. Under the same name the same device starts again. */
 async function startDevice(name: string, setup: Omit<DeviceSetup, 'community'>): Promise<MemberDevice> {
-  vi.resetModules();
-  vi.doMock('#src/core/names/databases.ts', async (load) => ({
-    ...(await load<object>()),
-    KV_DATABASE: `${name}:kv`,
-    VAULT_DATABASE: `${name}:vault`,
-    PUSH_STATE_DATABASE: `${name}:push`,
-    WIRE_BUS_CHANNEL: `${name}:bus`,
-    tenantDatabaseName: (id: string) => `${name}:t:${id}`,
-  }));
-  vi.doMock('#src/core/names/storage-keys.ts', async (load) => ({
-    ...(await load<object>()),
-    LOGIN_KEY: `${name}:login`,
-    ACTIVE_PUBKEY_KEY: `${name}:pubkey`,
-  }));
+  startAs(name);
   const { openDevice } = await import('./member-device.fixture.tsx');
   const device = openDevice({ ...setup, community });
   devices.push(device);

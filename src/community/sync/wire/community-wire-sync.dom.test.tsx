@@ -1,9 +1,5 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { nsecEncode } from 'nostr-tools/nip19';
-import { StrictMode } from 'react';
-import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -11,11 +7,8 @@ import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
-import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -25,6 +18,7 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
 import { useCommunityListActions } from '../list/use-community-list-actions.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
@@ -40,8 +34,7 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   vi.stubGlobal('WebSocket', WebSocket);
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  const login = { id: 'a', type: 'nsec', pubkey: me.pubkey, data: { nsec: nsecEncode(me.sk) } };
-  localStorage.setItem(LOGIN_KEY, JSON.stringify([login]));
+  signIn(me);
 });
 afterEach(async () => {
   vi.unstubAllGlobals();
@@ -74,22 +67,10 @@ test('messages of a community that was just joined arrive, and those of a channe
       </CurrentUserContext>
     );
   }
-  const urls = [relay.url];
-  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
-  const settings = settingsOf({ appRelays: urls });
-  const root = createRoot(document.createElement('div'));
-  root.render(
-    <StrictMode>
-      <QueryClientProvider client={new QueryClient()}>
-        <AppContext value={settings}>
-          <EventStoreProvider>
-            <NostrProvider relaySets={relaySets}>
-              <SignedIn />
-            </NostrProvider>
-          </EventStoreProvider>
-        </AppContext>
-      </QueryClientProvider>
-    </StrictMode>,
+  const close = showScreen(
+    <AppContext value={settingsOf({ appRelays: [relay.url] })}>
+      <SignedIn />
+    </AppContext>,
   );
   markBootSettled();
   await vi.waitFor(() => expect(actions).toBeDefined());
@@ -102,6 +83,6 @@ test('messages of a community that was just joined arrive, and those of a channe
   const second = await hearNewChannel();
   relay.add(await writeInChannel(second, 'new here', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']));
-  root.unmount();
+  close();
   await vi.waitFor(() => expect(relay.socketCount).toBe(0));
 });

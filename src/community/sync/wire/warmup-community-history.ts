@@ -5,6 +5,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -111,7 +112,7 @@ async function planSlices(
         slices.push({ community, channels: channels.slice(start, start + SLICE_CHANNELS) });
       }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = reasonOf(error);
       syncLog('gate', `warmup fold ${idHex.slice(0, 8)} FAILED: ${message}`);
     }
   }

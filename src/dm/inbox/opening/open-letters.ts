@@ -1,9 +1,9 @@
 // Opening many wraps: in workers where this device has the account's key, else by asking its signer for each.
 import { nowSeconds } from '#src/core/clock.ts';
-import type { Signer } from '#src/core/contracts/signer.ts';
 import { PassingWorkers } from '#src/core/relay/crypto-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { doesSignerAnswer } from '#src/accounts/signers/does-signer-answer.ts';
 import { openGiftWrap } from '../../protocol/open-gift-wrap.ts';
 import { type OpenResult, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
 import type { Dm17Context } from '../../types.ts';
@@ -93,13 +93,3 @@ async function askSigner(
 
 const isUnavailable = (result: OpenResult): result is Extract<OpenResult, { unavailable: unknown }> =>
   'unavailable' in result;
-
-/** Signers tell in many ways that something is wrong. Whether they work at all shows only when they do. */
-async function doesSignerAnswer({ nip44 }: Signer, self: string): Promise<boolean> {
-  const text = 'Is anybody there?';
-  try {
-    return (await nip44?.decrypt(self, await nip44.encrypt(self, text), { cache: false })) === text;
-  } catch {
-    return false;
-  }
-}

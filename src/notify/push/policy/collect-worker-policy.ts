@@ -39,7 +39,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
   };
   return async () => {
     const last = await readWorkerPolicy().catch(() => undefined); // What can't be opened is replaced.
-    const kept = keepUnreadyParts({ policy, notes }, last);
+    const kept = keepUnreadyParts({ policy, notes }, last, config.planes.groups);
     if (await storeWorkerPolicy(kept.policy, kept.notes)) return;
     throw new Error('The service worker notification policy could not be stored');
   };

@@ -3,6 +3,7 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -165,7 +166,7 @@ export class PushSession {
       this.#considerConfig();
     } catch (error) {
       console.warn(`${this.#path.tag} preparation failed:`, error);
-      this.#set({ error: error instanceof Error ? error.message : String(error) });
+      this.#set({ error: reasonOf(error) });
     }
   }
 

@@ -1,4 +1,5 @@
 import { logIosPushStatus, registerApnsDevice, type ApnsDevice } from '#src/core/native/ios-push.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { SERVICE_PUSH_LIMITS } from '../watches/fit-push-watches.ts';
 import { type PushBackend, RegisteredClient } from './registered-client.ts';
 import type { PushTarget } from './types.ts';
@@ -47,5 +48,4 @@ async function registerDevice(onPermission: (permission: NotificationPermission)
   return { environment, token, topic };
 }
 
-export const oneLineErrorText = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).replace(/\s+/g, ' ').trim();
+export const oneLineErrorText = (error: unknown): string => reasonOf(error).replace(/\s+/g, ' ').trim();

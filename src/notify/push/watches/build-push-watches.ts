@@ -7,7 +7,7 @@ import { isHex64, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts'
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { LEGACY_MESSAGE_KIND } from '#src/dm/legacy/legacy-messages.ts';
-import { GIFT_WRAP_KIND } from '#src/dm/protocol/kinds.ts';
+import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import type { LeveledGroup, PushWatch } from './types.ts';
 
 const HASH_CHARS = 12;

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getLocalDb } from '#src/core/store/local-db.ts';
-import { markNewSchema, readSchemaVersion, runLocalMigrations } from './run-local-migrations.ts';
+import { getLocalDb, wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { markNewSchema, pendingMigrations, readSchemaVersion, runLocalMigrations } from './run-local-migrations.ts';
 
 const { kv } = getLocalDb();
 const seal = (kind: number) => ({ kind });
@@ -59,4 +59,11 @@ test('a database of a newer build is left alone', async () => {
   await kv.set('t2gbpk:c1:s1', ['r1']);
   await run();
   expect(await stored()).toEqual({ 'db:version': 9, 't2gbpk:c1:s1': ['r1'] });
+});
+
+test('a database that the browser has emptied needs nothing, whatever is written before anybody asks', async () => {
+  await wipeLocalDatabases();
+  const { kv: emptied } = getLocalDb();
+  await emptied.set('plane-seen-wraps:0', 'ids');
+  expect(await pendingMigrations(emptied, await readSchemaVersion(emptied))).toEqual([]);
 });

@@ -1,8 +1,6 @@
 import type { KvStore } from '#src/core/contracts/store.ts';
-import { SCHEMA_VERSION_KEY } from '#src/core/names/kv-prefixes.ts';
+import { LOCAL_SCHEMA_VERSION, SCHEMA_VERSION_KEY } from '#src/core/names/kv-prefixes.ts';
 import { LOCAL_MIGRATIONS, type LocalMigration } from './local-migrations.ts';
-
-export const LOCAL_SCHEMA_VERSION = 8;
 
 export interface MigrationProgress {
   readonly label: string;

@@ -1,13 +1,19 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
+import { until } from '#src/core/until.fixture.ts';
 import { RouteNavigationContext, type RouteNavigation } from '#src/shell/routes/navigation.ts';
 import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './profile-preview-card.tsx';
 
 vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
 const MIRA = 'a1'.repeat(32);
-afterEach(() => vi.mocked(isUserBlocked).mockReset());
+// What is slow to load would otherwise count as out of reach.
+beforeEach(() => void vi.stubGlobal('fetch', async () => new Response()));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.mocked(isUserBlocked).mockReset();
+});
 
 async function press(): Promise<{ readonly card: string | undefined; readonly openedPath: unknown }> {
   const navigate = vi.fn<(path: string) => void>();
@@ -28,8 +34,9 @@ async function press(): Promise<{ readonly card: string | undefined; readonly op
     ),
   );
   await act(async () => host.querySelector('button')?.click());
-  await act(() => vi.dynamicImportSettled());
-  const card = document.querySelector('[role=dialog]')?.textContent ?? undefined;
+  const cardText = () => document.querySelector('[role=dialog]')?.textContent ?? undefined;
+  await until(() => expect(cardText() ?? navigate.mock.lastCall).toBeDefined());
+  const card = cardText();
   await act(async () => root.unmount());
   host.remove();
   return { card, openedPath: navigate.mock.lastCall?.[0] };

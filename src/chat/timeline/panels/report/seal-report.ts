@@ -1,27 +1,23 @@
 // Reports inside an encrypted community. Three layers, like private messages (NIP-59), so that relays see neither who
 // reports nor whom: only the holders of the community's control key can open them.
-import { decrypt, encrypt } from 'nostr-tools/nip44';
-import { generateSecretKey } from 'nostr-tools/pure';
+import { decrypt } from 'nostr-tools/nip44';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
+import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { list, number, object, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
+import { canSeal, giftWrapFor, sealFor } from '#src/accounts/signers/gift-wrap.ts';
 import { REPORT_KIND, reportTagsFor, type ReportReason, type ReportTarget } from './report.ts';
 
 const NO_NIP44 = messageDescriptor({
   id: 'tavrineReport.noNip44',
   defaultMessage: "This signer can't send reports (NIP-44 unsupported).",
 });
-
-const SEAL_KIND = 13;
-const GIFT_WRAP_KIND = 1059;
-const MAX_BACKDATE_SECS = 172_800;
 
 /** Unsigned, so that nobody who gets hold of it can prove who has written it. */
 export interface ReportRumor extends EventTemplate {
@@ -43,7 +39,7 @@ export async function wrapReport(
   controlPk: Pubkey,
   { pubkey, signer }: { readonly pubkey: Pubkey; readonly signer: Signer },
 ): Promise<NostrEvent> {
-  if (!signer.nip44) throw new Error(translate(NO_NIP44));
+  if (!canSeal(signer)) throw new Error(translate(NO_NIP44));
   const rumor: ReportRumor = {
     kind: REPORT_KIND,
     content: comment,
@@ -51,27 +47,8 @@ export async function wrapReport(
     created_at: nowSeconds(),
     pubkey,
   };
-  const seal = await signer.signEvent({
-    kind: SEAL_KIND,
-    content: await signer.nip44.encrypt(controlPk, JSON.stringify(rumor)),
-    tags: [],
-    created_at: randomPastTime(),
-  });
-  const secretKey = generateSecretKey();
-  const wrap: EventTemplate = {
-    kind: GIFT_WRAP_KIND,
-    content: encrypt(JSON.stringify(seal), getConversationKey(secretKey, controlPk)),
-    tags: [
-      ['p', controlPk],
-      ['k', String(REPORT_KIND)],
-    ],
-    created_at: randomPastTime(),
-  };
-  return finalizeWithPow(wrap, secretKey);
+  return giftWrapFor(controlPk, await sealFor(controlPk, rumor, signer), { tags: [['k', String(REPORT_KIND)]] });
 }
-
-/** Drawn anew for each layer, so that no two dates belong together. */
-const randomPastTime = (): number => nowSeconds() - Math.floor(Math.random() * MAX_BACKDATE_SECS);
 
 const EVENT = { pubkey: where(text, isHex64), content: text, tags: list(list(text)), created_at: number };
 const SEAL = object({ ...EVENT, kind: where(number, (kind) => kind === SEAL_KIND), id: text, sig: text });

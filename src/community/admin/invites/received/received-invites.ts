@@ -6,10 +6,11 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { invitesStoreTenant } from '#src/core/names/databases.ts';
 import { invitesCursorName } from '#src/core/names/kv-prefixes.ts';
+import { GIFT_WRAP_JITTER_SECS } from '#src/core/nostr/kinds.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { openSecret, sealSecret } from '#src/core/vault/vault.ts';
-import { DIRECT_INVITE_JITTER_SECS, parseDirectInviteBundle } from '#src/community/protocol/invites/direct-invite.ts';
+import { parseDirectInviteBundle } from '#src/community/protocol/invites/direct-invite.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
 
@@ -54,7 +55,7 @@ export async function storeReceivedInvite(
 /** From when on relays are to be asked. Wraps are dated back, so the last days are read again. */
 export async function readInvitesCursor(pubkey: Pubkey): Promise<number> {
   const newest = (await readFolded<number>(invitesCursorName(pubkey))) ?? 0;
-  return Math.max(0, newest - DIRECT_INVITE_JITTER_SECS);
+  return Math.max(0, newest - GIFT_WRAP_JITTER_SECS);
 }
 
 /** Never moves back, and never ahead of the present: whoever dates a wrap there would hide all others. */

@@ -1,9 +1,11 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { invitesStoreTenant } from '#src/core/names/databases.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
@@ -37,10 +39,8 @@ afterEach(async () => {
   await device.close();
 });
 
-const fetch = (pool: InviteReader['pool'] = device.pool) => {
-  const user = userOf(friend);
-  return fetchDirectInvites({ pool, user }, (wraps) => keepDirectInvites(user, wraps));
-};
+const fetch = (pool: InviteReader['pool'] = device.pool, user = userOf(friend)) =>
+  fetchDirectInvites({ pool, user }, (wraps) => keepDirectInvites(user, wraps));
 
 test('an invite is kept once, sealed, and leads its reader into the community', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
@@ -78,6 +78,24 @@ test('the cursor waits for a silent relay', async () => {
   expect(await readInvitesCursor(friend.pubkey)).toBe(0);
   await fetch();
   expect(await readInvitesCursor(friend.pubkey)).toBeGreaterThan(0);
+});
+
+test('an invite waits for a signer that is away, and a foreign one costs only itself', async () => {
+  const { signer, ...user } = userOf(friend);
+  const [relay] = device.relays;
+  const tags = [
+    ['p', friend.pubkey],
+    ['k', '3313'],
+  ];
+  const foreign = { kind: 1059, content: 'of another kind', tags, created_at: nowSeconds() };
+  relay.add(await userOf(newMember()).signer.signEvent(foreign));
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  const decrypt = () => Promise.reject(new Error('timed out'));
+  const away = { ...user, signer: { nip44: { ...signer.nip44, decrypt } } as unknown as Signer };
+  await expect(fetch(device.pool, away)).rejects.toThrow('doesn’t decrypt');
+  expect(await readInvitesCursor(friend.pubkey)).toBe(0);
+  await fetch();
+  expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
 });
 
 const community = 'c'.repeat(64);

@@ -5,6 +5,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';
@@ -15,7 +16,6 @@ import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts
 import { fetchInboxRelays } from '../inbox-relays.ts';
 import { readInvitesCursor, receivedWrapIds, saveInvitesCursor, storeReceivedInvite } from './received-invites.ts';
 
-const WRAP_KIND = 1059;
 const FETCH_EVERY_MS = 300_000;
 const RELAY_TIMEOUT_MS = 8_000;
 const MAX_WRAPS = 200;
@@ -39,12 +39,15 @@ export function watchDirectInvites({ pool, user }: InviteReader): Release {
     runSerialByKey(`invites:${pubkey}`, async () => {
       const fresh = wraps.filter(({ id }) => !opened.has(id));
       if (fresh.length === 0) return;
-      await keepDirectInvites(user, fresh);
-      for (const { id } of fresh) opened.add(id);
-      // Also when another tab was faster: it told nobody here.
-      announceWireScopes([INVITE_WRAP_SCOPE]);
+      try {
+        await keepDirectInvites(user, fresh);
+        for (const { id } of fresh) opened.add(id);
+      } finally {
+        // Some may be kept before one fails. Also when another tab was faster: it told nobody here.
+        announceWireScopes([INVITE_WRAP_SCOPE]);
+      }
     });
-  // What a device can't keep now is asked for again.
+  // What can't be opened or kept now is asked for again.
   const fetch = () => void fetchDirectInvites({ pool, user }, take).catch(() => {});
   const releases = [
     registerWireHandler('invites', {
@@ -75,7 +78,7 @@ export async function fetchDirectInvites(
 ): Promise<void> {
   const [since, relays] = await Promise.all([readInvitesCursor(pubkey), fetchInboxRelays(pool, pubkey)]);
   const filter = {
-    kinds: [WRAP_KIND],
+    kinds: [GIFT_WRAP_KIND],
     '#p': [pubkey],
     '#k': [String(DIRECT_INVITE_KIND)],
     limit: MAX_WRAPS,
@@ -88,17 +91,17 @@ export async function fetchDirectInvites(
   await saveInvitesCursor(pubkey, Math.max(0, ...events.map(({ created_at }) => created_at)));
 }
 
-/** Opens the wraps that the device has not seen. Fails when it can't keep an invite. */
+/** Opens the wraps that the device has not seen. Fails when the signer is away, or the device can't keep an invite. */
 export async function keepDirectInvites({ pubkey, signer }: SignedInUser, wraps: readonly NostrEvent[]): Promise<void> {
   const known = await receivedWrapIds(pubkey);
   for (const wrap of wraps) {
     if (known.has(wrap.id) || isExpired(wrap.tags)) continue;
-    const invite = await unwrapDirectInvite(wrap, signer);
+    const invite = await unwrapDirectInvite(wrap, pubkey, signer);
     if (invite?.rumor.kind === DIRECT_INVITE_KIND) await storeReceivedInvite(pubkey, wrap.id, invite);
   }
 }
 
 const isInviteFor = ({ kind, tags }: NostrEvent, pubkey: string): boolean =>
-  kind === WRAP_KIND &&
+  kind === GIFT_WRAP_KIND &&
   tags.some(([name, value]) => name === 'p' && value === pubkey) &&
   tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));

@@ -77,7 +77,7 @@ test('roles are made, ordered, given and taken, and what their holders decided s
   expect(await reorderRoles(access, { ordered: [admin, gardener, painter] })).toBe(1);
   expect(rankedRolesInOrder(await fold()).map(({ name }) => name)).toEqual(['Admin', 'Gardener', 'Painter']);
 
-  await setMemberRoles(access, { member: ana.pubkey, roleIds: [gardener, painter] });
+  await setMemberRoles(access, { member: ana.pubkey, change: () => [gardener, painter] });
   const channel = randomKey32();
   await nameChannel(accessOf(ana), channel, 'beds');
   const nameNow = async () => (await fold()).channels.get(bytesToHex(channel))?.name;
@@ -89,21 +89,21 @@ test('roles are made, ordered, given and taken, and what their holders decided s
   await nameChannel(accessOf(ana), channel, 'mine');
   expect(await nameNow()).toBe('beds');
   await deleteRole(access, { roleId: gardener });
-  await setMemberRoles(access, { member: ana.pubkey, roleIds: [] });
+  await setMemberRoles(access, { member: ana.pubkey, change: () => [] });
   expect([(await fold()).roster.grants, await nameNow()]).toEqual([[], 'beds']);
 });
 
 test('nobody loses standing while the relays can’t be read, and everything else goes on', async () => {
   await activate();
   const [first, second] = [await createRole(access, fieldsOf('a', P.BAN)), await createRole(access, fieldsOf('b'))];
-  await setMemberRoles(access, { member: ana.pubkey, roleIds: [first] });
+  await setMemberRoles(access, { member: ana.pubkey, change: () => [first] });
   for (const relay of device.relays) relay.script({ closeRequests: 'error: busy' });
   const before = device.relays[0].events.length;
   const refused = "couldn't be read in full";
   await expect(deleteRole(access, { roleId: first })).rejects.toThrow(refused);
   await expect(editRole(access, { roleId: first, fields: fieldsOf('a') })).rejects.toThrow(refused);
   await expect(moveRole(access, { roleId: first, index: 1 })).rejects.toThrow(refused);
-  await expect(setMemberRoles(access, { member: ana.pubkey, roleIds: [] })).rejects.toThrow(
+  await expect(setMemberRoles(access, { member: ana.pubkey, change: () => [] })).rejects.toThrow(
     'This would undo decisions',
   );
   expect(device.relays[0].events).toHaveLength(before);

@@ -44,12 +44,18 @@ export const saveLegacyRole = (access: EditAccess, role: Role): Promise<Hex64> =
     return saved.roleId;
   });
 
-export const setMemberRoles = (
-  access: EditAccess,
-  { member, roleIds }: { readonly member: Pubkey; readonly roleIds: readonly Hex64[] },
-): Promise<void> =>
+export interface MemberRolesChange {
+  readonly member: Pubkey;
+  /** Gets what the member holds by then: others may have changed it meanwhile. */
+  readonly change: (held: readonly Hex64[]) => readonly Hex64[];
+}
+
+export const setMemberRoles = (access: EditAccess, { change, member }: MemberRolesChange): Promise<void> =>
   runEdit(access, () =>
-    changeGrant(access, member, (edit) => ({ view: edit.state, roleIds: checkMemberRoles(edit, member, roleIds) })),
+    changeGrant(access, member, (edit) => ({
+      view: edit.state,
+      roleIds: checkMemberRoles(edit, member, change(grantedRoleIds(edit.state, member))),
+    })),
   );
 
 /** Makes the member an admin or a moderator, or takes it out of the staff. */

@@ -1,5 +1,5 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { compareTexts } from '#src/community/protocol/editions/edition-link.ts';
 import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { rankPositions } from '#src/community/protocol/roster/rank-key.ts';
 import { staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';

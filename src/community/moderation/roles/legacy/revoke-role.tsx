@@ -1,6 +1,7 @@
 import { UserX } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -23,7 +24,6 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import type { Community, Role } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
-import { reasonOr } from '../role-texts.ts';
 import type { RoleActor } from './plan-role-order.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -151,8 +151,8 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
       const losing = strippable.map(({ member }) => member);
       const channels = folded ? listPrivateChannels(community, folded) : [];
       const rekey = planRoleRevocationRekey(roster, owner, role, losing, channels, folded?.banned);
-      for (const { member, roleIds } of strippable) {
-        await setMemberRoles({ member, roleIds: roleIds.filter((id) => id !== role.roleId) });
+      for (const { member } of strippable) {
+        await setMemberRoles({ member, change: (held) => held.filter((id) => id !== role.roleId) });
         stripped++;
       }
       const notice = rekey && (await rotateKey(rekey));

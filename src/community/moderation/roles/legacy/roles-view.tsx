@@ -1,5 +1,6 @@
 import { Hash, Lock } from 'lucide-react';
 import { useState } from 'react';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/alert.tsx';
@@ -14,7 +15,7 @@ import { channelDisplayName } from '#src/community/sync/channels/build-channel-l
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { RankedRolesSwitch } from '../ranked-roles-switch.tsx';
 import { RoleRows } from '../role-rows.tsx';
-import { reasonOr, ROLE_TEXTS } from '../role-texts.ts';
+import { ROLE_TEXTS } from '../role-texts.ts';
 import { mayActAt, planEvenPositions, planRoleOrder, type RoleActor, sharedPositions } from './plan-role-order.ts';
 import { RevokeRole } from './revoke-role.tsx';
 import { type RoleChannel, RoleEditor } from './role-editor.tsx';

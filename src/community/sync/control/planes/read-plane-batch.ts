@@ -6,6 +6,7 @@ import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -81,7 +82,7 @@ export async function readPlaneBatch(
     try {
       if (await tryBatch(pool.relay(url), url, reads, attempt === ATTEMPTS)) break;
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = reasonOf(error);
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
       syncLog('sweep', `${url} sweep FAILED in ${summary}`);
       if (attempt < ATTEMPTS) await sleep(RETRY_MS);

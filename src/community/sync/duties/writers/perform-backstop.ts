@@ -3,6 +3,7 @@
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { hasActiveWriter } from '#src/community/protocol/writers/writer-log.ts';
 import { joinedMembers } from '../access-candidates.ts';
@@ -43,7 +44,7 @@ export async function performBackstop(
     const isDone = await carryOut(context, channelId, current, isRestricted, isActive);
     return isDone ? 'acted' : 'moved';
   } catch (error) {
-    syncLog('writers', `#${channelId.slice(0, 8)}: ${error instanceof Error ? error.message : String(error)}`);
+    syncLog('writers', `#${channelId.slice(0, 8)}: ${reasonOf(error)}`);
     return 'failed';
   }
 }

@@ -4,6 +4,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { certifierScopeId, writerScopeId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
@@ -54,7 +55,7 @@ export async function runWriterDuty(context: DutyContext): Promise<boolean> {
       await runChannelWriterDuty(context, view, channelIdHex);
     } catch (error) {
       const name = `${community.idHex.slice(0, 8)} #${channelIdHex.slice(0, 8)}`;
-      syncLog('writers', `${name}: writer duty failed: ${error instanceof Error ? error.message : String(error)}`);
+      syncLog('writers', `${name}: writer duty failed: ${reasonOf(error)}`);
     }
   }
   return true;
