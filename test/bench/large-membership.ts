@@ -1,8 +1,8 @@
 // The list of members before the owner: in a community with 5,000 of them, and in a small one.
 import { chromium, type Page } from 'playwright-core';
-import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -25,7 +25,9 @@ export async function openManyMembers(): Promise<Page> {
     const secretKey = generateSecretKey();
     const join = buildJoinRumor(getPublicKey(secretKey) as Pubkey, nowMs() - index * 60_000);
     const wrap = await wrapGuestbookRumor(join, stream, new SecretKeySigner(secretKey));
-    for (const relay of network.relays) relay.add(wrap);
+    const content = JSON.stringify({ name: `Member ${(index * 7) % MEMBERS}` });
+    const profile = finalizeEvent({ kind: 0, created_at: nowSeconds(), tags: [], content }, secretKey);
+    for (const relay of network.relays) relay.add(wrap, profile);
   }
   const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
@@ -34,7 +36,7 @@ export async function openManyMembers(): Promise<Page> {
   await page.getByRole('button', { name: 'Enter OSTREL' }).click();
   await page.getByLabel('Secret key or bunker URI').fill(members.find(({ name }) => name === 'owner')?.nsec ?? '');
   await page.keyboard.press('Enter');
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor({ timeout: PATIENCE_MS });
   await page.goto(`${app}/c/${communityId}/members`);
   await page.locator(`${LIST} h2`, { hasText: /5,\d{3}/ }).waitFor({ timeout: PATIENCE_MS });
   await page.waitForTimeout(SETTLED_MS);
@@ -49,16 +51,20 @@ export async function openFewMembers(): Promise<Page> {
   return page;
 }
 
-/** Searches, sorts and chooses. How long the page was busy at the longest, in milliseconds. */
+/** Searches, sorts and chooses. The longest that the page went without a frame, in milliseconds. */
 export async function workOnMembers(page: Page): Promise<number> {
   await page.evaluate(() => {
-    const shared = globalThis as { longestTaskMs?: number };
-    shared.longestTaskMs = 0;
-    new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) {
-        shared.longestTaskMs = Math.max(shared.longestTaskMs ?? 0, duration);
-      }
-    }).observe({ type: 'longtask' });
+    const shared = globalThis as { longestMs?: number; watch?: number };
+    cancelAnimationFrame(shared.watch ?? 0);
+    shared.longestMs = 0;
+    let lastMs = performance.now();
+    const watch = () => {
+      const nowMs = performance.now();
+      shared.longestMs = Math.max(shared.longestMs ?? 0, nowMs - lastMs);
+      lastMs = nowMs;
+      shared.watch = requestAnimationFrame(watch);
+    };
+    shared.watch = requestAnimationFrame(watch);
   });
   const search = page.locator(`${LIST} input[type=search]`);
   for (const key of ['a', 'Backspace', 'c', 'Backspace']) {
@@ -75,5 +81,5 @@ export async function workOnMembers(page: Page): Promise<number> {
   await page.waitForTimeout(300);
   await all.click();
   await page.waitForTimeout(300);
-  return page.evaluate(() => (globalThis as { longestTaskMs?: number }).longestTaskMs ?? 0);
+  return page.evaluate(() => (globalThis as { longestMs?: number }).longestMs ?? 0);
 }

@@ -1,10 +1,11 @@
-// Runs in a browser: the program's timeline beside a plain page that draws all of the same rows, and a busy room beside
-// a quiet one.
+// Runs in a browser: the program's lists beside plain ones that draw all of the same rows, and a busy room beside a quiet
+// one.
 import '#src/styles/styles.css';
-import { memo, useEffect, useState } from 'react';
+import { memo, useEffect, useState, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { TimelineHandle, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
+import { keepProfiles, Members, PlainMembers } from './members-scene.tsx';
 
 const MESSAGES = 10_000;
 const SCROLL_FRAMES = 240;
@@ -104,7 +105,7 @@ async function stepThroughFrames(count: number, step: (frame: number) => void): 
   return longestMs;
 }
 
-/** Up from the newest message, as fast as a hasty reader. */
+/** Up from the end, as fast as a hasty reader. */
 async function scroll(area: HTMLElement): Promise<number> {
   handle.current?.pinToBottom();
   area.scrollTop = area.scrollHeight;
@@ -136,22 +137,30 @@ async function typeInBusyRoom(area: HTMLElement): Promise<number> {
   return lateMs > LATEST_MS ? lateMs : longestMs;
 }
 
-export type TimelineScene = 'scroll-timeline' | 'scroll-plain-page' | 'type-in-busy-room' | 'type-in-quiet-room';
+export type TimelineScene =
+  | 'scroll-timeline'
+  | 'scroll-plain-page'
+  | 'scroll-members'
+  | 'scroll-plain-members'
+  | 'type-in-busy-room'
+  | 'type-in-quiet-room';
 
 /** Each returns its longest wait. */
 const SCENES: Record<TimelineScene, (area: HTMLElement) => Promise<number>> = {
   'scroll-timeline': scroll,
   'scroll-plain-page': scroll,
+  'scroll-members': scroll,
+  'scroll-plain-members': scroll,
   'type-in-busy-room': typeInBusyRoom,
   'type-in-quiet-room': type,
 };
 
 const scene = location.hash.slice(1) as TimelineScene;
-const isOurs = scene === 'scroll-timeline' || scene === 'type-in-busy-room';
+const isOurs = scene === 'scroll-timeline' || scene === 'scroll-members' || scene === 'type-in-busy-room';
 let roughRuns = 0;
 
 async function playScene(): Promise<void> {
-  const area = document.querySelector('section');
+  const area = document.querySelector<HTMLElement>('.overflow-auto, .overflow-y-auto');
   if (!area) throw new Error('there is nothing to scroll');
   const longestMs = await SCENES[scene](area);
   roughRuns = longestMs > LONGEST_FRAME_MS ? roughRuns + 1 : 0;
@@ -159,7 +168,13 @@ async function playScene(): Promise<void> {
   if (isOurs && roughRuns === 3) throw new Error(`a frame took ${Math.round(longestMs)} ms`);
 }
 
-const page = scene === 'scroll-plain-page' ? <PlainPage /> : [<Timeline key="list" />, <Composer key="field" />];
+const PAGES: Partial<Record<TimelineScene, ReactNode>> = {
+  'scroll-plain-page': <PlainPage />,
+  'scroll-members': <Members />,
+  'scroll-plain-members': <PlainMembers />,
+};
+const page = PAGES[scene] ?? [<Timeline key="list" />, <Composer key="field" />];
+if (scene === 'scroll-members') await keepProfiles();
 const root = createRoot(document.body.appendChild(document.createElement('div')));
 root.render(<div className="flex h-dvh flex-col">{page}</div>);
 for (let frame = 0; frame < 20; frame++) await nextFrame();

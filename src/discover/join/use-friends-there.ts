@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { joinedMembersKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { deriveGuestbookState } from '#src/community/admin/guestbook/derive-guestbook-state.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
 import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';

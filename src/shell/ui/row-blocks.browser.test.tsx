@@ -26,7 +26,7 @@ test('of a thousand rows only those near the reader are there, and the one that 
   list.querySelector<HTMLElement>('li:nth-child(3) button')?.focus();
   list.scrollTop = 10_000;
   await expect.poll(shown).toContain('row 500');
+  await expect.poll(shown).not.toContain('row 20');
   expect(shown()).toContain('row 2');
-  expect(shown()).not.toContain('row 20');
   expect(document.activeElement?.textContent).toBe('row 2');
 });

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { deriveGuestbookState, type GuestbookState } from './derive-guestbook-state.ts';
+import { deriveGuestbookState, type GuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 import { useGuestbook } from './use-guestbook.ts';
 

@@ -6,7 +6,7 @@ import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { deriveGuestbookState, type GuestbookState } from './derive-guestbook-state.ts';
+import { deriveGuestbookState, type GuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { guestbookKeyOf, readGuestbookRumors, watchGuestbookRumors } from './guestbook-rumors-query.ts';
 
 const STALE_MS = 30_000;

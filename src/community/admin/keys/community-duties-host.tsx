@@ -18,7 +18,7 @@ import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useResendUnread } from '#src/community/sync/send/use-resend-unread.ts';
 import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';
-import { deriveGuestbookState } from '../guestbook/derive-guestbook-state.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '../guestbook/guestbook-rumors-query.ts';
 import { setPlaneMark } from '../guestbook/plane-marks.ts';
 import { isGuestbookWalked } from '../guestbook/use-guestbook-walked.ts';

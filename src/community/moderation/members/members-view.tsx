@@ -1,4 +1,4 @@
-import { useContext, useDeferredValue, useState, type ReactNode } from 'react';
+import { useContext, useDeferredValue, useMemo, useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -65,25 +65,36 @@ export function MembersView() {
   const order = useDeferredValue(sort);
 
   const canModerate = can.kick || can.ban;
-  const omittedCount = rows.filter(({ omitted }) => omitted).length;
+  // Of thousands of members, each step is kept for itself: a letter sorts nobody, and a choice searches for nobody.
+  const omittedCount = useMemo(() => rows.filter(({ omitted }) => omitted).length, [rows]);
   const showsOmitted = special.omitted && canModerate && omittedCount > 0;
-  const base = rows.filter(({ omitted }) => omitted === showsOmitted);
-  const behindCount = rows.filter(({ behind, omitted }) => behind && !omitted).length;
-  const profiles = useMemberProfilesOf(keysOf(base));
-  const names: KnownNames = { nicknames, profiles };
-  const found = filterMemberRows(base, {
-    query,
-    nameMatch: (pubkey, text) => isNamed(names, pubkey, text),
-    ...(role === 'none' ? { noRole: true } : role !== 'all' && { roleIds: [role] }),
-    behindOnly: special.behind && !showsOmitted,
-    suspiciousOnly: special.suspicious && !showsOmitted,
-    omittedOnly: showsOmitted,
-    viaInvite: inviter === 'any',
-    inviter: inviter === 'any' || inviter === 'all' ? undefined : inviter,
-  });
-  const sorted = sortMemberRows(found, order, order === 'name' ? nameOrder(keysOf(found), names, locale) : byNothing);
-  const shown = showsAll ? sorted : sorted.slice(0, MEMBER_ROWS_SHOWN);
-  const shownKeys = keysOf(shown);
+  const base = useMemo(() => rows.filter(({ omitted }) => omitted === showsOmitted), [rows, showsOmitted]);
+  const behindCount = useMemo(() => rows.filter(({ behind, omitted }) => behind && !omitted).length, [rows]);
+  const profiles = useMemberProfilesOf(useMemo(() => keysOf(base), [base]));
+  const names = useMemo((): KnownNames => ({ nicknames, profiles }), [nicknames, profiles]);
+  const sortedBy = order === 'name' ? names : undefined;
+  const sorted = useMemo(
+    () => sortMemberRows(base, order, sortedBy ? nameOrder(keysOf(base), sortedBy, locale) : byNothing),
+    [base, locale, order, sortedBy],
+  );
+  const searchedBy = query ? names : undefined;
+  const found = useMemo(
+    () =>
+      filterMemberRows(sorted, {
+        query,
+        nameMatch: (pubkey, text) => searchedBy !== undefined && isNamed(searchedBy, pubkey, text),
+        ...(role === 'none' ? { noRole: true } : role !== 'all' && { roleIds: [role] }),
+        behindOnly: special.behind && !showsOmitted,
+        suspiciousOnly: special.suspicious && !showsOmitted,
+        omittedOnly: showsOmitted,
+        viaInvite: inviter === 'any',
+        inviter: inviter === 'any' || inviter === 'all' ? undefined : inviter,
+      }),
+    [inviter, query, role, searchedBy, showsOmitted, sorted, special],
+  );
+  const shown = useMemo(() => (showsAll ? found : found.slice(0, MEMBER_ROWS_SHOWN)), [found, showsAll]);
+  const shownKeys = useMemo(() => keysOf(shown), [shown]);
+  const inviters = useMemo(() => [...new Set(base.flatMap(({ invite }) => invite?.creator ?? []))].toSorted(), [base]);
 
   const pruned = pruneMemberSelection(selection, new Set(shownKeys));
   if (pruned !== selection) setSelection(pruned);
@@ -139,7 +150,7 @@ export function MembersView() {
         }}
         sort={sort}
         onSort={setSort}
-        inviters={[...new Set(base.flatMap(({ invite }) => invite?.creator ?? []))].toSorted()}
+        inviters={inviters}
       />
       {isSelectable && shown.length > 0 && (
         <label className="flex items-center gap-2.5 self-start px-2 text-sm text-muted-foreground">
@@ -168,9 +179,9 @@ export function MembersView() {
           )}
         </RowBlocks>
       </div>
-      {shown.length < sorted.length && (
+      {shown.length < found.length && (
         <Button className="self-center" onClick={() => setShowsAll(true)}>
-          {formatMessage(MESSAGES.showAllCount, { count: sorted.length })}
+          {formatMessage(MESSAGES.showAllCount, { count: found.length })}
         </Button>
       )}
       {chosen.length > 0 && isSelectable && <SelectionBar chosen={chosen} onClear={clear} />}

@@ -10,7 +10,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
-import { deriveGuestbookState } from '#src/community/admin/guestbook/derive-guestbook-state.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';

@@ -5,14 +5,11 @@ import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
-import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
-import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
-import { guestbookRights } from '../control/load-guestbook-extras.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
-import { guestbookCoalesceOptions } from '../control/guestbook-context.ts';
+import { deriveGuestbookState } from '../control/derive-guestbook-state.ts';
 import { useCommunityDissolved } from '../control/use-community-dissolved.ts';
 import { useControlState } from '../control/use-control-state.ts';
 import { watchStoredPlanes } from '../control/watch-stored-planes.ts';
@@ -24,10 +21,12 @@ import { useWakeAt } from './use-wake-at.ts';
 export type ChannelRulesLookup = (channelIdHex: ChannelId) => ChannelRules;
 type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
 
+const NO_TIMEOUTS: Timeouts = new Map();
+
 /** What the guestbook says of those who write. */
 export interface GuestbookRules {
   readonly timeouts: Timeouts;
-  readonly history?: GuestbookHistory;
+  readonly history?: GuestbookHistory | undefined;
   /** The moment for which this holds. */
   readonly nowMs: number;
 }
@@ -48,12 +47,15 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
   const rumors = useStoredGuestbook(community);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);
-  const guestbook = readGuestbook(rumors, community, state, judgedMs, dissolvedAtMs ?? undefined);
+  // An empty guestbook is one that has not been read: everybody would count as gone.
+  const guestbook =
+    rumors?.length && community && state
+      ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
+      : undefined;
+  const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   // What was folded away shows again when the time-out is over.
-  const running = [...guestbook.timeouts.values()].filter((timeout) => isTimeoutActive(timeout, judgedMs));
-  const nextMs = running.length > 0 ? Math.min(...running.map(({ until }) => until * 1000)) : undefined;
-  useWakeAt(nextMs, judgeAnew);
-  return guestbook;
+  useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
+  return { timeouts, history, nowMs: judgedMs };
 }
 
 function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {
@@ -76,24 +78,6 @@ function useStoredGuestbook(community: Community | undefined): readonly PlainRum
     structuralSharing: shareRowsByRumorId,
   });
   return data;
-}
-
-function readGuestbook(
-  rumors: readonly PlainRumor[] | undefined,
-  community: Community | undefined,
-  state: ControlState | undefined,
-  judgedMs: number,
-  dissolvedAtMs: number | undefined,
-): GuestbookRules {
-  // An empty guestbook is one that has not been read: everybody would count as gone.
-  if (!rumors?.length || !community || !state) return { timeouts: new Map(), nowMs: judgedMs };
-  const { banned, ownerHex } = state;
-  const rights = guestbookRights(state, community.id);
-  return {
-    timeouts: foldTimeouts(rumors, { ...rights, nowMs: judgedMs, banned, ownerHex }),
-    history: guestbookHistory(rumors, guestbookCoalesceOptions(community, state, judgedMs, dissolvedAtMs)),
-    nowMs: judgedMs,
-  };
 }
 
 /** Most screens ask for few of the channels, so each is worked out when it is first asked for. */

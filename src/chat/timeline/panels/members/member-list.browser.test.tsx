@@ -32,3 +32,21 @@ test('a key opens the menu beside its button: for a status of one’s own, and f
   await screen.getByRole('menuitem', { name: 'Set status' }).click();
   await expect.element(screen.getByText('How are you?')).toBeVisible();
 });
+
+test('whoever stands where a rush through the list ends can be worked on', async () => {
+  const members = Array.from({ length: 300 }, (_, index) => (index + 4_096).toString(16).repeat(16) as Pubkey);
+  const { screen } = await renderMessages(
+    <div className="flex" style={{ height: 400 }}>
+      <MemberList admins={new Map()} members={members} />
+    </div>,
+  );
+  const manage = screen.getByRole('button', { name: /^Manage/ });
+  await expect.poll(() => manage.all().length).toBeGreaterThan(0);
+  const list = document.querySelector('aside .overflow-y-auto') as HTMLElement;
+  list.scrollTop = 7_000;
+  const isInView = (button: Element) => {
+    const { top } = button.getBoundingClientRect();
+    return top > list.getBoundingClientRect().top && top < list.getBoundingClientRect().bottom;
+  };
+  await expect.poll(() => manage.elements().filter(isInView).length).toBeGreaterThan(3);
+});

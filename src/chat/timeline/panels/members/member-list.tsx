@@ -1,21 +1,18 @@
 import { ChevronDown, UserRoundPlus, X } from 'lucide-react';
-import { useContext, useState, type MouseEvent, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { MEMBER_SECTIONS_COLLAPSED_KEY } from '#src/core/names/storage-keys.ts';
-import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useLocalStorage } from '#src/core/use-local-storage.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
 import { tintOf } from '../../message/row/name-look.ts';
-import { findMembers, sortByName } from './member-names.ts';
 import { MemberMenu } from './member-menu.tsx';
 import { MemberRow, type CustomRoleBadge } from './member-row.tsx';
 import {
@@ -25,7 +22,7 @@ import {
   type MemberSection,
   type RoleSection,
 } from './plan-member-sections.ts';
-import { useKnownProfiles } from './use-known-profiles.ts';
+import { useMemberOrder } from './use-member-order.ts';
 
 const MESSAGES = messageDescriptorMap({
   members: { id: 'memberList.members', defaultMessage: 'Members' },
@@ -72,39 +69,31 @@ const NO_SECTIONS: readonly RoleSection[] = [];
 /** Who belongs here, who is here now, and what can be done with each of them. */
 export function MemberList(props: MemberListProps) {
   const { admins, currentUserPubkey, memberRoles, onAddMembers, onClose, onMessage, presence } = props;
-  const { formatMessage, locale } = useAppIntl();
-  const nicknames = useContext(NicknamesContext);
-  const { mutedPubkeys } = useContext(MuteListContext);
+  const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState('');
   const [collapsed, setCollapsed] = useLocalStorage<readonly string[]>(MEMBER_SECTIONS_COLLAPSED_KEY, []);
   // People don't jump under a hand that scrolls: a new order waits until the list is back at its top.
-  const [scrolled, setScrolled] = useState<readonly Pubkey[]>();
+  const [kept, setKept] = useState<readonly Pubkey[]>();
   const menu = useContextMenuState();
   const [menuPubkey, setMenuPubkey] = useState<Pubkey>();
-  const names = { nicknames, profiles: useKnownProfiles() };
-
-  const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
-  const roleSections = (props.roleSections ?? NO_SECTIONS).map((section) => ({
-    ...section,
-    members: section.members.filter(isShown),
-  }));
-  const known = [...new Set([...admins.keys(), ...props.members])].filter(isShown);
-  const people = [...new Set([...known, ...roleSections.flatMap(({ members }) => members)])];
-  const owners = people.filter((pubkey) => admins.get(pubkey) === 'owner');
-  const fresh = [...new Set([...owners, ...sortByName(people, names, locale)])];
-  const sorted = scrolled ? keepOrder(scrolled, fresh) : fresh;
-  const matches = findMembers(known, query, names);
-  const plan = { people: matches ? sorted.filter((pubkey) => matches.has(pubkey)) : sorted, roleSections };
-  const isSearching = matches !== undefined;
-  const sections = presence
-    ? sectionsByPresence(plan, presence, {
-        first: formatMessage(MESSAGES.online),
-        rest: formatMessage(MESSAGES.offline),
-      })
-    : sectionsByRole(plan, new Set(admins.keys()), {
-        first: formatMessage(MESSAGES.admins),
-        rest: formatMessage(MESSAGES.members),
-      });
+  const { members, roleSections = NO_SECTIONS } = props;
+  const order = useMemberOrder({ admins, members, roleSections, query, kept });
+  const { isSearching, known, people, sorted } = order;
+  const sections = useMemo(
+    () =>
+      presence
+        ? sectionsByPresence(order, presence, {
+            first: formatMessage(MESSAGES.online),
+            rest: formatMessage(MESSAGES.offline),
+          })
+        : sectionsByRole(order, new Set(admins.keys()), {
+            first: formatMessage(MESSAGES.admins),
+            rest: formatMessage(MESSAGES.members),
+          }),
+    [admins, formatMessage, order, presence],
+  );
+  const scrollTop = useRef(0);
+  const scrolledPx = useCallback(() => scrollTop.current, []);
   const openMenu = (event: MouseEvent, pubkey: Pubkey) => {
     setMenuPubkey(pubkey);
     menu.onContextMenu(event);
@@ -135,11 +124,12 @@ export function MemberList(props: MemberListProps) {
       <div
         className="min-h-0 flex-1 overflow-y-auto px-1 pb-3"
         onScroll={({ currentTarget }) => {
-          if (currentTarget.scrollTop <= 0) setScrolled(undefined);
-          else if (!scrolled) setScrolled(sorted);
+          scrollTop.current = currentTarget.scrollTop;
+          if (scrollTop.current <= 0) setKept(undefined);
+          else if (!kept) setKept(sorted);
         }}
       >
-        {isSearching && plan.people.length === 0 && (
+        {isSearching && people.length === 0 && (
           <Note>{formatMessage(MESSAGES.noMatches, { query: query.trim() })}</Note>
         )}
         {!isSearching && people.length === 0 && (
@@ -161,6 +151,7 @@ export function MemberList(props: MemberListProps) {
                     badge={props.badgeOf?.(pubkey)}
                     presence={presence && (presence.get(pubkey) ?? 'offline')}
                     onMenu={openMenu}
+                    scrolledPx={scrolledPx}
                   />
                 </li>
               )}
@@ -214,10 +205,4 @@ function Section({ children, isCollapsed, onToggle, section: { color = 0, member
       {!isCollapsed && children}
     </section>
   );
-}
-
-/** Whoever has left goes, whoever has come stands at the end. */
-function keepOrder(kept: readonly Pubkey[], fresh: readonly Pubkey[]): readonly Pubkey[] {
-  const present = new Set(fresh);
-  return [...new Set([...kept.filter((pubkey) => present.has(pubkey)), ...fresh])];
 }

@@ -15,29 +15,17 @@ const HEX_PREFIX = /^[0-9a-f]{8,}$/;
 /** By name, as the reader's language sorts; those without one come last. */
 export function sortByName(people: readonly Pubkey[], { nicknames, profiles }: KnownNames, locale: string): Pubkey[] {
   const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
-  return (
-    people
-      .map((pubkey) => {
-        const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
-        const name = (nicknames?.get(pubkey) || shown || given || '').trim();
-        return { pubkey, name, rough: roughly(name) };
-      })
-      // A language's own rules take their time. They have little left to do where this order is nearly theirs.
-      .sort((a, b) => (a.rough < b.rough ? -1 : a.rough > b.rough ? 1 : 0))
-      .sort((a, b) => {
-        if (!a.name !== !b.name) return a.name ? -1 : 1;
-        return (a.name && compare(a.name, b.name)) || (a.pubkey < b.pubkey ? -1 : 1);
-      })
-      .map(({ pubkey }) => pubkey)
-  );
+  return people
+    .map((pubkey) => {
+      const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
+      return { pubkey, name: (nicknames?.get(pubkey) || shown || given || '').trim() };
+    })
+    .sort((a, b) => {
+      if (!a.name !== !b.name) return a.name ? -1 : 1;
+      return (a.name && compare(a.name, b.name)) || (a.pubkey < b.pubkey ? -1 : 1);
+    })
+    .map(({ pubkey }) => pubkey);
 }
-
-const roughly = (name: string): string =>
-  name
-    .normalize('NFD')
-    .replaceAll(/\p{M}/gu, '')
-    .toLowerCase()
-    .replaceAll(/\d+/g, (digits) => digits.padStart(9, '0'));
 
 /** By words of a name, or by the beginning of a key. Nothing when nothing is searched. */
 export function findMembers(

@@ -1,17 +1,20 @@
 'use no memo';
 
+import { useQueryClient } from '@tanstack/react-query';
 import { Crown, Ellipsis } from 'lucide-react';
-import { memo, type CSSProperties, type MouseEvent } from 'react';
+import { memo, startTransition, useEffect, useState, type CSSProperties, type MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
+import { useAuthorDisplay, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
-import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { NamePlaceholder, UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
 import { PersonFace } from '../../message/person-face.tsx';
@@ -46,10 +49,44 @@ export interface MemberRowProps {
   readonly badge?: CustomRoleBadge | undefined;
   readonly presence?: 'online' | 'away' | 'offline' | undefined;
   readonly onMenu: (event: MouseEvent, pubkey: Pubkey) => void;
+  /** How far the list is scrolled, in pixels. */
+  readonly scrolledPx: () => number;
 }
 
-/** Somebody who belongs here. The list has one menu for all. */
-export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
+/** Nobody reads names that move faster. */
+const RUSH_PX = 200;
+const RUSH_MS = 250;
+
+/** Somebody who belongs here. Of those who only rush by nothing is looked up: there can be thousands. */
+export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
+  const { scrolledPx } = props;
+  const [isPassing, setPassing] = useState(() => scrolledPx() > 0);
+  useEffect(() => {
+    if (!isPassing) return undefined;
+    let lastPx = scrolledPx();
+    const timer = setInterval(() => {
+      const px = scrolledPx();
+      if (Math.abs(px - lastPx) < RUSH_PX) startTransition(() => setPassing(false));
+      lastPx = px;
+    }, RUSH_MS);
+    return () => clearInterval(timer);
+  }, [isPassing, scrolledPx]);
+  return isPassing ? <PassingRow {...props} /> : <WholeRow {...props} />;
+});
+
+function PassingRow({ presence, pubkey }: MemberRowProps) {
+  const metadata = useQueryClient().getQueryData<AuthorProfile>(authorQueryKey(pubkey))?.metadata;
+  const name = useDisplayName(pubkey, metadata);
+  return (
+    <div className={cn('flex min-h-12 items-center gap-2.5 px-2 py-1', presence === 'offline' && 'opacity-50')}>
+      <span className="size-8 flex-none rounded-full bg-muted" />
+      <span className="truncate">{metadata ? name : <NamePlaceholder />}</span>
+    </div>
+  );
+}
+
+/** The list has one menu for all. */
+function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
   const { color, displayName } = useAuthorDisplay(pubkey, data?.metadata);
@@ -95,7 +132,7 @@ export const MemberRow = memo(function MemberRow({ badge, onMenu, presence, pubk
       </IconButton>
     </div>
   );
-});
+}
 
 function MemberBadge({ badge, role }: Pick<MemberRowProps, 'badge' | 'role'>) {
   const { formatMessage } = useAppIntl();

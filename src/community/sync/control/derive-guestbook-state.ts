@@ -5,7 +5,6 @@ import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { latestGuestbookStates, refoundSnapshot } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
-import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
 import type {
   GuestbookContext,
   GuestbookHistory,
@@ -14,7 +13,8 @@ import type {
   RefoundSnapshot,
 } from '#src/community/protocol/guestbook/types.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
-import { guestbookCoalesceOptions } from '#src/community/sync/control/guestbook-context.ts';
+import { guestbookCoalesceOptions } from './guestbook-context.ts';
+import { guestbookRights } from './load-guestbook-extras.ts';
 
 /** What a guestbook says of its members. */
 export interface GuestbookState {

@@ -1,0 +1,59 @@
+import { useContext, useMemo } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { findMembers, sortByName } from './member-names.ts';
+import type { MemberPlan, RoleSection } from './plan-member-sections.ts';
+import { useKnownProfiles } from './use-known-profiles.ts';
+
+export interface MemberOrder extends MemberPlan {
+  /** Everybody who belongs here and isn't muted, searched for or not. */
+  readonly known: readonly Pubkey[];
+  /** The same people in the order of the list. */
+  readonly sorted: readonly Pubkey[];
+  readonly isSearching: boolean;
+}
+
+interface MemberSources {
+  readonly admins: ReadonlyMap<Pubkey, string>;
+  readonly members: readonly Pubkey[];
+  readonly roleSections: readonly RoleSection[];
+  readonly query: string;
+  /** An order to keep: whoever has left goes, and whoever has come stands at the end. */
+  readonly kept: readonly Pubkey[] | undefined;
+}
+
+/**
+ * Whom a list shows, and in which order. Each step is kept for itself: of thousands of members, a letter sorts nobody, and
+ * the names that come by while somebody scrolls don't either.
+ */
+export function useMemberOrder({ admins, kept, members, query, roleSections }: MemberSources): MemberOrder {
+  const { locale } = useAppIntl();
+  const nicknames = useContext(NicknamesContext);
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const profiles = useKnownProfiles();
+  const names = useMemo(() => ({ nicknames, profiles }), [nicknames, profiles]);
+  const shown = useMemo(() => {
+    const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
+    const sections = roleSections.map((section) => ({ ...section, members: section.members.filter(isShown) }));
+    const known = [...new Set([...admins.keys(), ...members])].filter(isShown);
+    return { known, sections, people: [...new Set([...known, ...sections.flatMap((section) => section.members)])] };
+  }, [admins, members, mutedPubkeys, roleSections]);
+  const { known, people, sections } = shown;
+  const sortedBy = kept ? undefined : names;
+  const sorted = useMemo(() => {
+    if (!sortedBy) return keepOrder(kept ?? [], people);
+    const owners = people.filter((pubkey) => admins.get(pubkey) === 'owner');
+    return [...new Set([...owners, ...sortByName(people, sortedBy, locale)])];
+  }, [admins, kept, locale, people, sortedBy]);
+  const searchedBy = query ? names : undefined;
+  const matches = useMemo(() => searchedBy && findMembers(known, query, searchedBy), [known, query, searchedBy]);
+  const found = useMemo(() => (matches ? sorted.filter((pubkey) => matches.has(pubkey)) : sorted), [matches, sorted]);
+  return { known, sorted, people: found, roleSections: sections, isSearching: matches !== undefined };
+}
+
+function keepOrder(kept: readonly Pubkey[], people: readonly Pubkey[]): readonly Pubkey[] {
+  const present = new Set(people);
+  return [...new Set([...kept.filter((pubkey) => present.has(pubkey)), ...people])];
+}
