@@ -1,12 +1,12 @@
 // The two layers around a message for one reader (NIP-59): a seal, signed by its author, and a wrap, signed by a key that
 // exists for it alone. So no relay sees who writes, nor when.
-import { encrypt } from 'nostr-tools/nip44';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
+import { encryptNip44 } from '#src/core/nostr/nip44.ts';
 import { finalizeWithPow } from './proof-of-work.ts';
 
 const MAX_TEXT_BYTES = 65_535;
@@ -39,7 +39,7 @@ export function giftWrapFor(
   { createdAt = someTimeAgo(), kind = GIFT_WRAP_KIND, powBits, tags = [] }: GiftWrapOptions = {},
 ): Promise<NostrEvent> {
   const secretKey = generateSecretKey();
-  const content = encrypt(encryptable(seal), getConversationKey(secretKey, reader));
+  const content = encryptNip44(getConversationKey(secretKey, reader), encryptable(seal));
   return finalizeWithPow({ kind, content, tags: [['p', reader], ...tags], created_at: createdAt }, secretKey, powBits);
 }
 

@@ -1,8 +1,8 @@
 // Signers whose key lies on this device.
-import { decrypt, encrypt } from 'nostr-tools/nip44';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import { decryptNip44, encryptNip44 } from '#src/core/nostr/nip44.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { ConversationKeys } from './conversation-keys.ts';
 import { powPrepare } from './proof-of-work.ts';
@@ -44,8 +44,8 @@ export class SecretKeySigner implements Signer {
   };
 
   readonly nip44: Cipher = {
-    encrypt: async (peer, text) => encrypt(text, await this.#conversationKey(peer)),
-    decrypt: async (peer, text) => decrypt(text, await this.#conversationKey(peer)),
+    encrypt: async (peer, text) => encryptNip44(await this.#conversationKey(peer), text),
+    decrypt: async (peer, text) => decryptNip44(await this.#conversationKey(peer), text),
   };
 
   /** After a failure the next call tries again: the device's secret store may have been locked. */

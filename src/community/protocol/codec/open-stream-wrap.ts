@@ -7,7 +7,7 @@ import { ENCRYPTED_SEAL_KIND, EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREA
 import type { OpenedRumorRow, SealKind, StreamKey } from '../types.ts';
 import { rumorSendMs } from './rumor-send-ms.ts';
 import { parseEventJson } from './event-json.ts';
-import { decryptFromStream } from './stream-cipher.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
 import { StreamError, type StreamErrorCode } from './stream-error.ts';
 
 /** A wrap from a relay, or from the device's own store, which keeps no signatures. */
@@ -33,7 +33,7 @@ export function openStreamWrap(wrap: StreamWrap, streamKey: StreamKey): OpenedWr
     throw new StreamError('bad-wrap-signature', 'write-restricted wrap signature invalid');
   }
   const seal = orStreamError('decrypt', 'wrap decrypt', () =>
-    parseEventJson(decryptFromStream(streamKey.convKey, wrap.content)),
+    parseEventJson(decryptNip44(streamKey.convKey, wrap.content)),
   );
   const sealKind = seal.kind;
   if (!isSealKind(sealKind)) throw new StreamError('bad-seal-kind', `unknown seal kind ${sealKind}`);
@@ -51,9 +51,7 @@ export function openStreamRumor(wrap: StreamWrap, streamKey: StreamKey): OpenedR
 function openSeal(seal: NostrEvent, sealKind: SealKind, wrap: StreamWrap, streamKey: StreamKey): OpenedRumorRow {
   const rumor =
     sealKind === ENCRYPTED_SEAL_KIND
-      ? orStreamError('decrypt', 'rumor recover', () =>
-          parseEventJson(decryptFromStream(streamKey.convKey, seal.content)),
-        )
+      ? orStreamError('decrypt', 'rumor recover', () => parseEventJson(decryptNip44(streamKey.convKey, seal.content)))
       : orStreamError('parse', 'rumor recover', () => parseEventJson(seal.content));
   if (rumor.pubkey !== seal.pubkey) {
     throw new StreamError('author-mismatch', "rumor author does not match the seal's signer");

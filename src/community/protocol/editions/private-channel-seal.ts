@@ -4,7 +4,7 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { decryptFromStream } from '../codec/stream-cipher.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
 import type { ChannelKey, ChannelMetadata, Epoch, FoldedChannel } from '../types.ts';
 import { normalizeChannelMetadata } from './channel-metadata.ts';
@@ -58,7 +58,7 @@ function readSeal({ prevHex, sealed }: PrivateChannelSeal, convKey: Uint8Array):
 
 function decryptOrNothing(convKey: Uint8Array, payload: string): string | undefined {
   try {
-    return decryptFromStream(convKey, payload);
+    return decryptNip44(convKey, payload);
   } catch {
     return undefined; // sealed with another key, or no seal at all
   }

@@ -5,7 +5,8 @@ import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
-import { decryptFromStream, encryptForStream } from '../codec/stream-cipher.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
+import { encryptForStream } from '../codec/stream-cipher.ts';
 import { deriveInviteKey } from '../keys/stream-keys.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -87,7 +88,7 @@ export function openInviteBundle(event: NostrEvent, linkSigner: Hex64, token: Ui
 function decryptBundle(content: string, token: Uint8Array): unknown {
   let text: string;
   try {
-    text = decryptFromStream(deriveInviteKey(token), content);
+    text = decryptNip44(deriveInviteKey(token), content);
   } catch (error) {
     throw new InviteError('bad-bundle', `bundle decrypt: ${reasonOf(error)}`);
   }

@@ -1,7 +1,7 @@
 // Opening wraps with the account's own key, one after another, as a worker does it.
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { ConversationKeys } from '#src/accounts/signers/conversation-keys.ts';
-import { decryptFromStream } from '#src/community/protocol/codec/stream-cipher.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
 import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
 
 /** Who reads, and when. */
@@ -25,9 +25,9 @@ export function openLetter(wrap: Wrap, { nowSecs, secretKey, self }: Reader): Op
   if (!isOpenable(wrap, nowSecs)) return REFUSED;
   if (known?.self !== self) known = { self, keys: new ConversationKeys() };
   try {
-    const seal = readSeal(decryptFromStream(getConversationKey(secretKey, wrap.pubkey), wrap.content), nowSecs);
+    const seal = readSeal(decryptNip44(getConversationKey(secretKey, wrap.pubkey), wrap.content), nowSecs);
     if (!seal) return REFUSED;
-    const json = decryptFromStream(known.keys.get(secretKey, seal.pubkey), seal.content);
+    const json = decryptNip44(known.keys.get(secretKey, seal.pubkey), seal.content);
     return readRumor(json, seal, wrap.id, self, nowSecs);
   } catch {
     return REFUSED; // Not meant for this account, or damaged: anybody can send such a thing.

@@ -1,12 +1,12 @@
 // Reports inside an encrypted community. Three layers, like private messages (NIP-59), so that relays see neither who
 // reports nor whom: only the holders of the community's control key can open them.
-import { decrypt } from 'nostr-tools/nip44';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { list, number, object, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -58,7 +58,7 @@ const RUMOR = object({ ...EVENT, kind: where(number, (kind) => kind === REPORT_K
 export function openTavrineReport(wrap: NostrEvent, controlKey: Uint8Array): OpenedReport | undefined {
   if (wrap.kind !== GIFT_WRAP_KIND) return undefined;
   const open = (author: string, content: string) =>
-    parseJsonObject(decrypt(content, getConversationKey(controlKey, author)));
+    parseJsonObject(decryptNip44(getConversationKey(controlKey, author), content));
   try {
     const seal = valueOf(SEAL, open(wrap.pubkey, wrap.content));
     if (!seal || !verifyEvent(seal as NostrEvent)) return undefined;

@@ -9,7 +9,7 @@ import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { parseEventJson, readEvent } from '#src/community/protocol/codec/event-json.ts';
-import { decryptWithPayloadKeys, payloadKeys } from '#src/community/protocol/codec/stream-cipher.ts';
+import { decryptWithPayloadKeys, payloadKeys } from '#src/core/nostr/nip44.ts';
 import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { isAbsent } from '#src/community/protocol/roster/content-values.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';

@@ -1,7 +1,8 @@
 // The pins of one channel as they travel: in the open for a public channel, sealed with its key for a private one.
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import { decryptFromStream, encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
+import { decryptNip44 } from '#src/core/nostr/nip44.ts';
+import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import type { ChannelStream, CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { PinEntry } from './types.ts';
@@ -37,7 +38,7 @@ export function readPinList(
   const stream = streams.find((each) => each.epoch === epoch);
   if (!stream) return { entries: [], isDark: true, epoch };
   try {
-    const opened = parseJsonObject(decryptFromStream(stream.group.convKey, sealed));
+    const opened = parseJsonObject(decryptNip44(stream.group.convKey, sealed));
     return { entries: entriesOf(opened), isDark: false, epoch };
   } catch {
     // The keys from when the channel was public have numbers too: this member may lack the private one of that number.

@@ -3,27 +3,27 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { base64 } from '@scure/base';
-import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { expect, test } from 'vitest';
 import vectors from './nip44-vectors.json' with { type: 'json' };
-import { decryptFromStream, encryptForStream } from './stream-cipher.ts';
+import { getConversationKey } from './conversation-key.ts';
+import { decryptNip44, encryptNip44 } from './nip44.ts';
 
 const key = hexToBytes('7a'.repeat(32));
 
 test.each(vectors.opens)('writes and opens $plaintext', ({ conversation_key, nonce, payload, plaintext }) => {
-  expect(encryptForStream(hexToBytes(conversation_key), plaintext, hexToBytes(nonce))).toBe(payload);
-  expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(plaintext);
+  expect(encryptNip44(hexToBytes(conversation_key), plaintext, hexToBytes(nonce))).toBe(payload);
+  expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(plaintext);
 });
 
 test.each(vectors.opens_long)('writes and opens $repeat times "$pattern"', (vector) => {
   const { conversation_key, nonce, pattern, payload_sha256, repeat } = vector;
-  const payload = encryptForStream(hexToBytes(conversation_key), pattern.repeat(repeat), hexToBytes(nonce));
+  const payload = encryptNip44(hexToBytes(conversation_key), pattern.repeat(repeat), hexToBytes(nonce));
   expect(bytesToHex(sha256(utf8ToBytes(payload)))).toBe(payload_sha256);
-  expect(decryptFromStream(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
+  expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
 });
 
 test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => {
-  expect(() => decryptFromStream(hexToBytes(conversation_key), payload)).toThrow();
+  expect(() => decryptNip44(hexToBytes(conversation_key), payload)).toThrow();
 });
 
 test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce', (keys) => {
@@ -33,17 +33,17 @@ test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce',
   const text = chacha20(hexToBytes(keys.chacha_key), hexToBytes(keys.chacha_nonce), padded);
   const mac = hmac(sha256, hexToBytes(keys.hmac_key), concatBytes(nonce, text));
   const payload = base64.encode(concatBytes(Uint8Array.of(2), nonce, text, mac));
-  expect(decryptFromStream(hexToBytes(vectors.message_keys.conversation_key), payload)).toBe('hello');
+  expect(decryptNip44(hexToBytes(vectors.message_keys.conversation_key), payload)).toBe('hello');
 });
 
 test('texts are filled up to the published lengths', () => {
   const publishable = vectors.padded_lengths.filter(([length]) => length! <= 65_535);
-  const paddedLength = (length: number) => base64.decode(encryptForStream(key, 'a'.repeat(length))).length - 67;
+  const paddedLength = (length: number) => base64.decode(encryptNip44(key, 'a'.repeat(length))).length - 67;
   expect(publishable.map(([length]) => [length, paddedLength(length!)])).toEqual(publishable);
 });
 
 test.each(vectors.refused_lengths)('refuses to encrypt %d bytes', (length) => {
-  expect(() => encryptForStream(key, 'a'.repeat(length))).toThrow();
+  expect(() => encryptNip44(key, 'a'.repeat(length))).toThrow();
 });
 
 test('conversation keys are the published ones', () => {
@@ -66,13 +66,13 @@ test.each([
     (payload: string) => payload.replace(/.=$/, (end) => `${String.fromCharCode(end.charCodeAt(0) + 1)}=`),
   ],
 ])('refuses %s in the payload', (_, change) => {
-  const payload = encryptForStream(key, 'a message'.repeat(4));
-  expect(decryptFromStream(key, payload)).toBe('a message'.repeat(4));
-  expect(() => decryptFromStream(key, change(payload))).toThrow('invalid base64');
+  const payload = encryptNip44(key, 'a message'.repeat(4));
+  expect(decryptNip44(key, payload)).toBe('a message'.repeat(4));
+  expect(() => decryptNip44(key, change(payload))).toThrow('invalid base64');
 });
 
 test('65,535 bytes are encrypted, one more is refused', () => {
   const longest = 'é'.repeat(32_767) + 'a';
-  expect(decryptFromStream(key, encryptForStream(key, longest))).toBe(longest);
-  expect(() => encryptForStream(key, `${longest}a`)).toThrow(expect.objectContaining({ code: 'oversize' }));
+  expect(decryptNip44(key, encryptNip44(key, longest))).toBe(longest);
+  expect(() => encryptNip44(key, `${longest}a`)).toThrow('65536 bytes');
 });
