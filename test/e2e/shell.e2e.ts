@@ -84,6 +84,10 @@ test('on a phone a finger uncovers the channels, a tap opens one, and Back goes 
 
   await pressBack();
   await expect.poll(() => rail(page).isVisible()).toBe(true);
+  await rail(page).getByRole('link', { name: 'Feed' }).tap();
+  await expect.poll(() => page.getByRole('navigation', { name: 'Feed views' }).isVisible()).toBe(true);
+  await pressBack();
+  await expect.poll(() => rail(page).isVisible()).toBe(true);
   expect(await page.evaluate('minimized')).toBe(0);
   await pressBack();
   expect(await page.evaluate('minimized')).toBe(1);

@@ -14,14 +14,14 @@ export const ComposerPlace = () => <div className="composer-box h-11 touch:h-13"
 
 /** The composer below the list. Messages arrive, and it doesn't draw for them: it is given the same functions each time. */
 export const ConversationComposer = memo(function ConversationComposer(props: ChatComposerProps) {
-  const { autoFocus = true } = props;
   const isTouch = useIsCoarsePointer();
+  const { autoFocus = !isTouch } = props;
   return (
     <Suspense fallback={<ComposerPlace />}>
       <ChatComposer
         {...props}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone would bring up its keyboard
-        autoFocus={autoFocus && !isTouch}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- people come to a conversation to write; a phone brings up its keyboard only for those who have said so
+        autoFocus={autoFocus}
       />
     </Suspense>
   );

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { Navigate, useLocation, useNavigationType } from '#src/shell/routes/router.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
@@ -86,11 +87,11 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
 
 /** Whether the channel list is uncovered, where a page lies over it. */
 function useListOpen({ channelId, messageId, pane }: TavrineRoute) {
-  const { key: visit } = useLocation();
+  const { key: visit, state } = useLocation();
   const cameBack = useNavigationType() === 'POP';
   const [list, setList] = useState({ visit, isOpen: channelId === undefined && pane === undefined });
   if (list.visit !== visit) {
-    const wantsPage = messageId !== undefined || (cameBack && channelId !== undefined);
+    const wantsPage = messageId !== undefined || state === RAIL_CHOICE || (cameBack && channelId !== undefined);
     setList({ visit, isOpen: list.isOpen && !wantsPage });
   }
   const setOpen = (isOpen: boolean) => setList({ visit, isOpen });

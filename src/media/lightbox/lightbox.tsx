@@ -120,7 +120,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
             })}
             <div
               {...{ [TOP_BAR]: '' }}
-              className="absolute inset-x-0 top-[env(safe-area-inset-top)] flex h-14 items-center gap-1 px-3"
+              className="absolute inset-x-0 top-[env(safe-area-inset-top)] flex h-14 items-center gap-1 ps-[max(0.75rem,env(safe-area-inset-left))] pe-[max(0.75rem,env(safe-area-inset-right))]"
             >
               <span className="num me-auto text-sm">{media.length > 1 && `${currentIndex + 1} / ${media.length}`}</span>
               {item && !isCovered && <ItemActions key={item.url} item={item} />}

@@ -41,7 +41,7 @@ export function SettingsNav({ groups, home, compact, active, onOpen }: SettingsN
     <nav aria-label={formatMessage(COMMON_MESSAGES.settings)}>
       <ProfileCard {...{ home, compact, active, onOpen }} />
       {groups.map((group, index) => (
-        <ul key={group[0]?.id} className="grid border-b border-line py-1.5 last-of-type:border-b-0">
+        <ul key={group[0]?.id} className="grid grid-cols-1 border-b border-line py-1.5 last-of-type:border-b-0">
           {index === groups.length - 1 && (canInstall || needsManualInstall) && (
             <li>
               <InstallEntry compact={compact} />

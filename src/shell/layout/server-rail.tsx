@@ -14,6 +14,7 @@ import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -106,6 +107,7 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
           key={name}
           {...wayTo(PAGES[page])}
           to={target}
+          state={RAIL_CHOICE}
           onClick={onNavigate}
           aria-label={formatMessage(MESSAGES[name])}
           data-tip={formatMessage(MESSAGES[name])}

@@ -110,9 +110,10 @@ export function Navigate({ to, replace, state }: { readonly to: string } & Navig
 
 interface LinkProps extends Omit<ComponentProps<'a'>, 'href'> {
   readonly to: string;
+  readonly state?: unknown;
 }
 
-export function Link({ to, onClick, children, ...props }: LinkProps) {
+export function Link({ to, state, onClick, children, ...props }: LinkProps) {
   const navigate = useNavigate();
   const { pathname, search, hash } = useLocation();
   const address = ownAddress(to);
@@ -126,7 +127,7 @@ export function Link({ to, onClick, children, ...props }: LinkProps) {
         if (event.defaultPrevented || event.button !== 0 || opensElsewhere || (props.target ?? '_self') !== '_self')
           return;
         event.preventDefault();
-        void navigate(address, { replace: address === pathname + search + hash });
+        void navigate(address, { state, replace: address === pathname + search + hash });
       }}
     >
       {children}

@@ -53,7 +53,7 @@ export function WizardShell(props: WizardShellProps) {
           // A toast above it is no way out.
           onInteractOutside={(event) => event.preventDefault()}
           className={cn(
-            'fixed inset-0 flex flex-col pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)] outline-none',
+            'fixed inset-0 flex flex-col ps-[env(safe-area-inset-left)] pe-[env(safe-area-inset-right)] pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)] outline-none',
             zClassName,
           )}
           style={{ background: GROUND }}

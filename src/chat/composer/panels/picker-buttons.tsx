@@ -53,7 +53,7 @@ export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef 
           inert={isCollapsed}
           className={cn(
             'overflow-hidden transition-[width,opacity] duration-200',
-            isCollapsed ? 'w-0 opacity-0' : 'w-9 touch:w-11',
+            isCollapsed ? 'w-0 opacity-0' : 'w-9 touch:w-11 touch:max-w-(--finger-width)',
           )}
         >
           <IconButton

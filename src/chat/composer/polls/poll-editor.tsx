@@ -86,7 +86,8 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
       )}
     >
       <section ref={section} aria-label={formatMessage(MESSAGES.poll)} className="min-h-0 overflow-hidden">
-        <div className="grid gap-2 border-t border-line p-2">
+        {/* Above the keyboard of a small phone there is no room for all of it. */}
+        <div className="grid max-h-[max(10rem,calc(100dvh-13rem))] gap-2 overflow-y-auto border-t border-line p-2">
           <div className="flex items-center justify-between text-sm font-medium">
             {formatMessage(MESSAGES.poll)}
             <IconButton

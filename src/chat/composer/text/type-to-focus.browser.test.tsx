@@ -48,6 +48,13 @@ test('a dialog that holds the composer does not block it', async () => {
   expect(field('two').value).toBe('a');
 });
 
+test('a composer need not wait for a sheet that is on its way out', () => {
+  add('<div role="dialog" data-state="open"></div>');
+  expect(canAutoFocus(field('two'))).toBe(false);
+  document.querySelector<HTMLElement>('[role=dialog]')!.dataset.state = 'closed';
+  expect(canAutoFocus(field('two'))).toBe(true);
+});
+
 test('a composer leaves the focus with whoever goes through the page by keyboard', async () => {
   expect(canAutoFocus(field('two'))).toBe(true);
   document.querySelector('input')?.focus();

@@ -5,7 +5,9 @@ import type { Release } from '#src/core/contracts/release.ts';
 type FieldRef = RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
 
 const EDITABLE = 'input, textarea, select';
-const TYPE_TO_FOCUS_BLOCKERS = "[role='dialog'], [role='alertdialog'], [role='menu'], [role='listbox']";
+/** What fades away has given the page back. */
+const TYPE_TO_FOCUS_BLOCKERS =
+  ":is([role='dialog'], [role='alertdialog'], [role='menu'], [role='listbox']):not([data-state='closed'])";
 /** Where the focus is seen, for browsers that can't tell. */
 const NAVIGATION = "nav, [role='navigation'], [role='tree'], [role='treeitem'], a, button";
 

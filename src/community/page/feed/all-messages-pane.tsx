@@ -31,7 +31,13 @@ export function AllMessagesPane() {
   return (
     <FeedFrame>
       {byChannel.size > 0 && (
-        <Button variant="ghost" size="small" icon={<CheckCheck />} onClick={markAllRead} className="mr-4 self-end">
+        <Button
+          variant="ghost"
+          size="small"
+          icon={<CheckCheck />}
+          onClick={markAllRead}
+          className="mr-4 flex-none self-end"
+        >
           {formatMessage(MESSAGES.markAllRead)}
         </Button>
       )}
@@ -42,7 +48,7 @@ export function AllMessagesPane() {
       )}
       <FeedList rows={planFeedRows(messages)} />
       {hasMore && (
-        <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 self-center">
+        <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 flex-none self-center">
           {formatMessage(isLoadingOlder ? COMMON_MESSAGES.loading : MESSAGES.loadOlder)}
         </Button>
       )}

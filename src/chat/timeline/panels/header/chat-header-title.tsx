@@ -40,7 +40,7 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
       </span>
     </>
   );
-  const look = 'flex min-w-0 items-center gap-2 text-start sidebar:hidden';
+  const look = 'flex min-w-0 items-center gap-2 text-start touch:min-h-11 sidebar:hidden';
   return (
     <div className={cn('min-w-0 flex-1 first:ps-2', className)}>
       <div className="flex items-center gap-2 max-sidebar:hidden">

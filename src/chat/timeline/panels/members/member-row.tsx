@@ -94,7 +94,7 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
     <div
       onContextMenu={(event) => onMenu(event, pubkey)}
       className={cn(
-        'group/member relative flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 *:not-first:relative *:not-first:flex-none hover:bg-wash',
+        'group/member relative flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 *:not-first:relative *:not-first:flex-none hover:bg-wash touch:pe-0',
         presence === 'offline' && 'opacity-50 focus-within:opacity-100 hover:opacity-100',
       )}
     >
@@ -125,7 +125,7 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
       <BotPill metadata={data?.metadata} />
       <IconButton
         label={formatMessage(MESSAGES.manage, { name: displayName })}
-        className="ms-auto size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+        className="ms-auto size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:size-11 touch:opacity-100"
         onClick={(event) => onMenu(event, pubkey)}
       >
         <Ellipsis className="size-4" />
