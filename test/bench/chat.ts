@@ -19,6 +19,8 @@ const openChat = () =>
   })());
 
 const BATCH = 250;
+/** Between two letters. */
+const TYPING_MS = 100;
 
 /** By then the page has nothing left to do from its last start. */
 export const SETTLED_MS = 3_000;
@@ -75,11 +77,11 @@ export async function stopRelays(): Promise<void> {
   for (const relay of network.relays) relay.script({ down: true });
 }
 
-/** Gives the device as many older messages of the main chat, copies of those that it has. */
-export async function fillHistory(page: Page, count: number): Promise<void> {
+/** Gives the device as many older messages of the main chat, copies of those that it has. `oldest` is what the last says. */
+export async function fillHistory(page: Page, count: number, oldest?: string): Promise<void> {
   const { mainChannelId } = (await openChat()).network.info;
   await page.evaluate(
-    async ([channelId, total]) => {
+    async ([channelId, total, oldestText]) => {
       const done = <T>(request: IDBRequest<T>) =>
         new Promise<T>((resolve, reject) => {
           request.onsuccess = () => resolve(request.result);
@@ -100,17 +102,35 @@ export async function fillHistory(page: Page, count: number): Promise<void> {
           const id = at.toString(16).padStart(64, '0');
           const created_at = oldest - 60 * (at + 1);
           const tagKeys = message.tagKeys.map(([tag, value]) => [tag, value, created_at]);
-          transaction.objectStore('events').put({ ...message, id, created_at, tagKeys });
+          const content = (at === total - 1 && oldestText) || message.content;
+          transaction.objectStore('events').put({ ...message, id, content, created_at, tagKeys });
         }
         await new Promise((resolve) => (transaction.oncomplete = resolve));
       }
       database.close();
     },
-    [mainChannelId, count] as const,
+    [mainChannelId, count, oldest] as const,
   );
 }
 
+/** Searches right after a reload for a word that stands in one message. From its last letter on, in milliseconds. */
+export async function findWord(page: Page, word: string): Promise<number> {
+  await page.reload();
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  await page.waitForTimeout(SETTLED_MS);
+  await page.getByRole('button', { name: 'Search messages' }).click();
+  const finding = page.evaluate(async () => {
+    let typedMs = 0;
+    addEventListener('keydown', () => (typedMs = performance.now()), true);
+    while (!document.querySelector('[aria-label="1 result"]')) await new Promise(requestAnimationFrame);
+    return performance.now() - typedMs;
+  });
+  await page.keyboard.type(word, { delay: TYPING_MS });
+  return finding;
+}
+
 interface StoredEvent {
+  readonly content: string;
   readonly created_at: number;
   readonly kind: number;
   readonly tags: readonly (readonly string[])[];

@@ -63,8 +63,9 @@ test('what finds no room can be read all the same, and is stored when there is s
   const known = async ({ kv, tenant }: Pick<IndexedDBSarvikDB, 'kv' | 'tenant'>) => [
     await kv.list({}),
     (await tenant('chat').query([{ kinds: [9], limit: 5 }])).map(({ id }) => id),
+    (await tenant('chat').count([{ kinds: [9] }])).count,
   ];
-  const both = [[{ key: 'a', value: 1 }], ['new', 'old']];
+  const both = [[{ key: 'a', value: 1 }], ['new', 'old'], 2];
   expect(await known({ kv: db.kv, tenant: (id) => db.tenant(id) })).toEqual(both);
   expect(onFull).toHaveBeenCalled();
 

@@ -86,9 +86,12 @@ export class IndexedDBRumorStore implements RumorStore {
     const count = await this.#timed('count', async () => {
       const [filter, ...others] = filters.map(compileFilter);
       if (!filter) return 0;
-      const isPlain = others.length === 0 && this.#unstored.size === 0;
-      const counted = isPlain ? await countEvents(await this.#connection.get(), filter) : undefined;
-      return counted ?? (await this.#find(filters, signal)).length;
+      const db = await this.#connection.get();
+      const counted = others.length === 0 ? await countEvents(db, filter) : undefined;
+      if (counted === undefined) return (await this.#find(filters, signal)).length;
+      const ids = this.#unstored.entries().flatMap(([id, rumor]) => (filter.matches(rumor) ? id : []));
+      // One of them may have been stored before.
+      return ids.length > 0 ? counted + ids.length - (await readEvents(db, compileFilter({ ids }))).length : counted;
     });
     return { count, approximate: false };
   }

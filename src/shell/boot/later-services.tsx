@@ -11,6 +11,7 @@ import { CommunityPresenceBeacon } from '#src/community/admin/presence/community
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
+import { MessageTextsAhead } from '#src/community/sync/view/message-texts-ahead.ts';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { NativeNotificationService } from '#src/notify/android/native-notification-service.tsx';
@@ -31,6 +32,7 @@ const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // What older builds have left is brought up to date first.
   GraphicsCardCheck,
   HistoryWalk, // Whoever scrolls back finds it here already.
+  MessageTextsAhead, // And whoever searches, its words.
   ReadStateSync,
   SettingsServices,
   FrequentReactions,

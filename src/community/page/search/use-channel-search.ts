@@ -1,9 +1,8 @@
 import { keepPreviousData, skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useContext, useState, useSyncExternalStore } from 'react';
-import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { useState } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { channelSearchKey, searchCoverageKey } from '#src/core/names/query-keys.ts';
-import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
-import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { channelCursorScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -12,20 +11,18 @@ import {
   readHashtagAliases,
   type HashtagAliases,
 } from '#src/community/admin/metadata/hashtag-aliases.ts';
-import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
-import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
-import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
-import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
-import { SEARCH_READ_LIMIT, searchChannelMessages } from '#src/community/sync/store/message-search.ts';
-import { messageTextsOf, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
+import {
+  loadWithCorrections,
+  SEARCH_READ_LIMIT,
+  searchChannelMessages,
+} from '#src/community/sync/store/message-search.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { DisplayEvents } from '#src/community/sync/view/transport/display-events.ts';
-import { useChannelRules } from '#src/community/sync/view/use-channel-rules.ts';
-import { useCommunityMessageRules } from '#src/community/sync/view/use-community-message-rules.ts';
-import { useQuarantines } from '#src/community/sync/view/use-quarantines.ts';
+import { useMessageTexts } from '#src/community/sync/view/use-message-texts.ts';
+import { useStandingMessages } from '#src/community/sync/view/use-standing-messages.ts';
 import { isSearchActive, searchDateRange } from './grammar/search-filters.ts';
 import { searchFreeText } from './grammar/search-tokens.ts';
 import type { SearchFilters } from './grammar/types.ts';
@@ -35,8 +32,8 @@ const COVERAGE_FRESH_MS = 15_000;
 const HASHTAG = /^#[\p{L}\p{N}_-]+$/u;
 
 interface Found {
-  /** The messages with what their authors and the staff have done to them, by channel. */
-  readonly rows: ReadonlyMap<ChannelId, readonly ChannelRumor[]>;
+  /** The messages with what their authors and the staff have done to them. */
+  readonly rows: readonly ChannelRumor[];
   readonly hasMore: boolean;
 }
 
@@ -53,10 +50,7 @@ export interface ChannelSearchResult {
 /** The `limit` newest messages of the community that fit, from what this device has. */
 export function useChannelSearch(filters: SearchFilters, limit: number): ChannelSearchResult {
   const { channels, community, control } = useCommunityPage();
-  const { mutedPubkeys } = useContext(MuteListContext);
-  const rules = useCommunityMessageRules(community);
-  const rulesOf = useChannelRules(community, channels, true);
-  const quarantineOf = useQuarantines(community?.idHex);
+  const standing = useStandingMessages(community, channels);
   const [displayEvents] = useState(() => new DisplayEvents());
 
   const text = useDebouncedValue(searchFreeText(filters.query));
@@ -93,7 +87,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
             const byId = new Map(answers.flat().map((row) => [row.rumorId, row]));
             const newest = [...byId.values()].sort((a, b) => b.ms - a.ms).slice(0, limit);
             return {
-              rows: await withCorrections(communityId, newest, signal),
+              rows: await loadWithCorrections(communityId, newest, { signal }),
               hasMore:
                 limit < SEARCH_READ_LIMIT && (byId.size > limit || answers.some(({ length }) => length >= limit)),
             };
@@ -104,17 +98,10 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
     structuralSharing: false,
   });
 
-  const messages = [...(isActive && data && rules.ready ? data.rows : [])].flatMap(([id, rows]) => {
-    const channel = channels.find(({ idHex }) => idHex === id);
-    const live = channel ? filterRetiredEpochRows(rows, channel) : rows;
-    const hidden = quarantineOf(id);
-    return assembleChatRows(live, rules).messages.filter(
-      (row) => !mutedPubkeys.has(row.author) && !hidden.has(row.rumorId) && !isMessageSuppressed(rulesOf(id), row),
-    );
-  });
-  const isWaiting = isActive && (isFetching || !texts?.isComplete || !rules.ready);
+  const messages = displayEvents.of(isActive && data ? standing.among(data.rows) : []);
+  const isWaiting = isActive && (isFetching || !texts?.isComplete || !standing.isReady);
   return {
-    messages: displayEvents.of(messages.sort((a, b) => b.ms - a.ms)),
+    messages,
     isLoading: isWaiting && messages.length === 0,
     isHistoryIncomplete: useIsHistoryIncomplete(isActive ? channelIds : []),
     hasMore: data?.hasMore === true && !isPlaceholderData,
@@ -125,34 +112,6 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
 /** A hashtag stands for all that the community takes for the same. */
 const termsOf = (text: string, aliases: HashtagAliases): readonly string[] =>
   HASHTAG.test(text) ? hashtagAliasGroup(text, aliases).map((tag) => `#${tag}`) : [text];
-
-async function withCorrections(
-  communityId: CommunityId,
-  found: readonly ChannelRumor[],
-  signal: AbortSignal,
-): Promise<Found['rows']> {
-  const channelIds = [...new Set(found.map(({ channelIdHex }) => channelIdHex))];
-  const read = async (id: ChannelId) => {
-    const ids = found.flatMap(({ channelIdHex, rumorId }) => (channelIdHex === id ? [rumorId] : []));
-    return [id, await loadChannelMessagesById(communityId, id, ids, { signal })] as const;
-  };
-  return new Map(await Promise.all(channelIds.map(read)));
-}
-
-/** Has the words of the community at hand while somebody searches. */
-function useMessageTexts(communityId: CommunityId | undefined, channelIds: readonly ChannelId[]) {
-  useWireScopes((scopes) => {
-    const hasNew = channelIds.some((id) => scopes.has(channelScope(id)) || scopes.has(channelHistoryScope(id)));
-    if (!hasNew || !communityId) return;
-    void messageTextsOf(communityId)
-      ?.update()
-      .catch(() => {}); // The next news is another try.
-  });
-  return useSyncExternalStore(
-    (listener) => (communityId ? watchMessageTexts(communityId, listener) : () => {}),
-    () => communityId && messageTextsOf(communityId)?.state,
-  );
-}
 
 function useIsHistoryIncomplete(channelIds: readonly ChannelId[]): boolean {
   const queryClient = useQueryClient();

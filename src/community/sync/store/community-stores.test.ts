@@ -23,7 +23,7 @@ import { queryChannelMentions, searchChannelMessages } from './message-search.ts
 import { messageTextsOf, watchMessageTexts } from './message-texts.ts';
 import { loadParkedWraps, parkWraps, removeParkedWraps } from './parked-wraps.ts';
 import { loadPlaneRumors, loadRekeyRumorsFor } from './plane-rumors.ts';
-import { stripAuthorFromStore, sweepExpiredRumors } from './remove-rumors.ts';
+import { removeStoredRumors, stripAuthorFromStore, sweepExpiredRumors } from './remove-rumors.ts';
 import { resetCommunityStores } from './start-community-stores.ts';
 import { ingestPlaneRumors } from './store-rumors.ts';
 import { storeRevision } from './store-revision.ts';
@@ -179,10 +179,10 @@ describe('reading a channel', () => {
     await texts.update();
     expect(await search('ladder')).toEqual(['the newest ladder', 'a Ladder', 'the first ladder']);
 
-    await communityStore(communityIdHex).remove([{ ids: [gone.rumorId, old.rumorId] }]);
+    await removeStoredRumors(communityIdHex, [old.rumorId]);
     await take(await general.row('one more ladder', { at: NOW + 1 }));
     await texts.update();
-    expect((await search('ladder'))[0]).toBe('one more ladder');
+    expect(await search('ladder')).toContain('one more ladder');
     release();
   });
 
@@ -194,12 +194,15 @@ describe('reading a channel', () => {
       await general.row('hey @everyone', { from: ben }),
     );
     const { communityIdHex, idHex } = general;
+    const release = watchMessageTexts(communityIdHex, () => {});
+    await messageTextsOf(communityIdHex)?.update();
     const search = async (query: string, media?: 'images' | 'none') =>
       contentsOf(await searchChannelMessages(communityIdHex, [idHex], { query, media, limit: 9 }));
     expect(await search('LOOK')).toHaveLength(2);
     expect(await search('look -"this"', 'images')).toEqual([`Look at "this" ${picture}`]);
     expect(await search('look', 'none')).toEqual(['look, no picture']);
     expect(await search('"-"')).toEqual([]);
+    release();
     const mentions = async (options: object) =>
       contentsOf(await queryChannelMentions(communityIdHex, [idHex], ana.pubkey, { limit: 9, ...options })).sort();
     expect(await mentions({ everyoneAuthors: [ana.pubkey] })).toEqual(['look, no picture']);

@@ -3,15 +3,16 @@ import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
-import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { parseSearch, quoteSearchWords } from '#src/core/store/search-language.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { WRITTEN_KINDS } from './channel-kinds.ts';
+import { loadChannelMessagesById } from './channel-queries.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
 import { messageTextsOf } from './message-texts.ts';
 import { withoutExpired } from './query-channel-rumors.ts';
+import { rowsByChannel } from './rows-by-channel.ts';
+import type { MessageText } from './text-pages.ts';
 
-/** So many messages are looked through at once. */
+/** So many results are shown at most. */
 export const SEARCH_READ_LIMIT = 5000;
 
 const MENTIONING_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
@@ -29,7 +30,10 @@ export interface MessageSearch extends QueryOptions {
   readonly limit: number;
 }
 
-/** The newest messages that hold every word of the query. An empty query finds all. */
+/**
+ * The newest messages that hold every word of the query. An empty query finds all. Nothing is found while nobody watches
+ * the texts of the community.
+ */
 export async function searchChannelMessages(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
@@ -37,41 +41,26 @@ export async function searchChannelMessages(
 ): Promise<ChannelRumor[]> {
   const search = quoteSearchWords(query);
   if (query.trim() && !search) return [];
-  const texts = messageTextsOf(communityIdHex);
-  if (texts) {
-    const { required } = parseSearch(search);
-    const [channels, writers] = [new Set<string>(channelIds), authors && new Set<string>(authors)];
-    const ids = texts.find(
-      ({ author, channelId, createdAt, tags, text }) =>
-        createdAt >= since &&
-        createdAt <= until &&
-        channels.has(channelId) &&
-        writers?.has(author) !== false &&
-        required.every((word) => text.includes(word)) &&
-        matchesMediaFilter(text, tags, media),
-      limit,
-    );
-    return queryChannels(communityIdHex, channelIds, [{ ids }], { signal });
-  }
-  const filter: NostrFilter = {
-    kinds: WRITTEN_KINDS,
-    '#channel': channelIds,
-    limit: SEARCH_READ_LIMIT,
-    ...(search && { search }),
-    ...(authors && { authors }),
-    ...(since > 0 && { since }),
-    ...(until < Infinity && { until }),
-  };
-  const rows = await queryChannels(communityIdHex, channelIds, [filter], { signal });
-  return rows.filter(({ content, tags }) => matchesMediaFilter(content, tags, media)).slice(0, limit);
+  const { required } = parseSearch(search);
+  const [channels, writers] = [new Set<string>(channelIds), authors && new Set<string>(authors)];
+  const ids = messageTextsOf(communityIdHex)?.find(
+    ({ attachments, author, channelId, createdAt, text }) =>
+      createdAt >= since &&
+      createdAt <= until &&
+      channels.has(channelId) &&
+      writers?.has(author) !== false &&
+      required.every((word) => text.includes(word)) &&
+      matchesMediaFilter(text, attachments, media),
+    limit,
+  );
+  return ids ? queryChannels(communityIdHex, channelIds, [{ ids }], { signal }) : [];
 }
 
 /** Filters of a newer build pass everything. */
-export function matchesMediaFilter(content: string, tags: string[][], media: string): boolean {
+function matchesMediaFilter(text: string, attachments: MessageText['attachments'] = [], media: string): boolean {
   if (!['images', 'videos', 'links', 'none'].includes(media)) return true;
-  const hasNone = !content.includes('://') && !tags.some(([name]) => name === 'imeta');
-  if (hasNone) return media === 'none';
-  const { hasImage, hasVideo, hasAudio, hasUrl } = messageMediaKinds(content, parseImetaTags(tags).values());
+  if (attachments.length === 0 && !text.includes('://')) return media === 'none';
+  const { hasImage, hasVideo, hasAudio, hasUrl } = messageMediaKinds(text, attachments);
   if (media === 'images') return hasImage;
   if (media === 'videos') return hasVideo;
   return media === 'links' ? hasUrl : !(hasUrl || hasImage || hasVideo || hasAudio);
@@ -104,6 +93,21 @@ export function queryChannelMentions(
   }
   if (roleIds.length > 0) filters.push({ kinds: MENTIONING_KINDS, '#role': roleIds, '#channel': channelIds, limit });
   return queryChannels(communityIdHex, channelIds, filters, { signal });
+}
+
+/** Messages of several channels with what edits or deletes them. */
+export async function loadWithCorrections(
+  communityIdHex: CommunityId,
+  messages: readonly ChannelRumor[],
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const ofChannels = await Promise.all(
+    Array.from(rowsByChannel(messages), ([channelIdHex, rumors]) => {
+      const ids = rumors.map(({ rumorId }) => rumorId);
+      return loadChannelMessagesById(communityIdHex, channelIdHex, ids, options);
+    }),
+  );
+  return ofChannels.flat();
 }
 
 async function queryChannels(

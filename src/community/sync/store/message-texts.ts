@@ -1,32 +1,23 @@
 // The words of all messages of a community, in memory for as long as somebody searches. The store has no index of words:
 // looking through a hundred thousand messages takes it seconds, and this a few milliseconds.
-import { nowSeconds, sleep } from '#src/core/clock.ts';
-import type { Rumor } from '#src/core/contracts/events.ts';
-import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { preparedTextsKey } from '#src/core/names/text-page-keys.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
-import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
-import { WRITTEN_KINDS } from './channel-kinds.ts';
-import { channelOf, communityStore } from './community-store.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { communityStore } from './community-store.ts';
+import { type MessageText, NEVER_CURRENT, readTextPage, type TextPage, type TextSpan } from './text-pages.ts';
+import { ALL_TIME_SECS, QUARTERS, textRemovals } from './text-removals.ts';
 
-/** Reading so many takes less than a frame. */
-const PAGE = 1000;
-const PAUSE_MS = 1_000;
-const KINDS = [...WRITTEN_KINDS, CHANNEL_EDIT_KIND];
-
-export interface MessageText {
-  readonly id: string;
-  readonly author: string;
-  readonly channelId: ChannelId;
-  readonly createdAt: number;
-  readonly expiresAt: number;
-  /** In lower case, as its author has last edited it. */
-  readonly text: string;
-  readonly tags: string[][];
-}
+/** Of events. Fewer would be more pages to read, and more of the newest messages are read anew by each search. */
+const MAX_PAGE = 2000;
+/** With fewer events a search has read them all before its first word is typed. */
+const MIN_PREPARED = 5000;
+/** So many are on their way together. */
+const PAGES_AT_ONCE = 4;
 
 export interface MessageTextsState {
   /** Another number whenever there is more to find, and for each community. */
@@ -35,25 +26,28 @@ export interface MessageTextsState {
   readonly isComplete: boolean;
 }
 
+const NO_TEXTS: readonly MessageText[] = [];
 let revisions = 0;
 
 export class MessageTexts {
   readonly #communityIdHex: CommunityId;
   readonly #changes = new Listeners();
-  /** The newest by message and author: only an author's own count, and anybody can write others. */
-  readonly #edits = new Map<string, Rumor>();
-  readonly #byId = new Map<string, MessageText>();
-  /** All that was read, also what can't be found. */
-  readonly #seen = new Set<string>();
-  /** So many of them the device has no more. */
-  #gone = 0;
+  /** By their span of time. A long span has its texts in those of its quarters. */
+  readonly #pages = new Map<string, TextPage>();
+  /** One text for each author and channel, however many pages name them. */
+  readonly #names = new Map<string, string>();
   #newestFirst: readonly MessageText[] | undefined;
   #update: Promise<void> | undefined;
+  #hasNews = false;
   #isOver = false;
   #state: MessageTextsState = { revision: ++revisions, isComplete: false };
+  readonly #stopListening: Release;
 
   constructor(communityIdHex: CommunityId) {
     this.#communityIdHex = communityIdHex;
+    this.#stopListening = textRemovals.subscribe((changed, removed) => {
+      if (changed === communityIdHex) this.#forget(new Set(removed.map(({ id }) => id)));
+    });
   }
 
   /** The same object until there is more to find. */
@@ -63,92 +57,123 @@ export class MessageTexts {
 
   readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
-  /** Reads what has come since. */
-  readonly update = (): Promise<void> =>
-    (this.#update ??= this.#readNew().finally(() => {
+  /** Reads what has changed since. */
+  readonly update = (): Promise<void> => {
+    this.#hasNews = true;
+    return (this.#update ??= this.#readNews().finally(() => {
       this.#update = undefined;
     }));
+  };
 
   /** The newest that fit. */
   find(fits: (message: MessageText) => boolean, limit: number): string[] {
-    this.#newestFirst ??= [...this.#byId.values()].sort((a, b) => b.createdAt - a.createdAt);
+    this.#newestFirst ??= withEdits([...this.#pages.values()].flatMap(({ texts }) => texts));
     const [ids, nowSecs]: [string[], number] = [[], nowSeconds()];
     for (const message of this.#newestFirst) {
       if (ids.length >= limit) break;
-      if (message.expiresAt > nowSecs && fits(message)) ids.push(message.id);
+      if ((message.expiresAt ?? Infinity) > nowSecs && fits(message)) ids.push(message.id);
     }
     return ids;
   }
 
   close(): void {
     this.#isOver = true;
+    this.#stopListening();
   }
 
-  async #readNew(): Promise<void> {
-    // The newest are read in any case: as many can have expired as have come.
-    while ((await this.#readDown(await this.#count())) && !this.#hasAll(await this.#count())) {
-      // While older history is being fetched there is always more.
-      await sleep(PAUSE_MS);
+  async #readNews(): Promise<void> {
+    while (this.#hasNews && !this.#isOver) {
+      this.#hasNews = false;
+      await this.#readChanged();
     }
   }
 
-  async #count(): Promise<number> {
-    return (await communityStore(this.#communityIdHex).count([{ kinds: KINDS }])).count;
-  }
-
-  #hasAll(count: number): boolean {
-    return this.#seen.size - this.#gone >= count;
-  }
-
-  /** From the newest message to the oldest that is missing, which can lie anywhere. Tells whether there was any. */
-  async #readDown(count: number): Promise<boolean> {
-    const before = this.#seen.size;
-    let told = before;
-    for (let until = Infinity; !this.#isOver;) {
-      const filter = { kinds: KINDS, limit: PAGE, ...(until < Infinity && { until }) };
-      const page = await communityStore(this.#communityIdHex).query([filter]);
-      for (const event of page) this.#take(event);
-      const oldest = page.at(-1)?.created_at ?? 0;
-      if (page.length < PAGE) this.#gone = Math.max(0, this.#seen.size - (await this.#count()));
-      if (page.length < PAGE || this.#hasAll(count)) break;
-      // A whole page of one second: what it lacks can't be read, but what is older can.
-      until = oldest === until ? oldest - 1 : oldest;
+  async #readChanged(): Promise<void> {
+    const divided = new Map<string, TextPage>();
+    const changed = await this.#findChanged(0, ALL_TIME_SECS, divided);
+    let told = 0;
+    for (let read = 0; read < changed.length && !this.#isOver;) {
+      const next = changed.slice(read, read + PAGES_AT_ONCE);
+      await Promise.all(
+        next.map(async (span) => this.#keep(nameOf(span), await readTextPage(this.#communityIdHex, span))),
+      );
+      read += next.length;
       // Whoever waits sees the newest at once, and the rest in a few steps.
-      if (this.#seen.size < told * 2 || this.#state.isComplete) continue;
-      told = this.#seen.size;
+      if (this.#state.isComplete || read < told * 2) continue;
+      told = read;
       this.#tell();
     }
-    const hasFound = this.#seen.size > before;
-    if (hasFound || !this.#state.isComplete) this.#tell(true);
-    return hasFound;
-  }
-
-  #take(event: Rumor): void {
-    const { content, created_at: createdAt, id, pubkey: author, tags } = event;
-    if (this.#seen.has(id)) return;
-    this.#seen.add(id);
+    if (this.#isOver) return;
+    // Only now: had the reading failed, the next one would find nothing changed.
+    for (const [name, page] of divided) this.#pages.set(name, page);
     this.#newestFirst = undefined;
-    const channelId = channelOf(event);
-    if (event.kind === CHANNEL_EDIT_KIND) this.#takeEdit(event);
-    if (event.kind === CHANNEL_EDIT_KIND || !channelId) return;
-    const text = (this.#edits.get(`${id} ${author}`)?.content ?? content).toLowerCase();
-    const expiresAt = expirationOf(tags) ?? Infinity;
-    this.#byId.set(id, { id, author, channelId, createdAt, expiresAt, text, tags });
+    if (changed.length > 0 || !this.#state.isComplete) this.#tell(true);
   }
 
-  #takeEdit(edit: Rumor): void {
-    const id = firstETagId(edit) ?? '';
-    const name = `${id} ${edit.pubkey}`;
-    if ((this.#edits.get(name)?.created_at ?? 0) > edit.created_at) return;
-    this.#edits.set(name, edit);
-    const message = this.#byId.get(id);
-    if (message?.author === edit.pubkey) this.#byId.set(id, { ...message, text: edit.content.toLowerCase() });
+  /** Where the store has another number of events than was read, newest first: counting takes it little time. */
+  async #findChanged(since: number, length: number, divided: Map<string, TextPage>): Promise<TextSpan[]> {
+    const filter = { since, until: since + length - 1 };
+    const { count } = await communityStore(this.#communityIdHex).count([filter]);
+    const name = nameOf({ since, length });
+    const known = this.#pages.get(name);
+    if (count === (known?.count ?? 0)) return [];
+    // Once divided, a span stays so.
+    if ((count <= MAX_PAGE || length === 1) && known?.texts !== NO_TEXTS) return [{ since, length, count }];
+    divided.set(name, { count, texts: NO_TEXTS });
+    const quarter = length / QUARTERS;
+    const quarters = Array.from({ length: QUARTERS }, (_, at) => since + length - (at + 1) * quarter);
+    return (await Promise.all(quarters.map((start) => this.#findChanged(start, quarter, divided)))).flat();
+  }
+
+  #keep(name: string, { count, texts: read }: TextPage): void {
+    const texts = read.map((text) => ({
+      ...text,
+      author: this.#shared(text.author),
+      channelId: this.#shared(text.channelId),
+    }));
+    this.#pages.set(name, { count, texts });
+    this.#newestFirst = undefined;
+  }
+
+  #shared<Name extends string>(name: Name): Name {
+    const known = this.#names.get(name) as Name | undefined;
+    if (known === undefined) this.#names.set(name, name);
+    return known ?? name;
+  }
+
+  #forget(ids: ReadonlySet<string>): void {
+    for (const [name, { texts }] of this.#pages) {
+      const left = texts === NO_TEXTS ? NO_TEXTS : texts.filter(({ id }) => !ids.has(id));
+      // As many others may have come, or their places stay in the store: the count alone doesn't tell.
+      if (left === NO_TEXTS || left.length < texts.length) this.#pages.set(name, { count: NEVER_CURRENT, texts: left });
+    }
+    this.#newestFirst = undefined;
+    // For a reading that is under way and may have seen them.
+    this.#hasNews = true;
+    this.#tell();
   }
 
   #tell(isComplete = this.#state.isComplete): void {
     this.#state = { revision: ++revisions, isComplete };
     this.#changes.notify();
   }
+}
+
+const nameOf = ({ length, since }: Pick<TextSpan, 'since' | 'length'>): string => `${length} ${since}`;
+
+/** Newest first, as their authors have last edited them. Anybody can write edits, and only an author's own count. */
+function withEdits(texts: readonly MessageText[]): readonly MessageText[] {
+  const edits = new Map<string, MessageText[]>();
+  for (const text of texts) if (text.edits !== undefined) appendTo(edits, text.edits, text);
+  const textOf = (message: MessageText): MessageText => {
+    const own = edits.get(message.id)?.filter(({ author }) => author === message.author) ?? [];
+    const last = own.toSorted((a, b) => b.createdAt - a.createdAt)[0];
+    return last ? { ...message, text: last.text } : message;
+  };
+  return texts
+    .filter(({ edits: edited }) => edited === undefined)
+    .map((message) => (edits.has(message.id) ? textOf(message) : message))
+    .sort((a, b) => b.createdAt - a.createdAt);
 }
 
 interface Holding {
@@ -181,6 +206,23 @@ export function watchMessageTexts(communityIdHex: CommunityId, listener: () => v
     unsubscribe();
     if (--holding.users === 0) holding.closing = setTimeout(() => forget(communityIdHex, holding), LINGER_MS);
   };
+}
+
+/** Writes the pages that a long history lacks, so that already the first search finds them. It keeps nothing in memory. */
+export async function prepareMessageTexts(communityIdHex: CommunityId): Promise<void> {
+  const { kv } = getLocalDb();
+  const key = preparedTextsKey(communityIdHex);
+  const [{ count }, prepared] = await Promise.all([communityStore(communityIdHex).count([{}]), kv.get(key)]);
+  if (held.has(communityIdHex) || count < Number(prepared ?? 0) + MIN_PREPARED) return;
+  const texts = new MessageTexts(communityIdHex);
+  const release = registerExitReset('message texts ahead', () => texts.close());
+  try {
+    await texts.update();
+    if (texts.state.isComplete) await kv.set(key, count);
+  } finally {
+    release();
+    texts.close();
+  }
 }
 
 function forget(communityIdHex: CommunityId, holding: Holding): void {

@@ -7,11 +7,14 @@ import type { Release } from '#src/core/contracts/release.ts';
 import type { QueryOptions, RumorStore } from '#src/core/contracts/store.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { APP_STATE_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
 import { channelOf, communityStore } from './community-store.ts';
 import { bumpStoreRevision } from './store-revision.ts';
+
+const loadTextRemovals = lazyModule('page', () => import('./text-removals.ts'));
 
 const SWEEP_INTERVAL_MS = 21_600_000;
 const SWEEP_DELAY_MS = 10_000;
@@ -25,8 +28,11 @@ const sweptMs = new Map<CommunityId, number>();
 /** Fails when the device could not remove them. */
 export async function removeStoredRumors(communityIdHex: CommunityId, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
+  const store = communityStore(communityIdHex);
   try {
-    await communityStore(communityIdHex).remove([{ ids }]);
+    const removed = await store.query([{ ids }]);
+    await store.remove([{ ids }]);
+    await (await loadTextRemovals()).forgetTexts(communityIdHex, removed);
   } finally {
     bumpStoreRevision(communityIdHex);
   }
@@ -42,6 +48,7 @@ export async function stripAuthorFromStore(communityIdHex: CommunityId, author: 
     await store.remove([{ ids: removed.map(({ id }) => id) }]);
     const stubs = removed.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind));
     await Promise.all(stubs.map((event) => store.event(redactEvent(event, REDACTION_KEEP_TAGS))));
+    await (await loadTextRemovals()).forgetTexts(communityIdHex, removed);
     return removed;
   } finally {
     bumpStoreRevision(communityIdHex);

@@ -23,15 +23,25 @@ import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useMessageTexts } from '#src/community/sync/view/use-message-texts.ts';
+import { useStandingMessages } from '#src/community/sync/view/use-standing-messages.ts';
 import { splitPeerKey } from '#src/dm/conversation-key.ts';
 import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
 import type { DmConversationKey } from '#src/dm/types.ts';
 import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts';
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.ts';
-import { searchAllMessages, type MessageHit } from './search-all-messages.ts';
+import {
+  channelHit,
+  type FoundMessages,
+  MAX_HITS,
+  type MessageHit,
+  searchAllMessages,
+  type SearchedPlaces,
+} from './search-all-messages.ts';
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'quickSwitcher.placeholder', defaultMessage: 'Where would you like to go?' },
@@ -65,6 +75,7 @@ const SEARCH_DELAY_MS = 150;
 const ROWS_AT_ONCE = 12;
 const ROW_PX = 52;
 const NOBODY: ReadonlySet<string> = new Set();
+const NO_CHANNELS: readonly CommunityChannel[] = [];
 
 /** Leads anywhere by a few letters: to channels, people, messages and settings. */
 export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void }) {
@@ -85,12 +96,12 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
   const showsChannels = tab === 'all' || tab === 'channels';
   const inChannels = tab === 'all' || tab === 'messages';
-  const { hits, isSearching } = useMessageSearch(tab === 'channels' ? '' : text, {
-    self,
-    communityId: community?.idHex,
-    channelIds: inChannels ? channels.map(({ idHex }) => idHex) : [],
-    conversations: showsPeople ? new Set<string>(conversations.map(({ key }) => key)) : NOBODY,
-  });
+  const { hits, isSearching } = useMessageSearch(
+    tab === 'channels' ? '' : text,
+    community,
+    inChannels ? channels : NO_CHANNELS,
+    { self, conversations: showsPeople ? new Set<string>(conversations.map(({ key }) => key)) : NOBODY },
+  );
   const go = (path: string, conversation?: DmConversationKey) => {
     onClose();
     if (conversation) reopen(conversation);
@@ -207,19 +218,28 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
 
 const pathTo = (conversation: DmConversationKey): string => buildRoutePath({ kind: 'dm', peer: conversation });
 
-function useMessageSearch(typed: string, places: Parameters<typeof searchAllMessages>[1]) {
+function useMessageSearch(
+  typed: string,
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  places: Pick<SearchedPlaces, 'self' | 'conversations'>,
+) {
   const text = typed.trim();
-  const [answer, setAnswer] = useState<{ readonly to: string; readonly hits: readonly MessageHit[] }>();
-  const { channelIds, communityId, conversations, self } = places;
+  const [answer, setAnswer] = useState<{ readonly to: string; readonly found?: FoundMessages }>();
+  const standing = useStandingMessages(community, channels);
+  const { conversations, self } = places;
+  const communityId = community?.idHex;
+  const channelIds = channels.map(({ idHex }) => idHex);
+  const texts = useMessageTexts(text && channels.length > 0 ? communityId : undefined, channelIds);
   // Lists are new at each render; what they hold seldom is.
-  const question = text && [text, communityId, ...channelIds, ...conversations].join();
+  const question = text && [text, communityId, ...channelIds, ...conversations, texts?.revision].join();
   useEffect(() => {
     if (!question) return undefined;
     const stop = new AbortController();
     const timer = setTimeout(() => {
       searchAllMessages(text, { self, communityId, channelIds, conversations }, stop.signal).then(
-        (hits) => !stop.signal.aborted && setAnswer({ to: question, hits }),
-        () => !stop.signal.aborted && setAnswer({ to: question, hits: [] }),
+        (found) => !stop.signal.aborted && setAnswer({ to: question, found }),
+        () => !stop.signal.aborted && setAnswer({ to: question }),
       );
     }, SEARCH_DELAY_MS);
     return () => {
@@ -228,7 +248,12 @@ function useMessageSearch(typed: string, places: Parameters<typeof searchAllMess
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [question]);
-  return { hits: (question && answer?.hits) || [], isSearching: question !== '' && answer?.to !== question };
+  const { fromPeople = [], inChannels = [] } = (question && answer?.found) || {};
+  const ofChannels = communityId ? standing.among(inChannels).map((row) => channelHit(communityId, row)) : [];
+  return {
+    hits: [...ofChannels, ...fromPeople].toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MAX_HITS),
+    isSearching: question !== '' && (answer?.to !== question || texts?.isComplete === false),
+  };
 }
 
 const Waiting = ({ text }: { readonly text: string }) => (

@@ -1,13 +1,14 @@
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
-import { searchChannelMessages } from '#src/community/sync/store/message-search.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import { type ChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { loadWithCorrections, searchChannelMessages } from '#src/community/sync/store/message-search.ts';
 import { joinPeerKey } from '#src/dm/conversation-key.ts';
 import { searchDm17Messages } from '#src/dm/store/search-messages.ts';
 import type { DmConversationKey } from '#src/dm/types.ts';
 
-const LIMIT = 30;
+export const MAX_HITS = 30;
 
 export interface MessageHit {
   readonly id: EventId;
@@ -27,33 +28,26 @@ export interface SearchedPlaces {
   readonly conversations: ReadonlySet<string>;
 }
 
-/** Messages that hold every word, the newest first, from all that this device has. */
+export interface FoundMessages {
+  /** With what edits and deletes them. Which of them stand, the rules of their community say. */
+  readonly inChannels: readonly ChannelRumor[];
+  readonly fromPeople: readonly MessageHit[];
+}
+
+/** Messages that hold every word, from all that this device has. */
 export async function searchAllMessages(
   text: string,
   { channelIds, communityId, conversations, self }: SearchedPlaces,
   signal: AbortSignal,
-): Promise<MessageHit[]> {
-  const ofChannels = async (): Promise<MessageHit[]> => {
+): Promise<FoundMessages> {
+  const ofChannels = async (): Promise<readonly ChannelRumor[]> => {
     if (!communityId || channelIds.length === 0) return [];
-    const rows = await searchChannelMessages(communityId, channelIds, { query: text, limit: LIMIT, signal });
-    return rows.map((row) => ({
-      id: row.rumorId,
-      author: row.author,
-      content: row.content,
-      createdAt: row.createdAt,
-      path: buildRoutePath({
-        kind: 'tavrine',
-        communityId,
-        channelId: row.channelIdHex,
-        threadRoot: commentRootEventId(toUnsignedEvent(row)),
-        messageId: row.rumorId,
-      }),
-      place: { channelId: row.channelIdHex },
-    }));
+    const rows = await searchChannelMessages(communityId, channelIds, { query: text, limit: MAX_HITS, signal });
+    return loadWithCorrections(communityId, rows, { signal });
   };
   const ofPeople = async (): Promise<MessageHit[]> => {
     if (!self || conversations.size === 0) return [];
-    const options = { limit: LIMIT, allowedConversationKeys: conversations, signal };
+    const options = { limit: MAX_HITS, allowedConversationKeys: conversations, signal };
     const rows = await searchDm17Messages(self, text, options);
     return rows.map(({ author, content, createdAt, peers, rumorId }) => {
       const conversation = joinPeerKey(peers);
@@ -61,9 +55,14 @@ export async function searchAllMessages(
       return { id: rumorId, author, content, createdAt, path, place: { conversation } };
     });
   };
-  const found = await Promise.all([ofChannels(), ofPeople()]);
-  return found
-    .flat()
-    .toSorted((a, b) => b.createdAt - a.createdAt)
-    .slice(0, LIMIT);
+  const [inChannels, fromPeople] = await Promise.all([ofChannels(), ofPeople()]);
+  return { inChannels, fromPeople };
+}
+
+export function channelHit(communityId: CommunityId, row: ChatRow): MessageHit {
+  const { author, content, createdAt, rumorId: id } = row;
+  const channelId = row.channelIdHex as ChannelId;
+  const threadRoot = commentRootEventId(toUnsignedEvent(row));
+  const path = buildRoutePath({ kind: 'tavrine', communityId, channelId, threadRoot, messageId: id });
+  return { id, author, content, createdAt, path, place: { channelId } };
 }

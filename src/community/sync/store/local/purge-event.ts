@@ -11,6 +11,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { forgetCachedSeals } from '../seal-cache.ts';
+import { forgetTexts } from '../text-removals.ts';
 import { findMediaSharers, releaseUnsharedMedia, tenantIdsOf } from './media-release.ts';
 import { forgetDecryptedPlaintext } from './plaintext-memo.ts';
 import { removeFromQueryCache } from './query-cache-scrub.ts';
@@ -65,6 +66,7 @@ export async function purgeEventLocally(
     .map((id) => id.slice(COMMUNITY_TENANT_PREFIX.length) as CommunityId);
   await Promise.allSettled([
     dropFromSnapshots(ids),
+    ...communityIds.map((id) => forgetTexts(id, purged)),
     ...Array.from(purges, (purge) => purge(ids)),
     ...ids.map((id) => forgetCachedSeals(communityIds, id as EventId)),
     purgeDecryptCacheForEvent(viewer, event),

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
-import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { mentionsQueryKey } from '#src/core/names/query-keys.ts';
 import { tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
@@ -20,9 +20,8 @@ import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';
 import { useControlState } from '../../control/use-control-state.ts';
 import { throttled } from '../../history/throttle.ts';
 import { useCommunityListEntry } from '../../list/use-communities.ts';
-import { loadChannelMessagesById } from '../../store/channel-queries.ts';
 import type { ChannelRumor } from '../../store/community-store.ts';
-import { type MentionSearch, queryChannelMentions } from '../../store/message-search.ts';
+import { loadWithCorrections, type MentionSearch, queryChannelMentions } from '../../store/message-search.ts';
 import { rowsByChannel } from '../../store/rows-by-channel.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
@@ -105,7 +104,7 @@ function useMentionRows(
       const mentions = candidates.filter(
         (rumor) => rumor.author !== viewer && isAfterJoin(rumor.ms, joinedAtMs) && mentionsMember(rumor, viewer, rules),
       );
-      return loadWithCorrections(communityIdHex, mentions.toSorted(newestFirst).slice(0, MAX_MENTIONS), signal);
+      return loadWithCorrections(communityIdHex, mentions.toSorted(newestFirst).slice(0, MAX_MENTIONS), { signal });
     },
     enabled: isEnabled,
     staleTime: 0,
@@ -134,20 +133,6 @@ function everyoneSearch(
   return everyoneMayMentionAll(roster)
     ? { everyoneAnyone: true }
     : { everyoneAuthors: everyoneMentionAuthors(roster, ownerHex, channelIds) };
-}
-
-async function loadWithCorrections(
-  communityIdHex: CommunityId,
-  mentions: readonly ChannelRumor[],
-  signal: AbortSignal,
-): Promise<readonly ChannelRumor[]> {
-  const ofChannels = await Promise.all(
-    Array.from(rowsByChannel(mentions), ([channelIdHex, rumors]) => {
-      const ids = rumors.map(({ rumorId }) => rumorId);
-      return loadChannelMessagesById(communityIdHex, channelIdHex, ids, { signal });
-    }),
-  );
-  return ofChannels.flat();
 }
 
 /** As their channels show them: with their last text, and without those that are deleted or held back there. */

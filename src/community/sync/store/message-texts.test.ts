@@ -1,0 +1,76 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { deviceSeconds } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { ChannelFixture, newMember } from '../channel.fixture.ts';
+import { communityStore, toUnsignedEvent } from './community-store.ts';
+import { purgeEventLocally } from './local/purge-event.ts';
+import { searchChannelMessages } from './message-search.ts';
+import { messageTextsOf, watchMessageTexts } from './message-texts.ts';
+import { removeStoredRumors, stripAuthorFromStore } from './remove-rumors.ts';
+
+const LONG_AGO = deviceSeconds() - 90 * 86_400;
+const MINUTE = 60;
+
+let general: ChannelFixture;
+let secret: Rumor;
+
+/** As many as a long-lived community has, so that the old ones are kept in pages. */
+beforeEach(async () => {
+  general = new ChannelFixture();
+  secret = toUnsignedEvent(await general.row('a secret place', { at: LONG_AGO, from: newMember() }));
+  const { tags } = toUnsignedEvent(await general.row('any'));
+  const others = Array.from({ length: 2_100 }, (_, index): Rumor => {
+    const id = index.toString(16).padStart(64, '0');
+    const created_at = LONG_AGO + index * MINUTE;
+    return { id, pubkey: general.member.pubkey, kind: 9, content: `place-${index}-`, created_at, tags };
+  });
+  await Promise.all([secret, ...others].map((event) => communityStore(general.communityIdHex).event(event)));
+});
+
+afterEach(() => runExitResets());
+
+const startSearching = async () => {
+  watchMessageTexts(general.communityIdHex, () => {});
+  await messageTextsOf(general.communityIdHex)?.update();
+};
+const search = async (query: string) => {
+  const rows = await searchChannelMessages(general.communityIdHex, [general.idHex], { query, limit: 9 });
+  return rows.map(({ content }) => content);
+};
+const keptOnDevice = async () => JSON.stringify(await getLocalDb().kv.list({ prefix: 't2texts:' }));
+
+test.each([
+  ['expired', () => removeStoredRumors(general.communityIdHex, [secret.id])],
+  ['removed from this device', () => purgeEventLocally(general.member.pubkey, secret)],
+  ['written by somebody blocked', () => stripAuthorFromStore(general.communityIdHex, secret.pubkey as Pubkey)],
+])('a message that was %s leaves what searches keep, in memory and on the device', async (_, forget) => {
+  await startSearching();
+  expect([await search('secret'), await keptOnDevice()]).toEqual([
+    ['a secret place'],
+    expect.stringContaining('secret'),
+  ]);
+  await forget();
+  const texts = messageTextsOf(general.communityIdHex);
+  expect(texts?.find(({ text }) => text.includes('secret'), 9)).toEqual([]);
+  expect(await keptOnDevice()).not.toContain('secret');
+  // The store has as many as before.
+  await communityStore(general.communityIdHex).event(
+    toUnsignedEvent(await general.row('a new place', { at: LONG_AGO })),
+  );
+  await texts?.update();
+  expect([await search('new'), await search('place-77-')]).toEqual([['a new place'], ['place-77-']]);
+});
+
+test('the next visit finds old messages, and those that have come since from long ago', async () => {
+  await startSearching();
+  await runExitResets();
+  expect(messageTextsOf(general.communityIdHex)).toBeUndefined();
+  const late = await general.row('a late place', { at: LONG_AGO + MINUTE });
+  await communityStore(general.communityIdHex).event(toUnsignedEvent(late));
+  await startSearching();
+  expect([await search('secret'), await search('late')]).toEqual([['a secret place'], ['a late place']]);
+});

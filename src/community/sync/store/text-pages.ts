@@ -1,0 +1,126 @@
+// What a search needs of the messages of a community, kept on the device page by page: a hundred thousand messages take
+// seconds to read from their store, and these pages a moment. Each page belongs to a span of time, and holds for as long
+// as the store has as many events of it.
+import { nowSeconds } from '#src/core/clock.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { textPageKey } from '#src/core/names/text-page-keys.ts';
+import { parseImetaTags } from '#src/core/profiles/imeta.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { WRITTEN_KINDS } from './channel-kinds.ts';
+import { channelOf, communityStore } from './community-store.ts';
+import { QUARTERS, SHORTEST_KEPT_SECS, textRemovals } from './text-removals.ts';
+
+const KINDS = [...WRITTEN_KINDS, CHANNEL_EDIT_KIND];
+
+export interface MessageText {
+  readonly id: string;
+  readonly author: string;
+  readonly channelId: ChannelId;
+  readonly createdAt: number;
+  /** In lower case. */
+  readonly text: string;
+  readonly expiresAt?: number;
+  readonly attachments?: readonly { readonly url: string; readonly mime?: string | undefined }[];
+  /** The message whose text this one replaces, if its author is the same. */
+  readonly edits?: string;
+}
+
+/** In seconds. */
+export interface TextSpan {
+  readonly since: number;
+  readonly length: number;
+  /** So many events of any kind lie in the store. */
+  readonly count: number;
+}
+
+export interface TextPage {
+  /** That of its span when it was read. */
+  readonly count: number;
+  readonly texts: readonly MessageText[];
+}
+
+/** The count of a page that has to be read again. */
+export const NEVER_CURRENT = -1;
+
+/** From the device's copy where that still holds, else from the messages themselves. */
+export async function readTextPage(communityIdHex: CommunityId, span: TextSpan): Promise<TextPage> {
+  const { kv } = getLocalDb();
+  const { count, length, since } = span;
+  const key = textPageKey(communityIdHex, span);
+  // Each new message would replace the newest page.
+  const isKept = length >= SHORTEST_KEPT_SECS && since + length <= nowSeconds();
+  const kept = isKept ? parsePage(await kv.get(key)) : undefined;
+  if (kept?.count === count) return kept;
+
+  let hasRemovals = false;
+  const release = textRemovals.subscribe(() => {
+    hasRemovals = true;
+  });
+  try {
+    const texts = await readTexts(communityIdHex, span);
+    if (hasRemovals) return { count: NEVER_CURRENT, texts };
+    const page = { count, texts };
+    // What is not kept is read again by the next search.
+    if (isKept) kv.set(key, encodePage(page)).catch(() => {});
+    return page;
+  } finally {
+    release();
+  }
+}
+
+/** In steps: a whole page would take longer than a frame. */
+async function readTexts(communityIdHex: CommunityId, { length, since }: TextSpan): Promise<MessageText[]> {
+  const texts: MessageText[] = [];
+  const step = Math.ceil(length / QUARTERS);
+  for (let at = since; at < since + length; at += step) {
+    const filter = { kinds: KINDS, since: at, until: at + step - 1 };
+    texts.push(...(await communityStore(communityIdHex).query([filter])).flatMap(textOf));
+  }
+  return texts;
+}
+
+function textOf(event: Rumor): MessageText[] {
+  const channelId = channelOf(event);
+  if (!channelId) return [];
+  const { content, created_at: createdAt, id, kind, pubkey: author, tags } = event;
+  const text = { id, author, channelId, createdAt, text: content.toLowerCase() };
+  if (kind === CHANNEL_EDIT_KIND) return [{ ...text, edits: firstETagId(event) ?? '' }];
+  const expiresAt = expirationOf(tags);
+  const attachments = Array.from(parseImetaTags(tags).values(), ({ mime, url }) => ({ url, mime }));
+  return [{ ...text, ...(expiresAt && { expiresAt }), ...(attachments.length > 0 && { attachments }) }];
+}
+
+interface StoredPage {
+  readonly count: number;
+  /** Authors and channels: many messages share them. */
+  readonly names: readonly string[];
+  readonly rows: readonly (readonly [
+    author: number,
+    channel: number,
+    text: Omit<MessageText, 'author' | 'channelId'>,
+  ])[];
+}
+
+function encodePage({ count, texts }: TextPage): string {
+  const names = [...new Set(texts.flatMap(({ author, channelId }) => [author, channelId]))];
+  const at = new Map(names.map((name, index) => [name, index]));
+  const rows = texts.map(
+    ({ author, channelId, ...text }) => [at.get(author) ?? 0, at.get(channelId) ?? 0, text] as const,
+  );
+  return JSON.stringify({ count, names, rows } satisfies StoredPage);
+}
+
+function parsePage(json: unknown): TextPage | undefined {
+  if (typeof json !== 'string') return undefined;
+  const { count, names, rows } = JSON.parse(json) as StoredPage;
+  const texts = rows.map(([author, channel, text]) => ({
+    ...text,
+    author: names[author] ?? '',
+    channelId: (names[channel] ?? '') as ChannelId,
+  }));
+  return { count, texts };
+}
