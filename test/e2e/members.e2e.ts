@@ -14,6 +14,28 @@ async function openMembers(page: Page): Promise<void> {
 
 const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();
 
+// Before anybody is banned: that changes the key that reports are sealed for.
+test('the staff read what a member reports, and nobody else does', async () => {
+  const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
+  await greta.getByRole('article').filter({ hasText: 'Ours only reaches the stairs' }).click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Moderation' }).click();
+  await greta.getByRole('menuitem', { name: 'Report message' }).click();
+  const dialog = greta.getByRole('dialog', { name: 'Report message' });
+  await dialog.getByRole('combobox', { name: 'Reason' }).click();
+  await greta.getByRole('option', { name: 'Something else' }).click();
+  await dialog.getByRole('textbox', { name: 'Details' }).fill('He promised a longer one.');
+  await dialog.getByRole('button', { name: 'Report' }).click();
+  await greta.getByText('Report sent').waitFor();
+
+  const reports = mainChat().replace(/[^/]+$/, 'reports');
+  await Promise.all([owner.goto(reports), greta.goto(reports)]);
+  const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' }).first();
+  await report.getByText('Ours only reaches the stairs').waitFor();
+  await report.getByText(/Reported by Greta Holm/).waitFor();
+  await greta.getByText("You don't have permission to see this.").waitFor();
+  expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
+});
+
 test('members are found, chosen and sent away together, and one who was banned is let in again', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   await openMembers(owner);
@@ -42,25 +64,4 @@ test('members are found, chosen and sent away together, and one who was banned i
   await banned.filter({ hasText: 'Jules Fontaine' }).getByRole('button', { name: 'Unban' }).click();
   await banned.filter({ hasText: 'Jules Fontaine' }).waitFor({ state: 'detached' });
   await banned.filter({ hasText: 'Amara Obi' }).waitFor();
-});
-
-test('the staff read what a member reports, and nobody else does', async () => {
-  const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
-  await greta.getByRole('article').filter({ hasText: 'Ours only reaches the stairs' }).click({ button: 'right' });
-  await greta.getByRole('menuitem', { name: 'Moderation' }).click();
-  await greta.getByRole('menuitem', { name: 'Report message' }).click();
-  const dialog = greta.getByRole('dialog', { name: 'Report message' });
-  await dialog.getByRole('combobox', { name: 'Reason' }).click();
-  await greta.getByRole('option', { name: 'Something else' }).click();
-  await dialog.getByRole('textbox', { name: 'Details' }).fill('He promised a longer one.');
-  await dialog.getByRole('button', { name: 'Report' }).click();
-  await greta.getByText('Report sent').waitFor();
-
-  const reports = mainChat().replace(/[^/]+$/, 'reports');
-  await Promise.all([owner.goto(reports), greta.goto(reports)]);
-  const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' }).first();
-  await report.getByText('Ours only reaches the stairs').waitFor();
-  await report.getByText(/Reported by Greta Holm/).waitFor();
-  await greta.getByText("You don't have permission to see this.").waitFor();
-  expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
 });

@@ -9,6 +9,7 @@ import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { hasPage, PAGES } from './pages.ts';
 import { RemoveFromDeviceContext, type RemoveFromDevice } from '#src/chat/timeline/message/menu/remove-from-device.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { HasPageContext } from '#src/shell/routes/built-pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -138,6 +139,11 @@ export function PageLoadingFallback() {
 }
 
 function OverlayLoadingScrim({ onDismiss }: { readonly onDismiss?: () => void }) {
+  const dismiss = () => {
+    onDismiss?.();
+    return true;
+  };
+  useAndroidBack(dismiss, onDismiss !== undefined, 'overlay');
   return (
     // Back and Escape close the overlay too; this is only the larger target.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
