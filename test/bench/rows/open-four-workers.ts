@@ -44,7 +44,7 @@ await openHere();
 export default {
   name: `open ${WRAPS} wraps in four workers`,
   peer: 'opening them on the page, with their signatures checked in four workers',
-  atLeast: 1.3,
+  atLeast: 2,
   ours: openThere,
   theirs: openHere,
 };

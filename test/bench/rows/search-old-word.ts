@@ -7,7 +7,7 @@ await say(page, 'I found the compass again.');
 export default {
   name: 'find the oldest of 100,000 messages by its word after a reload',
   peer: 'the newest',
-  atMost: 3,
+  atMost: 1.5,
   ours: () => findWord(page, 'lantern'),
   theirs: () => findWord(page, 'compass'),
 };
