@@ -6,10 +6,8 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
-import { encryptNip44 } from '#src/core/nostr/nip44.ts';
+import { encryptNip44, MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
 import { finalizeWithPow } from './proof-of-work.ts';
-
-const MAX_TEXT_BYTES = 65_535;
 
 /** Some extensions only sign. What that means for the person, the caller says. */
 export const canSeal = (signer: Signer): signer is Signer & { readonly nip44: Cipher } => signer.nip44 !== undefined;
