@@ -1,7 +1,7 @@
 // The shortest way from one page to another: a signed event over the same relay, and one line of text.
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
-import { emptyPage, relayUrl } from './chat.ts';
+import { emptyPage, PAUSE_MS, relayUrl } from './chat.ts';
 
 /** What a short message weighs on its way. */
 const CONTENT_CHARS = 1_400;
@@ -20,6 +20,8 @@ export async function openBareWay(): Promise<() => Promise<number>> {
       { kind: KIND, created_at: Math.floor(Date.now() / 1000), tags: [], content },
       secretKey,
     );
+    // As before a message: whoever has just worked answers faster.
+    await reader.waitForTimeout(PAUSE_MS);
     const arrival = reader.evaluate(() => (globalThis as unknown as BarePage).nextLine());
     const sentMs = await writer.evaluate(
       (text) => {

@@ -160,7 +160,9 @@ export async function pour(pages: readonly Page[], count: number): Promise<void>
 }
 
 /** Whoever sends more often is locked out for a while. */
-const PAUSE_MS = 3_100;
+export const PAUSE_MS = 3_100;
+/** From the last letter to Enter: by then the others know that somebody writes. */
+const READING_OVER_MS = 500;
 /** No two alike: the same words again and again are folded away as a flood. */
 const SENTENCES = [
   'The kettle is on.',
@@ -189,14 +191,14 @@ export interface Sent {
 export async function say(page: Page, text: string): Promise<Sent> {
   await page.waitForTimeout(PAUSE_MS);
   return page.evaluate(
-    async ([words, patienceMs]) => {
+    async ([words, patienceMs, readingOverMs]) => {
       const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
       const field = document.querySelector('textarea');
       if (!field) throw new Error('there is no composer');
       // What React watches is the prototype's.
       Reflect.set(HTMLTextAreaElement.prototype, 'value', words, field);
       field.dispatchEvent(new InputEvent('input', { bubbles: true }));
-      await frame();
+      await new Promise((resolve) => setTimeout(resolve, readingOverMs));
       await frame();
       const nowMs = () => performance.timeOrigin + performance.now();
       const sentMs = nowMs();
@@ -208,7 +210,7 @@ export async function say(page: Page, text: string): Promise<Sent> {
       if (!isShown()) throw new Error(`"${words}" was not sent`);
       return { sentMs, frames };
     },
-    [text, 10_000] as const,
+    [text, 10_000, READING_OVER_MS] as const,
   );
 }
 

@@ -1,9 +1,7 @@
 // Messages in the main chat of the local network, written faster than people could.
-import { readFileSync } from 'node:fs';
 import { getEventHash } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
@@ -12,11 +10,11 @@ import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { fixedBytes, MEMBERS } from '../network/seed-members.ts';
+import { compiledEngine } from '../compiled-engine.ts';
 
 const CONSONANTS = 'bdfgklmnprstvz';
 const VOWELS = 'aeiou';
 
-const engine = await openSecp256k1(readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm'));
 export const stream = deriveChannelStreamKey(fixedBytes('root'), fixedBytes('channel chat'), 0n);
 let written = 0;
 
@@ -49,5 +47,5 @@ export async function writeMessage(channelId: ChannelId, ms: number): Promise<Wr
 
 function sign(template: EventTemplate, pubkey: Pubkey, sk: Uint8Array | undefined): NostrEvent {
   const id = getEventHash({ ...template, pubkey });
-  return { ...template, pubkey, id, sig: (sk && engine.sign({ hash: id, sk })) ?? '' };
+  return { ...template, pubkey, id, sig: (sk && compiledEngine.sign({ hash: id, sk })) ?? '' };
 }

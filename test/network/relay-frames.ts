@@ -1,9 +1,8 @@
-import { schnorr } from '@noble/curves/secp256k1.js';
-import { hexToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isRecord } from '#src/core/shapes.ts';
+import { compiledEngine } from '../compiled-engine.ts';
 
 export type ClientFrame = readonly [type: string, ...rest: readonly unknown[]];
 
@@ -57,10 +56,5 @@ export function isFilter(value: unknown): value is NostrFilter {
 }
 
 export function hasValidSignature(event: NostrEvent): boolean {
-  if (getEventHash(event) !== event.id) return false;
-  try {
-    return schnorr.verify(hexToBytes(event.sig), hexToBytes(event.id), hexToBytes(event.pubkey));
-  } catch {
-    return false;
-  }
+  return getEventHash(event) === event.id && compiledEngine.verify(event);
 }

@@ -12,7 +12,9 @@ interface Exports {
   readonly n: (hasher: number, hash: number) => void;
   readonly o: (flags: number) => number;
   readonly p: (context: number, parsedKey: number, pubkey: number) => number;
+  readonly q: (context: number, pubkey: number, parsedKey: number) => number;
   readonly r: (context: number, keypair: number, secretKey: number) => number;
+  readonly s: (context: number, parsedKey: number, parity: number, keypair: number) => number;
   readonly t: (context: number, sig: number, hash: number, keypair: number, randomness: number) => number;
   readonly u: (context: number, sig: number, message: number, length: number, parsedKey: number) => number;
 }
@@ -77,6 +79,17 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return address;
   }
 
+  /** Whether it is a secret key, and `use` succeeded with it. Nothing of the key stays in the memory. */
+  function withKeypair(secretKey: Uint8Array, use: () => number): boolean {
+    if (secretKey.length !== 32) return false;
+    memory.set(secretKey, key);
+    const isCreated = lib.r(context, keypair, key) === 1;
+    memory.fill(0, key, key + 32);
+    const isDone = isCreated && use() === 1;
+    memory.fill(0, keypair, keypair + KEYPAIR_BYTES);
+    return isDone;
+  }
+
   /** Feeds the hasher one of the two blocks that HMAC makes of a key. */
   function startKeyed(secret: Uint8Array, pad: number): void {
     textBytes.fill(pad, 0, HASH_BLOCK_BYTES);
@@ -131,13 +144,15 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     },
 
     sign(job) {
-      if (job.sk.length !== 32 || !readHex(job.hash, 32, memory, hash)) return null;
-      memory.set(job.sk, key);
+      if (!readHex(job.hash, 32, memory, hash)) return null;
       memory.set(crypto.getRandomValues(new Uint8Array(32)), randomness);
-      const signed = lib.r(context, keypair, key) === 1 && lib.t(context, sig, hash, keypair, randomness) === 1;
-      memory.fill(0, key, key + 32);
-      memory.fill(0, keypair, keypair + KEYPAIR_BYTES);
-      return signed ? writeHex(memory, sig, 64) : null;
+      const isSigned = withKeypair(job.sk, () => lib.t(context, sig, hash, keypair, randomness));
+      return isSigned ? writeHex(memory, sig, 64) : null;
+    },
+
+    publicKey(sk) {
+      const isKey = withKeypair(sk, () => lib.s(context, parsedKey, 0, keypair) && lib.q(context, key, parsedKey));
+      return isKey ? writeHex(memory, key, 32) : null;
     },
 
     isHashOf(content, hex) {

@@ -44,6 +44,12 @@ describe.each([
     expect(engine.sign({ hash: signed.id, sk: new Uint8Array(5) })).toBeNull();
   });
 
+  test('finds the public key of a secret one', () => {
+    expect(engine.publicKey(secretKey)).toBe(signed.pubkey);
+    expect(engine.publicKey(new Uint8Array(32))).toBeNull();
+    expect(engine.publicKey(new Uint8Array(5))).toBeNull();
+  });
+
   test.each([
     ['short', 'añ😀"\n'],
     ['a megabyte long', 'ab😀'.repeat(200_000)],

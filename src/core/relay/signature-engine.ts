@@ -5,6 +5,7 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { sleep } from '../clock.ts';
 import type { Rumor } from '../contracts/events.ts';
+import type { Pubkey } from '../contracts/ids.ts';
 import { openSecp256k1 } from './secp256k1-module.ts';
 import type { SignatureEngine } from './types.ts';
 
@@ -21,6 +22,13 @@ export const curveLibraryEngine: SignatureEngine = {
   sign({ hash, sk }) {
     try {
       return bytesToHex(schnorr.sign(hexToBytes(hash), sk));
+    } catch {
+      return null;
+    }
+  },
+  publicKey(sk) {
+    try {
+      return bytesToHex(schnorr.getPublicKey(sk));
     } catch {
       return null;
     }
@@ -58,6 +66,13 @@ export function loadSignatureEngine(): Promise<void> {
 /** For workers: the compiled engine is worth a short wait, but not a job's deadline. */
 export const awaitSignatureEngine = (): Promise<void> =>
   (awaited ??= Promise.race([loadSignatureEngine(), sleep(1_000)]));
+
+/** For keys that the program has made itself. */
+export function publicKeyOf(secretKey: Uint8Array): Pubkey {
+  const pubkey = signatureEngine().publicKey(secretKey);
+  if (pubkey === null) throw new Error('This is no secret key.');
+  return pubkey as Pubkey;
+}
 
 /** Whether an event's id is the hash of its content, as NIP-01 serialises it. */
 export function eventIdMatches({ id, pubkey, created_at, kind, tags, content }: Rumor): boolean {

@@ -13,6 +13,8 @@ export interface SigningJob {
 export interface SignatureEngine {
   verify(triple: SignatureTriple): boolean;
   sign(job: SigningJob): string | null;
+  /** The public key that belongs to a secret one. */
+  publicKey(sk: Uint8Array): string | null;
   /** Whether the SHA-256 of a text is `hex`. */
   isHashOf(text: string, hex: string): boolean;
   /** HMAC-SHA-256. What a key makes of its first block is kept for as long as the same array, unless it comes only once. */

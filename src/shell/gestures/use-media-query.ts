@@ -1,15 +1,16 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 
 /** Whether the query matches now; false where there is no window. */
 export function useMediaQuery(query: string): boolean {
+  // Asked for once: to parse a query takes longer than to draw what depends on it.
+  const [list] = useState(() => (typeof matchMedia === 'undefined' ? undefined : matchMedia(query)));
   const subscribe = (onChange: () => void) => {
-    const list = matchMedia(query);
-    list.addEventListener('change', onChange);
-    return () => list.removeEventListener('change', onChange);
+    list?.addEventListener('change', onChange);
+    return () => list?.removeEventListener('change', onChange);
   };
   return useSyncExternalStore(
     subscribe,
-    () => matchMedia(query).matches,
+    () => list?.matches ?? false,
     () => false,
   );
 }

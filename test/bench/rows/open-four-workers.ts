@@ -5,7 +5,7 @@ import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { openTogether } from '#src/community/sync/opening/open-together.ts';
 import { isRefusal, type Verdict } from '#src/community/sync/opening/opened-wraps.ts';
 import { isPending, takeInnerLayer, takeOuterLayer } from '#src/community/sync/opening/read-wrap.ts';
-import { loadCompiledEngine } from '../compiled-engine.ts';
+import { loadCompiledEngine } from '../../compiled-engine.ts';
 import { bundleWorker, startWorker } from '../worker-threads.ts';
 import { stream, writeMessage } from '../write-message.ts';
 

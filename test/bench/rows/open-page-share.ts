@@ -6,7 +6,7 @@ import { openTogether } from '#src/community/sync/opening/open-together.ts';
 import { isRefusal, type Verdict } from '#src/community/sync/opening/opened-wraps.ts';
 import { readWrap } from '#src/community/sync/opening/read-wrap.ts';
 import type { OpeningJob } from '#src/community/sync/opening/types.ts';
-import { loadCompiledEngine } from '../compiled-engine.ts';
+import { loadCompiledEngine } from '../../compiled-engine.ts';
 import { stream, writeMessage } from '../write-message.ts';
 
 const WRAPS = 2_000;

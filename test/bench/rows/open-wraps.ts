@@ -1,10 +1,8 @@
 // Opening messages is the price of everything encrypted: decrypt, check the signature, decrypt, check the id.
-import { readFileSync } from 'node:fs';
 import { decrypt } from 'nostr-tools/nip44';
 import { generateSecretKey, getEventHash, getPublicKey, verifyEvent } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { openStreamWrap, type StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -14,13 +12,13 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { compiledEngine } from '../../compiled-engine.ts';
 
 const MESSAGES = 10_000;
 const AUTHORS = 20;
 /** What the peer opens of them; its time is scaled up, or a run would take minutes. */
 const SAMPLE = 500;
 
-const engine = await openSecp256k1(readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm'));
 const stream = deriveChannelStreamKey(randomKey32(), randomKey32(), 1);
 const authors = Array.from({ length: AUTHORS }, () => {
   const sk = generateSecretKey();
@@ -40,7 +38,7 @@ async function wrapMessage(index: number): Promise<StreamWrap> {
   });
   const signEvent = async (template: EventTemplate): Promise<NostrEvent> => {
     const id = getEventHash({ ...template, pubkey });
-    return { ...template, pubkey, id, sig: engine.sign({ hash: id, sk }) ?? '' };
+    return { ...template, pubkey, id, sig: compiledEngine.sign({ hash: id, sk }) ?? '' };
   };
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, { signEvent });
   // In a channel's stream nobody asks for the signature of the wrap.
@@ -61,9 +59,12 @@ export default {
     for (const wrap of wraps) {
       const { seal, finish } = openStreamWrap(wrap, stream);
       demand(
-        engine.isHashOf(JSON.stringify([0, seal.pubkey, seal.created_at, seal.kind, seal.tags, seal.content]), seal.id),
+        compiledEngine.isHashOf(
+          JSON.stringify([0, seal.pubkey, seal.created_at, seal.kind, seal.tags, seal.content]),
+          seal.id,
+        ),
       );
-      demand(engine.verify(seal));
+      demand(compiledEngine.verify(seal));
       finish();
     }
   },

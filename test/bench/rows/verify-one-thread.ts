@@ -1,13 +1,11 @@
 // Every event from a relay is checked: is the id its hash, and has its author signed that?
-import { readFileSync } from 'node:fs';
 import { finalizeEvent, generateSecretKey, verifyEvent } from 'nostr-tools/pure';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
+import { compiledEngine } from '../../compiled-engine.ts';
 
 const EVENTS = 300;
 const AUTHORS = 30;
 
-const engine = await openSecp256k1(readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm'));
 const keys = Array.from({ length: AUTHORS }, () => generateSecretKey());
 // Parsed anew, as they come from a socket: the peer marks the events that it has made itself as valid.
 const events = keys.flatMap((key) =>
@@ -31,8 +29,8 @@ export default {
 
   ours(): void {
     for (const { id, pubkey, created_at, kind, tags, content, sig } of events) {
-      demand(engine.isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id));
-      demand(engine.verify({ sig, id, pubkey }));
+      demand(compiledEngine.isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id));
+      demand(compiledEngine.verify({ sig, id, pubkey }));
     }
   },
 

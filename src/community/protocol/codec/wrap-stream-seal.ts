@@ -1,10 +1,10 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { minePow } from '#src/accounts/signers/proof-of-work.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '../kinds.ts';
 import type { StreamKey } from '../types.ts';
 import { encryptForStream } from './stream-cipher.ts';
@@ -34,7 +34,7 @@ export async function wrapStreamSeal(
   return signWithSecretKey(await minePow({ kind, content, tags, created_at: nowSeconds() }, pk), sk, pk);
 }
 
-const nobody = () => bytesToHex(schnorr.getPublicKey(schnorr.utils.randomSecretKey())) as Pubkey;
+const nobody = () => publicKeyOf(schnorr.utils.randomSecretKey());
 
 /** Carries a plain seal into another stream; its author's signature stays good. */
 export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey): Promise<NostrEvent> {

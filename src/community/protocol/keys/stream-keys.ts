@@ -1,8 +1,8 @@
 // The streams of a community: who holds the secret named first can read the stream, and write where nobody restricts it.
-import { schnorr } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import {
   combineIds,
   deriveScalar,
@@ -119,7 +119,7 @@ export function deriveWrapOwnerKey(
 ): { readonly sk: Uint8Array; readonly pk: Pubkey } {
   require32({ authorSecret, rumorId });
   const sk = deriveScalar(authorSecret, keyInfo('tavrine/wrap-owner', combineIds(parseHex32(streamPk), rumorId)));
-  return { sk, pk: bytesToHex(schnorr.getPublicKey(sk)) as Pubkey };
+  return { sk, pk: publicKeyOf(sk) };
 }
 
 /** The conversation key of an invite bundle, from the secret in its link. */

@@ -4,6 +4,7 @@ import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { type EventId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { wrapOwnerKey } from '#src/core/names/kv-prefixes.ts';
+import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { deriveWrapOwnerKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -45,8 +46,6 @@ export const forgetWrapOwnKey = (rumorId: EventId): Promise<void> =>
   sealedKeys()
     .delete(wrapOwnerKey(rumorId))
     .catch(() => {}); // It owns nothing any more.
-
-const publicKeyOf = (secretKey: Uint8Array): Pubkey => bytesToHex(schnorr.getPublicKey(secretKey)) as Pubkey;
 
 async function storedKey(rumorId: EventId): Promise<Uint8Array | undefined> {
   const stored = await sealedKeys()
