@@ -79,13 +79,13 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return address;
   }
 
-  /** Whether it is a secret key, and `use` succeeded with it. Nothing of the key stays in the memory. */
-  function withKeypair(secretKey: Uint8Array, use: () => number): boolean {
+  /** Whether it is a secret key, and `work` succeeded with it. Nothing of the key stays in the memory. */
+  function withKeypair(secretKey: Uint8Array, work: () => number): boolean {
     if (secretKey.length !== 32) return false;
     memory.set(secretKey, key);
     const isCreated = lib.r(context, keypair, key) === 1;
     memory.fill(0, key, key + 32);
-    const isDone = isCreated && use() === 1;
+    const isDone = isCreated && work() === 1;
     memory.fill(0, keypair, keypair + KEYPAIR_BYTES);
     return isDone;
   }
