@@ -69,6 +69,7 @@ Object.assign(globalThis, {
         secrets: secretKv(getLocalDb().kv),
         entryNow: () => getListData(access)?.list.entries[0] ?? entry,
         changeList: (action) => changeList(access, action),
+        moveApplyForm: async () => {},
         hasInviteLinks: async () => false,
         renewInviteLinks: async () => {},
         loadMembers: loadGuestbookMembers,

@@ -1,5 +1,5 @@
 // Staff look through the members, take some out, and read what members report.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 import { mainChat } from './steps.ts';
@@ -14,24 +14,39 @@ async function openMembers(page: Page): Promise<void> {
 
 const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();
 
-// Before anybody is banned: that changes the key that reports are sealed for.
-test('the staff read what a member reports, and nobody else does', async () => {
-  const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
-  await greta.getByRole('article').filter({ hasText: 'Ours only reaches the stairs' }).click({ button: 'right' });
-  await greta.getByRole('menuitem', { name: 'Moderation' }).click();
-  await greta.getByRole('menuitem', { name: 'Report message' }).click();
-  const dialog = greta.getByRole('dialog', { name: 'Report message' });
+/** Everything but the last step, which the caller takes. */
+async function writeReport(page: Page, message: string, details: string): Promise<Locator> {
+  await page.getByRole('article').filter({ hasText: message }).last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Moderation' }).click();
+  await page.getByRole('menuitem', { name: 'Report message' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Report message' });
   await dialog.getByRole('combobox', { name: 'Reason' }).click();
-  await greta.getByRole('option', { name: 'Something else' }).click();
-  await dialog.getByRole('textbox', { name: 'Details' }).fill('He promised a longer one.');
-  await dialog.getByRole('button', { name: 'Report' }).click();
+  await page.getByRole('option', { name: 'Something else' }).click();
+  await dialog.getByRole('textbox', { name: 'Details' }).fill(details);
+  return dialog.getByRole('button', { name: 'Report' });
+}
+
+test('the staff read what a member reports, also before and during a ban, and nobody else does', async () => {
+  const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
+  await (await writeReport(greta, 'Ours only reaches the stairs', 'He promised a longer one.')).click();
   await greta.getByText('Report sent').waitFor();
+
+  // A ban changes the keys. This report is written before it, and sent when not everybody has the new ones.
+  const send = await writeReport(greta, 'I sanded the handle', 'It still bites.');
+  await openMembers(owner);
+  await choose(owner, 'Mateo');
+  await owner.getByRole('button', { name: 'Ban (1)' }).click();
+  await owner.getByRole('dialog').getByRole('button', { name: 'Ban member' }).click();
+  await owner.getByText('Member banned').waitFor();
+  await send.click();
+  await send.waitFor({ state: 'detached' });
 
   const reports = mainChat().replace(/[^/]+$/, 'reports');
   await Promise.all([owner.goto(reports), greta.goto(reports)]);
   const report = owner.getByRole('listitem').filter({ hasText: 'He promised a longer one.' }).first();
   await report.getByText('Ours only reaches the stairs').waitFor();
   await report.getByText(/Reported by Greta Holm/).waitFor();
+  await owner.getByText('It still bites.').waitFor();
   await greta.getByText("You don't have permission to see this.").waitFor();
   expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
 });

@@ -293,6 +293,8 @@ export interface Community {
   readonly rootEpoch: Epoch;
   readonly controlPk?: Pubkey;
   readonly controlRoot?: Uint8Array;
+  /** Those that this member has held before. Members sent them reports, and may still do so for a while. */
+  readonly formerControlRoots?: readonly Pick<HeldRoot, 'epoch' | 'key'>[];
   readonly heldRoots: readonly HeldRoot[];
   readonly privateChannels: readonly ChannelKey[];
   readonly relays: readonly RelayUrl[];

@@ -1,8 +1,8 @@
-// Application messages that were opened in this page, by public key and wrap id; null for those that can't be opened.
+// Applications and reports that were opened in this page, by public key and wrap id; nothing for those that can't be opened.
 
 /** Of the person who applies. */
 export const decryptMemo = new Map<string, unknown>();
-/** Of those who review applications. */
+/** Of the staff. */
 export const reviewDecryptMemo = new Map<string, unknown>();
 
 export function clearMemoryCaches(): void {

@@ -18,6 +18,8 @@ import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from './types.ts';
 export const APPLY_KIND = 30_078;
 const FORM_ID = 'app.ostrel.apply.v1';
 const MAX_HINTS = 4;
+/** A link may be many bans old. Each move brings the older addresses along, as far as it knows them. */
+const MAX_MOVES = 8;
 const RELAY_TIMEOUT_MS = 8_000;
 export const NO_ANSWER = 'no relay has answered';
 
@@ -64,20 +66,39 @@ export function readApplyForm(event: NostrEvent, author: Pubkey): PublishedApply
   return descriptor && { descriptor, id: event.id, pubkey: author, createdAt: event.created_at };
 }
 
-/** The newest one that any of the relays has; null when there is none. Fails when no relay has answered. */
+/**
+ * The newest one that any of the relays has, also where it has moved since the address was given out; null when there is
+ * none. Fails when no relay has answered.
+ */
 export async function fetchApplyForm(
   pool: ReadingPool,
   author: Pubkey,
   relays: readonly string[],
   signal?: AbortSignal,
+  maxMoves = MAX_MOVES,
 ): Promise<PublishedApplyForm | null> {
-  const filter = { kinds: [APPLY_KIND], authors: [author], '#d': [FORM_ID], limit: 4 };
+  const [form] = await fetchApplyForms(pool, [author], relays, signal);
+  const { movedTo, relays: ownRelays = [] } = form?.descriptor ?? {};
+  if (!form || !movedTo || maxMoves === 0) return form ?? null;
+  const allRelays = [...new Set([...relays, ...ownRelays])];
+  return (await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1)) ?? form;
+}
+
+/** The newest of each author, and of these the newest first. Fails when there is none and no relay has answered. */
+export async function fetchApplyForms(
+  pool: ReadingPool,
+  authors: readonly Pubkey[],
+  relays: readonly string[],
+  signal?: AbortSignal,
+): Promise<readonly PublishedApplyForm[]> {
+  const filter = { kinds: [APPLY_KIND], authors, '#d': [FORM_ID], limit: 4 * authors.length };
   const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
-  const forms = events.flatMap((event) => readApplyForm(event, author) ?? []);
-  const newest = forms.toSorted((a, b) => b.createdAt - a.createdAt)[0];
+  const forms = events
+    .flatMap((event) => authors.flatMap((author) => readApplyForm(event, author) ?? []))
+    .toSorted((a, b) => b.createdAt - a.createdAt);
   // Whoever took this for "none" would write a new form over the one that is there.
-  if (!newest && answered.length === 0) throw new Error(NO_ANSWER);
-  return newest ?? null;
+  if (forms.length === 0 && answered.length === 0) throw new Error(NO_ANSWER);
+  return forms.filter((form) => form === forms.find(({ pubkey }) => pubkey === form.pubkey));
 }
 
 /** How long relays are waited for when applications or their form are read. */

@@ -72,15 +72,15 @@ export async function unwrapApplyPayload(
 /** The work in an event whose id has been checked. */
 export const powBitsOf = ({ id }: Pick<NostrEvent, 'id'>): number => countLeadingZeroBits(hexToBytes(id));
 
-/** All that the relays have for this reader, still closed. Fails when none has answered. */
+/** All that the relays have for these readers, still closed. Fails when none has answered. */
 export async function fetchApplyWraps(
   pool: ReadingPool,
-  reader: Pubkey,
+  readers: readonly Pubkey[],
   relays: readonly string[],
   limit: number,
   signal?: AbortSignal,
 ): Promise<readonly NostrEvent[]> {
-  const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], '#p': [reader], '#k': [String(APPLY_KIND)], limit };
+  const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], '#p': readers, '#k': [String(APPLY_KIND)], limit };
   const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
   if (answered.length === 0) throw new Error(NO_ANSWER);
   return events;

@@ -1,5 +1,5 @@
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
-import { isHex64 } from '#src/core/contracts/ids.ts';
+import { isHex64, parsePubkey } from '#src/core/contracts/ids.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { parseApplyTexts, RULES_TEXT_MAX } from '#src/i18n/language-texts.ts';
 import type { ApplyForm, ApplyOption, ApplyQuestion } from './types.ts';
@@ -30,6 +30,7 @@ export function parseApplyForm(value: unknown): ApplyForm | undefined {
   const usual = defaultApplyForm(community as string, normalizeRelayList(urls));
   const message = parseApplyTexts(value['message']);
   const rules = parseApplyTexts(value['rules'], RULES_TEXT_MAX);
+  const movedTo = typeof value['movedTo'] === 'string' ? parsePubkey(value['movedTo']) : undefined;
   return {
     ...usual,
     status,
@@ -39,6 +40,7 @@ export function parseApplyForm(value: unknown): ApplyForm | undefined {
     dailyLimit: isCount(dailyLimit) && dailyLimit > 0 ? dailyLimit : usual.dailyLimit,
     ...(message && { message }),
     ...(rules && { rules }),
+    ...(movedTo && { movedTo }),
   };
 }
 

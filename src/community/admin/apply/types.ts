@@ -43,6 +43,8 @@ export interface ApplyForm {
   readonly rules?: LanguageTexts;
   readonly community: string;
   readonly relays: readonly string[];
+  /** The staff have another key by now, and read what is sent there. */
+  readonly movedTo?: Pubkey;
 }
 
 export interface PublishedApplyForm {

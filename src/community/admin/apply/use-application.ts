@@ -38,6 +38,7 @@ import type {
 } from './types.ts';
 
 const POLL_MS = 15_000;
+const FORM_POLL_MS = 60_000;
 const MAX_WRAPS = 200;
 const MAX_NAME = 80;
 
@@ -59,7 +60,9 @@ export function useApplyForm(communityId: string) {
       return form;
     },
     select: (form) => (form.descriptor.community === communityId ? form : null),
-    staleTime: 60_000,
+    staleTime: FORM_POLL_MS,
+    // Whoever waits for an answer gets it from the form's present key.
+    refetchInterval: FORM_POLL_MS,
     retry: 1,
   });
 }
@@ -97,7 +100,7 @@ async function readMyApplication(
   form: PublishedApplyForm,
   signal: AbortSignal,
 ): Promise<ApplicantState> {
-  const wraps = await fetchApplyWraps(pool, me, formRelays(form), MAX_WRAPS, signal).catch(() => []);
+  const wraps = await fetchApplyWraps(pool, [me], formRelays(form), MAX_WRAPS, signal).catch(() => []);
   keepSentApplications(me, await openOnce(decryptMemo, me, signer, wraps));
   // An answer that was there stays, also while the relay that has it is away.
   const opened = [...decryptMemo].flatMap(([key, record]) =>

@@ -119,6 +119,7 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
     ...access,
     secrets: getLocalDb().kv,
     entryNow: (idHex: string) => getListData(access)?.list.entries.find(({ community_id }) => community_id === idHex),
+    moveApplyForm: async () => {},
     hasInviteLinks: async () => (await ownInviteLinks(access)).length > 0,
     renewInviteLinks: (community: Community) => renewInviteLinks({ ...access, community }),
     loadMembers: loadGuestbookMembers,

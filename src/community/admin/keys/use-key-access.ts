@@ -8,6 +8,7 @@ import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import type { RefoundAccess } from '#src/community/sync/rekey/types.ts';
+import { moveApplyForm } from '../apply/move-apply-form.ts';
 import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
 import { renewInviteLinks } from '../invites/renew-invite-links.ts';
 import { ownInviteLinks } from '../invites/revoke-invite-links.ts';
@@ -32,6 +33,7 @@ export function useKeyAccess(): RefoundAccess | undefined {
     hasInviteLinks: async (community) => (await ownInviteLinks({ ...(await openList()), community })).length > 0,
     renewInviteLinks: async (community, severedEpoch) =>
       renewInviteLinks({ ...(await openList()), community }, severedEpoch),
+    moveApplyForm: (community) => moveApplyForm(pool, community),
     loadMembers: loadGuestbookMembers,
   };
 }

@@ -22,9 +22,14 @@ import {
   duplicateAnswerGroups,
 } from '#src/community/admin/apply/application-queue.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import { applyFormKeysOf, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
 import { findInvite } from '#src/community/admin/apply/use-invite-after-approval.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import {
   approveApplication,
   claimApplication,
@@ -65,7 +70,7 @@ const apply = (who: FixtureMember, letter: string, answer: string, more: object 
   );
 
 const read = async (reader: Pubkey, sk: Uint8Array) =>
-  openOnce(new Map(), reader, new SecretKeySigner(sk), await fetchApplyWraps(device.pool, reader, device.urls, 100));
+  openOnce(new Map(), reader, new SecretKeySigner(sk), await fetchApplyWraps(device.pool, [reader], device.urls, 100));
 const readQueue = async () =>
   buildApplicationQueue(await read(access.formKey.pk, access.formKey.sk), (by) => by === device.owner.pubkey);
 /** The applicant's own copy lies on their device. */
@@ -126,10 +131,35 @@ test('who comes back too early, or sends what others have sent, stands out', asy
 test('what a signer does not open at the moment is opened at the next look', async () => {
   await apply(newMember(), 'a', 'I sail');
   const { pk, sk } = access.formKey;
-  const wraps = await fetchApplyWraps(device.pool, pk, device.urls, 100);
+  const wraps = await fetchApplyWraps(device.pool, [pk], device.urls, 100);
   const signer = new SecretKeySigner(sk);
   const away = { nip44: { ...signer.nip44, decrypt: () => Promise.reject(new Error('timed out')) } };
   const memo = new Map<string, unknown>();
   expect(await openOnce(memo, pk, away, wraps)).toEqual([]);
   expect(await openOnce(memo, pk, signer, wraps)).toHaveLength(1);
+});
+
+test('the form moves when the keys of the community change, and all older links lead to it', async () => {
+  const links = [access.formKey.pk];
+  for (const epoch of [1, 2]) {
+    if (epoch === 2) {
+      // Somebody who was staff once, and can still sign with the first key.
+      const forged = { ...access.form.descriptor, status: 'closed' } as const;
+      const later = await buildApplyFormEvent(forged, access.formKey, { createdAt: nowSeconds() + 60 });
+      await device.pool.relay(device.urls[0]!).event(later);
+    }
+    const { community } = device;
+    const controlRoot = randomKey32();
+    const { pk: controlPk } = deriveControlSignerKey(controlRoot, community.id, epoch);
+    const root = { epoch: BigInt(epoch), key: randomKey32(), controlPk, controlRoot, refounder: device.owner.pubkey };
+    const current = joinMaterialFromCommunity(withNewRoot(community, root, nowSeconds()), { relays: device.urls });
+    await device.changeList({ type: 'refresh-current', current });
+    await moveApplyForm(device.pool, device.community);
+    links.push(deriveApplyFormKey(controlRoot).pk);
+  }
+  expect(applyFormKeysOf(device.community).map(({ pk }) => pk)).toEqual(links.toReversed());
+  for (const link of links) {
+    const form = await fetchApplyForm(device.pool, link, device.urls, undefined, 1);
+    expect(form).toMatchObject({ pubkey: links.at(-1), descriptor: { ...access.form.descriptor, status: 'open' } });
+  }
 });

@@ -12,6 +12,7 @@ import {
   giftWrapApplyPayload,
   REVIEW_ID,
 } from '#src/community/admin/apply/apply-records.ts';
+import { applyRelays } from '#src/community/admin/apply/move-apply-form.ts';
 import type {
   Application,
   ApplyFormKey,
@@ -21,7 +22,6 @@ import type {
 } from '#src/community/admin/apply/types.ts';
 import type { InviteAccess } from '#src/community/admin/invites/invite-access.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
-import { applyRelays } from './use-own-apply-form.ts';
 
 const DAY_SECS = 86_400;
 export const MAX_COMMENT = 500;

@@ -9,6 +9,7 @@ import { reviewDecryptMemo } from '#src/core/store/memory-caches.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildApplicationQueue } from '#src/community/admin/apply/application-queue.ts';
 import { APPLY_TEXTS, fetchApplyWraps, openOnce, powBitsOf } from '#src/community/admin/apply/apply-records.ts';
+import { applyFormKeysOf, applyRelays } from '#src/community/admin/apply/move-apply-form.ts';
 import type { ApplyFormKey, OpenedRecord, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
 import { useCommunityAccess } from '#src/community/admin/use-community-change.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
@@ -21,7 +22,6 @@ import {
   rejectApplication,
   type ReviewAccess,
 } from './decide-applications.ts';
-import { applyRelays } from './use-own-apply-form.ts';
 
 const REFETCH_MS = 30_000;
 const MAX_WRAPS = 1_000;
@@ -38,13 +38,13 @@ export function useApplicationQueue({ community, control, form, formKey }: Queue
   const { nostr } = useNostr();
   const { data: records } = useQuery({
     queryKey: applicationQueueKey(formKey?.pk, form?.descriptor.pow),
-    queryFn: ({ signal }) =>
-      readRecords(
-        nostr,
-        formKey!,
-        { relays: applyRelays(community!, form!.descriptor), pow: form!.descriptor.pow },
-        signal,
-      ),
+    queryFn: async ({ signal }) => {
+      const source = { relays: applyRelays(community!, form!.descriptor), pow: form!.descriptor.pow };
+      const keys = applyFormKeysOf(community!);
+      // Apart, so that nobody can hide new applications behind what is sent to old addresses.
+      const groups = [keys.slice(0, 1), keys.slice(1)].filter(({ length }) => length > 0);
+      return (await Promise.all(groups.map((some) => readRecords(nostr, some, source, signal)))).flat();
+    },
     enabled: Boolean(community && formKey && form),
     staleTime: 10_000,
     refetchInterval: REFETCH_MS,
@@ -60,16 +60,22 @@ export function useApplicationQueue({ community, control, form, formKey }: Queue
 
 async function readRecords(
   pool: ReadingPool,
-  { pk, sk }: ApplyFormKey,
+  keys: readonly ApplyFormKey[],
   { pow, relays }: { readonly relays: readonly string[]; readonly pow: number },
   signal: AbortSignal,
 ): Promise<OpenedRecord[]> {
   // Some relays hand sealed events to nobody but their recipient.
-  registerStreamAuthKeys([{ pk, sk }], relays);
-  const wraps = await fetchApplyWraps(pool, pk, relays, MAX_WRAPS, signal);
+  registerStreamAuthKeys(keys, relays);
+  const readers = keys.map(({ pk }) => pk);
+  const wraps = await fetchApplyWraps(pool, readers, relays, MAX_WRAPS, signal);
   // Spam that has paid nothing costs nothing.
   const paid = wraps.filter((wrap) => powBitsOf(wrap) >= pow);
-  return openOnce(reviewDecryptMemo, pk, new SecretKeySigner(sk), paid);
+  const records: OpenedRecord[] = [];
+  for (const { pk, sk } of keys) {
+    const own = paid.filter(({ tags }) => tags.some(([name, value]) => name === 'p' && value === pk));
+    records.push(...(await openOnce(reviewDecryptMemo, pk, new SecretKeySigner(sk), own)));
+  }
+  return records;
 }
 
 /** What staff make of applications. Each fails with a text for the person. */

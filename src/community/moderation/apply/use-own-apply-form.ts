@@ -7,6 +7,7 @@ import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
+import { applyRelays, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
@@ -15,18 +16,19 @@ export function useApplyFormKey(community: Community | undefined): ApplyFormKey 
   return useMemo(() => root && deriveApplyFormKey(root), [root]);
 }
 
-/** The relays of the form come first. */
-export const applyRelays = (
-  { relays }: Pick<Community, 'relays'>,
-  form: Pick<ApplyForm, 'relays'> | undefined,
-): readonly string[] => [...new Set([...(form?.relays ?? []), ...relays])];
-
 /** Null when none has been published. */
 export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
   const { nostr } = useNostr();
   return useQuery({
     queryKey: ownApplyFormKey(key?.pk),
-    queryFn: ({ signal }) => fetchApplyForm(nostr, key!.pk, community!.relays, signal),
+    queryFn: async ({ signal }) => {
+      const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal, 0);
+      const form = await read();
+      if (form || !community?.formerControlRoots) return form;
+      // Whoever has changed the keys didn't get as far as that.
+      await moveApplyForm(nostr, community);
+      return read();
+    },
     enabled: community !== undefined && key !== undefined,
     staleTime: 60_000,
   });

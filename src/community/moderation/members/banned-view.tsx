@@ -6,10 +6,10 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
+import { useUnban } from './use-unban.ts';
 
 const MESSAGES = messageDescriptorMap({
   intro: {
@@ -19,28 +19,19 @@ const MESSAGES = messageDescriptorMap({
   },
   empty: { id: 'bannedView.empty', defaultMessage: 'Nobody is banned.' },
   unban: { id: 'bannedView.unban', defaultMessage: 'Unban' },
-  unbanned: { id: 'bannedView.unbanned', defaultMessage: 'Member unbanned' },
-  unbannedHint: {
-    id: 'bannedView.unbannedDescription',
-    defaultMessage: 'They can take part in the community again.',
-  },
-  failed: { id: 'bannedView.unbanFailed', defaultMessage: "Couldn't unban" },
 });
 
 /** Who was banned, and the way back for them. */
 export function BannedView() {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();
-  const { banned, canBan, unban } = useModeration(community, members);
+  const moderation = useModeration(community, members);
+  const { banned, canBan } = moderation;
+  const unban = useUnban(moderation);
   const [busy, setBusy] = useState<Pubkey>();
   const lift = async (target: Pubkey) => {
     setBusy(target);
-    try {
-      await unban({ target });
-      toast({ title: formatMessage(MESSAGES.unbanned), description: formatMessage(MESSAGES.unbannedHint) });
-    } catch (error) {
-      toastFailure(formatMessage(MESSAGES.failed), error);
-    }
+    await unban(target);
     setBusy(undefined);
   };
   return (

@@ -33,7 +33,7 @@ const MESSAGES = messageDescriptorMap({
 const FRESH_MS = 30_000;
 const POLL_MS = 60_000;
 
-export function useCommunityReports(community: Community | undefined) {
+function useCommunityReports(community: Community | undefined) {
   const { nostr } = useNostr();
   return useQuery({
     queryKey: [...communityReportsKey(community?.idHex ?? ''), community?.controlPk],
@@ -47,7 +47,10 @@ export function useCommunityReports(community: Community | undefined) {
 /** What members have told the staff. It can only be read. */
 export function ReportsView() {
   const { formatMessage } = useAppIntl();
-  const { data: reports = [], isLoading } = useCommunityReports(useCommunityPage().community);
+  const { community, members } = useCommunityPage();
+  const { data = [], isLoading } = useCommunityReports(community);
+  const present = new Set<string>(members);
+  const reports = data.filter(({ isForFormerKey, reporter }) => !isForFormerKey || present.has(reporter));
   return (
     <>
       <p className="mb-4 text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>

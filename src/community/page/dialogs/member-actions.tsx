@@ -4,6 +4,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import {
   memberTierConfirmation,
   type TierChange,
@@ -13,6 +14,7 @@ import type { ModerationAction } from '#src/chat/timeline/panels/moderation/type
 import type { UserModerationRules } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
+import { useUnban } from '#src/community/moderation/members/use-unban.ts';
 import { roleCatalog } from '#src/community/moderation/roles/role-catalog.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
 import { tierActionText, useTierChange } from '#src/community/moderation/roles/use-tier-change.ts';
@@ -30,6 +32,7 @@ const MESSAGES = messageDescriptorMap({
   kick: { id: 'tavrinePage.member.kick', defaultMessage: 'Kick' },
   timeout: { id: 'tavrinePage.member.timeout', defaultMessage: 'Time out' },
   liftTimeout: { id: 'tavrinePage.member.liftTimeout', defaultMessage: 'Remove timeout' },
+  liftFailed: { id: 'tavrinePage.member.liftTimeoutFailed', defaultMessage: "Couldn't remove the timeout" },
   ban: { id: 'tavrinePage.member.ban', defaultMessage: 'Ban' },
   banLockOut: { id: 'tavrinePage.member.banLockOut', defaultMessage: 'Ban & lock out' },
   unban: { id: 'tavrinePage.member.unban', defaultMessage: 'Unban' },
@@ -52,7 +55,9 @@ function useMemberActions(): UserModerationRules {
   const { can, community, control, me, members, owner } = useCommunityPage();
   const open = useOpenPageDialog();
   const guestbook = useGuestbookModeration(community);
-  const { banned, canBan, canKick, canRekey, unban } = useModeration(community, members);
+  const moderation = useModeration(community, members);
+  const { banned, canBan, canKick, canRekey } = moderation;
+  const unban = useUnban(moderation);
   const { changeTier } = useTierChange(community);
   const toggles = useRoleToggles();
   const catalog = control ? roleCatalog(control, me) : [];
@@ -79,8 +84,7 @@ function useMemberActions(): UserModerationRules {
   const banActions = (target: Pubkey): ModerationAction[] => {
     if (!can.ban || !control || !me) return [];
     if (banned.has(target)) {
-      const lift = () => void unban({ target }).catch(() => {});
-      return [{ id: 'unban', icon: Unlock, label: formatMessage(MESSAGES.unban), onSelect: lift }];
+      return [{ id: 'unban', icon: Unlock, label: formatMessage(MESSAGES.unban), onSelect: () => void unban(target) }];
     }
     if (!canBan(target)) return [];
     const locksOut = canRekey && !hasOtherInviteRegistries(control, me, [target]);
@@ -96,7 +100,10 @@ function useMemberActions(): UserModerationRules {
           id: 'lift-timeout',
           icon: ClockFading,
           label: formatMessage(MESSAGES.liftTimeout),
-          onSelect: () => void guestbook.timeout(target, 0).catch(() => {}),
+          onSelect: () =>
+            void guestbook
+              .timeout(target, 0)
+              .catch((error: unknown) => toastFailure(formatMessage(MESSAGES.liftFailed), error)),
         }
       : {
           id: 'timeout',

@@ -7,6 +7,7 @@ import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 
@@ -23,6 +24,14 @@ interface ModerationView {
 }
 
 const toAll = (): boolean => true;
+
+/** Who has left the staff holds its key until somebody is banned. */
+const readsReports = ({ community, control, me }: CommunityPage): boolean =>
+  community !== undefined &&
+  controlKeyForCommunity(community) !== undefined &&
+  control !== undefined &&
+  me !== undefined &&
+  isCommunityManager(control.roster, me, control.ownerHex);
 
 /** In the order of their tabs. A new one gets its line here. */
 const MODERATION_VIEWS: readonly ModerationView[] = [
@@ -65,7 +74,7 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
   },
   {
     pane: 'reports',
-    isOpenTo: ({ community }) => community !== undefined && controlKeyForCommunity(community) !== undefined,
+    isOpenTo: readsReports,
     Part: lazyPart(
       'elsewhere',
       async () => (await import('#src/community/moderation/reports/reports-view.tsx')).ReportsView,

@@ -32,6 +32,10 @@ export function communityFromEntry(
   const controlPk = parseKey(current.control_pk);
   const refounder = parseKey(current.refounder);
   const controlRoot = parseBytes(current.control_root);
+  // Also of a root that lost against another: some members had only that one.
+  const formerControlRoots = retiredKeysOf(current.held_roots).flatMap(({ control_root: key = '', epoch }) =>
+    parseRetiredKey({ epoch, key }),
+  );
   const isControlRoot = controlPk && controlRoot && deriveControlSignerKey(controlRoot, id, rootEpoch).pk === controlPk;
   return {
     id,
@@ -42,6 +46,7 @@ export function communityFromEntry(
     rootEpoch,
     ...(controlPk && { controlPk }),
     ...(isControlRoot && { controlRoot }),
+    ...(formerControlRoots.length > 0 && { formerControlRoots }),
     heldRoots: [
       { epoch: rootEpoch, key: root, ...(refounder && { refounder }), ...(controlPk && { controlPk }) },
       ...olderRoots(current, seed),

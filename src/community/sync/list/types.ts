@@ -27,6 +27,7 @@ export interface ChannelKeyEntry extends WithExtras {
 export interface HeldRootEntry extends RetiredKey {
   readonly refounder?: string;
   readonly control_pk?: string;
+  readonly control_root?: string;
 }
 
 /** Everything with which one community can be read at one root epoch, and at those before. */

@@ -21,10 +21,11 @@ export function withKeysOf(material: JoinMaterial, other: JoinMaterial, cuts?: r
   };
 }
 
-const rootOf = ({ community_root, control_pk, refounder, root_epoch }: JoinMaterial): HeldRootEntry => ({
+const rootOf = ({ community_root, control_pk, control_root, refounder, root_epoch }: JoinMaterial): HeldRootEntry => ({
   epoch: root_epoch,
   key: community_root,
   ...(control_pk !== undefined && { control_pk }),
+  ...(control_root !== undefined && { control_root }),
   ...(refounder !== undefined && { refounder }),
 });
 

@@ -53,6 +53,9 @@ export async function finishRefound(
     saveRefoundJournal(self, next.idHex, journal);
   };
 
+  // At once, since whoever was sent away may have had the key to it. Where it fails, staff try again when they look.
+  const movingForm = access.moveApplyForm(communityNow(access, next.idHex) ?? next).catch(() => {});
+
   if (!journal.guestbook) {
     onProgress({ step: 'guestbook' });
     const isWritten = await carryGuestbook(access, prior, next, state, journal).then(
@@ -76,6 +79,7 @@ export async function finishRefound(
   }
 
   onProgress({ step: 'saving' });
+  await movingForm;
   await clearCoveredReadCut(self, next, journal.exclude);
   if (journal.guestbook) note({ finished: true });
 }

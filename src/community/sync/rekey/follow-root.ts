@@ -102,7 +102,7 @@ function rivalledRoot({ heldRoots, rootEpoch }: Community): HeldRoot | undefined
 
 /** What was written under the root that lost is not read, by anybody: only some have had it. */
 async function replaceLostRoot(
-  { changeList, entryNow }: KeyAccess,
+  { changeList, entryNow, moveApplyForm }: KeyAccess,
   { controlPk, refounder, root, rootEpoch }: Community,
   preferred: Community,
   entry: CommunityListEntry,
@@ -119,4 +119,6 @@ async function replaceLostRoot(
     type: 'refresh-current',
     current: { ...material, held_roots: [...(material.held_roots ?? []), lost] },
   });
+  const present = communityNow({ entryNow }, preferred.idHex);
+  if (present) void moveApplyForm(present).catch(() => {}); // Who applies meanwhile is read here all the same.
 }

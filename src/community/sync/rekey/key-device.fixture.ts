@@ -97,6 +97,7 @@ export class KeyDevice {
         this.#act();
         this.#list = applyCommunityListAction(this.#list, action);
       },
+      moveApplyForm: async () => {},
       hasInviteLinks: async () => false,
       renewInviteLinks: async () => {},
       loadMembers,

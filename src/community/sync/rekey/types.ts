@@ -23,6 +23,8 @@ export interface KeyAccess {
    * and the links from before it lead nowhere from now on.
    */
   readonly renewInviteLinks: (community: Community, severedEpoch?: Epoch) => Promise<void>;
+  /** Brings the form by which people apply to the community's present keys. */
+  readonly moveApplyForm: (community: Community) => Promise<void>;
 }
 
 /** A new key for one private channel. */

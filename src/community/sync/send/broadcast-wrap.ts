@@ -88,8 +88,8 @@ export function broadcastWrap(
 }
 
 /**
- * For what has no place of its own that could say that it was not sent: a reaction, an edit, a deletion. The writer sees
- * it as done, so it is sent until a relay has it.
+ * For what has no place of its own that could say that it was not sent, such as a reaction. The writer sees it as done,
+ * so it is sent until a relay has it.
  */
 export async function broadcastUntilTaken(
   pool: Pick<RelayPool, 'relay'>,

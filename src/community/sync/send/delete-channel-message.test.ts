@@ -62,6 +62,19 @@ test.each([{ down: true }, { silent: true }])(
   },
 );
 
+test('a message that is deleted without a network goes for everybody, though the page was closed meanwhile', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+  for (const relay of relays) relay.script({ down: true });
+  await deleteChannelMessage(fixture.sender({ localSecret: undefined }), rumorId);
+  await fixture.reload();
+  for (const relay of relays) relay.script();
+  const stop = fixture.recover();
+  const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
+  await expect.poll(kinds, { timeout: 20_000 }).toContain(DELETION_KIND);
+  stop();
+});
+
 test('what could not be deleted comes back, and what is not ours stays', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'mine' });
   fixture.beforeSigning = () => Promise.reject(new Error('declined'));

@@ -5,6 +5,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -132,16 +133,16 @@ describe('relays that do not play along', () => {
     await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
   });
 
-  test('an edit shows as done, so it goes out as soon as one is back', async () => {
+  test('a reaction shows as done, so it goes out as soon as one is back', async () => {
     const { rumorId } = await say('hello');
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     scriptAll({ down: true });
-    await sendChannelMessage(fixture.sender(), { content: 'hello there', kind: 3302, target: rumorId });
+    await sendChannelMessage(fixture.sender(), { content: '+', kind: REACTION_KIND, target: rumorId });
     await vi.advanceTimersByTimeAsync(60_000);
     scriptAll();
     await vi.waitFor(async () => {
       await vi.advanceTimersByTimeAsync(STEP_MS);
-      expect((await readOn(relays[0])).toSorted()).toEqual(['hello', 'hello there']);
+      expect((await readOn(relays[0])).toSorted()).toEqual(['+', 'hello']);
     });
   });
 });

@@ -8,6 +8,7 @@ import {
   CALENDAR_TIME_KIND,
   CHAT_MESSAGE_KIND,
   COMMENT_KIND,
+  DELETION_KIND,
   POLL_KIND,
   REACTION_KIND,
 } from '#src/core/nostr/kinds.ts';
@@ -41,8 +42,14 @@ export const WRITERS_ONLY = {
 
 /** They show at once, outlive the page and can be sent again. */
 export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
-/** Once signed they outlive the page too, until a relay has them. */
-export const DELIVERED_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, CALENDAR_DATE_KIND, CALENDAR_TIME_KIND]);
+/** Once signed they outlive the page too, until a relay has them. What is deleted here must not stay for all others. */
+export const DELIVERED_KINDS: ReadonlySet<number> = new Set([
+  ...OUTBOX_KINDS,
+  CALENDAR_DATE_KIND,
+  CALENDAR_TIME_KIND,
+  CHANNEL_EDIT_KIND,
+  DELETION_KIND,
+]);
 const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
 const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
 /** More than this no longer fits into a wrap once it has been encrypted and signed. */

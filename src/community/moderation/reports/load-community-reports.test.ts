@@ -1,0 +1,46 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { wrapReport } from '#src/chat/timeline/panels/report/seal-report.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { type KeyCommunity, openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
+import type { KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
+import { loadCommunityReports } from './load-community-reports.ts';
+
+let harbour: KeyCommunity;
+beforeEach(async () => {
+  harbour = await openKeyCommunity();
+});
+afterEach(() => harbour.close());
+
+/** With the keys that the reporter's device has at that moment. */
+async function report(name: keyof KeyCommunity['members'], comment: string, { controlPk }: Community): Promise<void> {
+  const { pubkey, sk } = harbour.members[name];
+  const reporter = { pubkey, signer: new SecretKeySigner(sk) };
+  const about = { target: { pubkey: harbour.members.bob.pubkey }, reason: 'spam', comment } as const;
+  harbour.relays[1]!.add(await wrapReport(about, controlPk!, reporter));
+}
+
+async function readBy({ access, community }: KeyDevice): Promise<string[]> {
+  const reports = await loadCommunityReports(access.pool, community, AbortSignal.timeout(5_000));
+  return reports.map(({ isForFormerKey, rumor }) => `${rumor.content}${isForFormerKey ? ' (former key)' : ''}`);
+}
+
+test('staff read on what was sealed for keys that they had, also for one that lost against another', async () => {
+  const { deviceOf, members } = harbour;
+  const [mod, otherMod, alice] = [await deviceOf('mod'), await deviceOf('otherMod'), await deviceOf('alice')];
+  for (const device of [mod, otherMod, alice]) await device.join();
+  await report('alice', 'before', alice.community);
+  const exclude = [members.eve.pubkey];
+  await Promise.all([mod.refound({ exclude }), otherMod.refound({ exclude })]);
+  const between = [mod, otherMod].map((device) => ({ device, before: device.community }));
+  for (const { device } of between) await device.follow();
+  const lost = between.find(({ before, device }) => device.community.controlPk !== before.controlPk)!;
+  await report('alice', 'meanwhile', lost.before);
+  await alice.follow();
+  await report('alice', 'after', alice.community);
+
+  const all = ['after', 'before (former key)', 'meanwhile (former key)'];
+  expect((await readBy(lost.device)).toSorted()).toEqual(all);
+  expect(await readBy(alice)).toEqual([]);
+});
