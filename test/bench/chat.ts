@@ -12,11 +12,14 @@ type Network = Awaited<ReturnType<typeof startNetwork>>;
 /** Outside the module, since a runner may load the modules of each row anew. */
 const shared = globalThis as { chat?: Promise<{ readonly network: Network; readonly browser: Browser }> };
 
-const openChat = () =>
+export const openChat = () =>
   (shared.chat ??= (async () => {
     const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
     return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
   })());
+
+/** Others may keep the machine busy. */
+const PATIENCE_MS = 120_000;
 
 const BATCH = 250;
 /** Between two letters. */
@@ -27,18 +30,29 @@ export const SETTLED_MS = 3_000;
 
 /** Each call is a device of its own. */
 export async function arrive(name: string): Promise<Page> {
-  const { browser, network } = await openChat();
-  const member = network.info.members.find((each) => each.name === name);
-  const context = await browser.newContext({ serviceWorkers: 'block' });
-  const page = await context.newPage();
+  const page = await openDevice();
+  await signIn(page, name);
+  await page.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  return page;
+}
+
+export async function openDevice(): Promise<Page> {
+  const { browser } = await openChat();
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.addInitScript(markMessages);
+  return page;
+}
+
+/** Up to pressing Enter on the key. */
+export async function signIn(page: Page, name: string): Promise<void> {
+  const { network } = await openChat();
+  const member = network.info.members.find((each) => each.name === name);
   await page.goto(network.info.app);
   await page.getByRole('button', { name: 'Enter OSTREL' }).click();
   await page.getByLabel('Secret key or bunker URI').fill(member?.nsec ?? '');
   await page.keyboard.press('Enter');
-  await page.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
-  return page;
 }
 
 /** Of the relay that asks for no login. */

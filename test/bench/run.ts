@@ -6,7 +6,7 @@ import { runnerImport } from 'vite';
 export interface BenchRow {
   readonly name: string;
   /** What the figures of both sides are; times unless it says otherwise. */
-  readonly figures?: 'sizes';
+  readonly figures?: keyof typeof WORDS;
   /** Whose work `theirs` is. */
   readonly peer: string;
   /** A side that knows better than the clock around it returns its own figure. */
@@ -17,6 +17,8 @@ export interface BenchRow {
   /** How many times as long as the peer ours may take. */
   readonly atMost?: number;
 }
+
+const WORDS = { times: ['fast', 'long'], sizes: ['small', 'large'], counts: ['few', 'many'] } as const;
 
 const ROWS = 'test/bench/rows';
 const ROUNDS = 7;
@@ -65,7 +67,7 @@ async function measure(row: BenchRow): Promise<boolean> {
   const share = median(ratios);
   const { atLeast, atMost, name, peer } = row;
   const isKept = (atLeast === undefined || 1 / share >= atLeast) && (atMost === undefined || share <= atMost);
-  const [little, much] = row.figures === 'sizes' ? ['small', 'large'] : ['fast', 'long'];
+  const [little, much] = WORDS[row.figures ?? 'times'];
   const promise = atLeast
     ? `at least ${atLeast} times as ${little}`
     : atMost

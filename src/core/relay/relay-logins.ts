@@ -156,6 +156,8 @@ async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<v
 
 /** With many communities there are hundreds. What somebody looks at is asked for before the others take their turn. */
 async function sendStreamLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {
+  // A screen may say only later in the same moment that it shows them.
+  await Promise.resolve();
   const others = pubkeys.filter((pubkey) => !isShownStream(pubkey));
   await sendLogins(connection, pubkeys.filter(isShownStream));
   if (others.length === 0) return;

@@ -138,9 +138,11 @@ describe('encrypted streams', () => {
 
   test('the streams on the screen are asked for before hundreds of others log in', async () => {
     const others = Array.from({ length: 200 }, () => generateSecretKey()).map((sk) => ({ pk: getPublicKey(sk), sk }));
-    const hide = showStreams([stream]);
+    const relay = pool.relay(relays[0].url);
+    expect(await relay.query(request)).toEqual([]);
     registerStreamAuthKeys([...others, { pk: stream, sk: streamKey }]);
-    expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
+    const hide = showStreams([stream]);
+    expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
     expect(loginsOf(relays[0]).length).toBeLessThan(5);
     await vi.waitFor(() => expect(loginsOf(relays[0]).length).toBeGreaterThan(200));
     hide();

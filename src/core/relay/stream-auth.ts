@@ -48,7 +48,7 @@ const keys = new Map<string, RegisteredKey>();
 const states = new Map<string, StreamAuthState>();
 const blockedUntilMs = new Map<string, number>();
 /** Somebody is looking at what these streams hold. */
-const shownStreams = new Set<string>();
+const shownStreams = new Set<readonly string[]>();
 const addedListeners = new Set<(pubkeys: readonly string[]) => void>();
 const staleListeners = new Set<(relay: string) => void>();
 
@@ -82,13 +82,11 @@ function registerKey({ pk, sk }: StreamAuthKey, relays: readonly string[]): bool
 
 /** Until the release these keys log in before all others. */
 export function showStreams(pubkeys: readonly string[]): Release {
-  for (const pubkey of pubkeys) shownStreams.add(pubkey);
-  return () => {
-    for (const pubkey of pubkeys) shownStreams.delete(pubkey);
-  };
+  shownStreams.add(pubkeys);
+  return () => void shownStreams.delete(pubkeys);
 }
 
-export const isShownStream = (pubkey: string): boolean => shownStreams.has(pubkey);
+export const isShownStream = (pubkey: string): boolean => [...shownStreams].some((pubkeys) => pubkeys.includes(pubkey));
 
 export const hasStreamAuthKey = (pubkey: string): boolean => keys.has(pubkey);
 

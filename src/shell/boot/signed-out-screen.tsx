@@ -21,6 +21,13 @@ const Rules = () => (
 
 const PRELOAD_DELAY_MS = 2_000;
 
+/** With these an account that is new to the device asks for its relays and its communities. */
+const loadFirstQuestions = () =>
+  Promise.all([
+    import('#src/onboarding/firstrun/restore-relay-list.ts'),
+    import('#src/community/sync/list/sync-community-list.ts'),
+  ]);
+
 export interface SignedOutScreenProps {
   /** The account exists already, only its profile is missing. */
   readonly resumeSignup?: boolean;
@@ -43,6 +50,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
     // The login leads there, and a notice may have to say that there is no network.
     PAGES.TavrinePage.preload();
     ToasterView.preload();
+    loadFirstQuestions().catch(() => {}); // Whoever asks meets the failure again.
   };
   const signUp = () => {
     setIsLoggingIn(false);

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { channelFromKeys, secretStreamKeys } from '../../channels/build-channel-list.ts';
@@ -20,7 +20,9 @@ export function useEarlyMessages(community: Community | undefined, channelIdHex:
   const read = useEffectEvent(async (idHex: ChannelId, signal: AbortSignal) => {
     if (!community || (await loadFoldedControlState(community.idHex)) || signal.aborted) return;
     const channel = channelFromKeys(community, idHex);
-    registerStreamAuthKeys(secretStreamKeys(channel), community.relays);
+    const keys = secretStreamKeys(channel);
+    signal.addEventListener('abort', showStreams(keys.map(({ pk }) => pk)));
+    registerStreamAuthKeys(keys, community.relays);
     const { syncChannelRound } = await loadRounds();
     await syncChannelRound({ nostr, community, channel }, signal, NEWEST_PAGE);
   });

@@ -1,0 +1,57 @@
+// A community whose guestbook is the largest thing that a new device reads.
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import type { MemberName } from '../network/seed-members.ts';
+import { openChat, openDevice, SETTLED_MS, signIn } from './chat.ts';
+import { joinCommunities } from './joined-communities.ts';
+
+export const MEMBERS = 3_000;
+const MINUTE_MS = 60_000;
+
+interface Guestbook {
+  readonly address: string;
+  readonly reader: MemberName;
+}
+
+/** Of a community that nobody else has joined. */
+export async function fillGuestbook(reader: MemberName): Promise<Guestbook> {
+  const { relays } = (await openChat()).network;
+  const [community] = await joinCommunities(reader, 1);
+  const stream = currentGuestbookStreamKey(community!);
+  const startMs = nowMs();
+  for (let index = 1; index <= MEMBERS; index++) {
+    const secretKey = generateSecretKey();
+    setClockOffset(-index * MINUTE_MS);
+    const join = buildJoinRumor(getPublicKey(secretKey) as Pubkey, startMs - index * MINUTE_MS);
+    const wrap = await wrapGuestbookRumor(join, stream, new SecretKeySigner(secretKey));
+    for (const relay of relays) relay.add(wrap);
+  }
+  resetClockOffset();
+  return { address: stream.pk, reader };
+}
+
+/** How many entries all relays together send to a new device until it has them all. */
+export async function entriesSent({ address, reader }: Guestbook): Promise<number> {
+  const page = await openDevice();
+  const known = new Set<string>();
+  let sent = 0;
+  const isWhole = new Promise<void>((resolve) => {
+    page.on('websocket', (socket) =>
+      socket.on('framereceived', ({ payload }) => {
+        const [, id] = /^\["EVENT".*"id":"(\w+)"/.exec(String(payload)) ?? [];
+        if (!id || !String(payload).includes(address)) return;
+        sent++;
+        if (known.add(id).size === MEMBERS) resolve();
+      }),
+    );
+  });
+  await signIn(page, reader);
+  await isWhole;
+  await page.waitForTimeout(SETTLED_MS);
+  await page.context().close();
+  return sent;
+}
