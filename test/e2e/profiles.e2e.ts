@@ -69,6 +69,7 @@ test('another member sees a new name, picture and field without a reload', async
   await hasFocus(picture);
   await bob.keyboard.press('Escape');
   await seen.waitFor({ state: 'detached' });
+  await hasFocus(name);
   const message = bob.getByRole('article').filter({ hasText: LAST_WORDS });
   await message.getByRole('button', { name: 'Farid of the long cable' }).waitFor();
 });

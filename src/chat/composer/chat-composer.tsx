@@ -66,6 +66,8 @@ export interface ChatComposerProps extends ChatWriting {
   readonly onTyping?: (() => void) | undefined;
   /** Opens the writer's last message for a change; false when there is none. */
   readonly onEditLast?: (() => boolean) | undefined;
+  /** Escape, where nothing is written. */
+  readonly onLeave?: (() => void) | undefined;
   readonly placeholder?: string | undefined;
   /** Tells several composers of one chat apart. */
   readonly draftScope?: string | undefined;
@@ -165,6 +167,9 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     } else if (event.key === 'Escape' && replyTo && onCancelReply && !event.defaultPrevented) {
       event.preventDefault();
       onCancelReply();
+    } else if (event.key === 'Escape' && isEmpty && props.onLeave && !event.defaultPrevented) {
+      event.preventDefault();
+      props.onLeave();
     } else if (event.key === 'ArrowUp' && isEmpty && !replyTo && !event.shiftKey && !event.altKey && !hasCommandKey) {
       if (onEditLast?.()) event.preventDefault();
     }

@@ -86,6 +86,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     onOpenThread: props.onOpenThread,
   });
   const canSend = useSteady(() => writing.canSend?.() ?? transport.canSend?.());
+  const onLeave = useSteady(writing.onLeave);
   const onTyping = useSteady(writing.onTyping);
   const onSlashAction = useSteady(writing.onSlashAction);
   const recentAuthors = useSteady(() => [...new Set(messages.map(({ pubkey }) => pubkey).toReversed())]);
@@ -145,6 +146,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   onCancelReply={answerNothing}
                   onJumpToReply={jumpToMessage}
                   onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
+                  onLeave={onLeave}
                   onTyping={onTyping}
                   onSlashAction={onSlashAction}
                   recentAuthors={recentAuthors}

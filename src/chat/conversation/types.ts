@@ -9,7 +9,7 @@ import type { ChatMessageProps, MessageAction } from '../timeline/message/types.
 
 /** Where what is written goes, and what its composers offer. */
 export interface ConversationWriting
-  extends ChatPlace, Pick<ChatComposerProps, 'autoFocus' | 'draftScope' | 'onTyping' | 'placeholder'> {
+  extends ChatPlace, Pick<ChatComposerProps, 'autoFocus' | 'draftScope' | 'onLeave' | 'onTyping' | 'placeholder'> {
   /** Rejects when the message could not be handed over; its text then comes back into the composer. */
   readonly send: (content: string, tags: string[][], replyTo: ReplyTarget | undefined) => Promise<void>;
   /** False where a message can't name the one that it answers. */

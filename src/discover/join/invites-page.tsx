@@ -103,7 +103,7 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
     onOpen: () => onSelect(wrapId),
   });
   return (
-    <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0">
+    <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
       <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         <Inbox aria-hidden />
         <h1 className="text-base font-semibold">{formatMessage(MESSAGES.title)}</h1>

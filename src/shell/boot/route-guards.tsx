@@ -1,5 +1,5 @@
 // What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
-import { useLayoutEffect, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
@@ -50,6 +50,8 @@ export function RequireDms({ children }: GuardProps) {
 const isAddress = (text: string): boolean => text.toLowerCase().startsWith('naddr1');
 
 export function InviteRoute() {
+  // Whoever accepts comes into the chat next.
+  useEffect(() => void PAGES.InvitePage.whenLoaded().then(() => PAGES.TavrinePage.preload()), []);
   return isAddress(usePageId()) ? <PAGES.InvitePage /> : <ToStart />;
 }
 

@@ -75,9 +75,8 @@ async function show(props: PlaceProps = {}) {
 }
 
 beforeAll(async () => {
+  // A window as narrow as this one has room for one column, also with a mouse.
   await page.viewport(390, 800);
-  const real = window.matchMedia.bind(window);
-  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
   preloadSwipePane();
   await vi.dynamicImportSettled();
 });

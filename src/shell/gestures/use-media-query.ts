@@ -17,7 +17,13 @@ export function useMediaQuery(query: string): boolean {
 
 /** A window as narrow as a phone. */
 export const useIsMobile = (): boolean => useMediaQuery('(max-width: 767px)');
-/** Wide enough for the channel list beside the conversation. */
-export const useIsDesktop = (): boolean => useMediaQuery('(min-width: 900px)');
+/** Wide enough for a conversation between the lists of channels and members, which grow with their text. */
+export function useIsDesktop(): boolean {
+  'use no memo'; // The compiler would read the text size only once.
+
+  const textScale = Number(document.documentElement.style.getPropertyValue('--font-scale')) || 1;
+  return useMediaQuery(`(min-width: ${56.25 * textScale}rem)`);
+}
+
 /** The first pointer is a finger. */
 export const useIsCoarsePointer = (): boolean => useMediaQuery('(pointer: coarse)');

@@ -1,12 +1,9 @@
-import { useIsCoarsePointer, useMediaQuery } from './use-media-query.ts';
+import { useMediaQuery } from './use-media-query.ts';
 
-const NARROW = '(max-width: 899px)';
+/** As `swipes:` in the styles: what a finger holds, and any window where two columns would leave a conversation no room. */
+const SWIPES = '((pointer: coarse) and (max-width: 56.24rem)) or (max-width: 47.99rem)';
 
-/** On phones a page lies over its list and is swiped aside. */
-export function useSwipeRailLayout(): boolean {
-  const coarse = useIsCoarsePointer();
-  const narrow = useMediaQuery(NARROW);
-  return coarse && narrow;
-}
+/** Where a page lies over its list: it is swiped aside, or left by the button in its header. */
+export const useSwipeRailLayout = (): boolean => useMediaQuery(SWIPES);
 
-export const isSwipeRailLayout = (): boolean => matchMedia('(pointer: coarse)').matches && matchMedia(NARROW).matches;
+export const isSwipeRailLayout = (): boolean => matchMedia(SWIPES).matches;

@@ -15,6 +15,7 @@ import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/account-area.tsx';
 import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { notePageFocus } from '#src/shell/ui/focus-return.ts';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
@@ -89,7 +90,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
     <div className="flex h-dvh overflow-hidden">
       <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
       <div className="relative flex min-w-0 flex-1">
-        <div className="contents" inert={settings.open || profile.pubkey !== undefined}>
+        <div className="contents" inert={settings.open || profile.pubkey !== undefined} onFocus={notePageFocus}>
           <AccountAreaContext value={drawLoginArea}>
             <SignInScreenContext value={drawSignInScreen}>
               <ProfileCardContext value={drawProfileCard}>

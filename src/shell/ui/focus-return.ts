@@ -1,5 +1,5 @@
 // Menus and dialogs give the focus back to where it was, also when no trigger of their own has opened them.
-import { useState } from 'react';
+import { useState, type FocusEvent } from 'react';
 
 type CloseHandler = ((event: Event) => void) | undefined;
 
@@ -39,6 +39,18 @@ function lastingPlace(element: Element | null): Element | null {
   const trigger = element?.closest('[role="menu"]')?.getAttribute('aria-labelledby');
   return trigger ? lastingPlace(document.getElementById(trigger)) : element;
 }
+
+/** What had the focus last in the page itself. */
+let pagePlace: Element | null = null;
+
+/** The `onFocus` of the page. It hears of menus and cards too, which lie outside its element. */
+export function notePageFocus({ currentTarget, target }: FocusEvent): void {
+  if (currentTarget.contains(target)) pagePlace = target;
+}
+
+/** After an overlay. What has opened it may have been a menu or a card, which couldn't give the focus to the page beneath. */
+export const returnFocusToPage = (before: Element | null): void =>
+  returnFocus(before?.isConnected && before !== document.body ? before : pagePlace);
 
 /** On a touch screen the keyboard would cover half of what the person has come back to. */
 const raisesKeyboard = (element: Element): boolean =>

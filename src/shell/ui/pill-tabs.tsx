@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { cn } from './cn.ts';
 
 export interface PillTab<Id extends string> {
@@ -24,8 +24,16 @@ export function PillTabs<Id extends string>({
   className,
 }: PillTabsProps<Id>) {
   const responsive = labels === 'responsive';
+  const row = useRef<HTMLDivElement>(null);
+  // Into the middle of the row, where its label has room to unfold.
+  useLayoutEffect(() => {
+    const tab = row.current?.querySelector('[aria-pressed="true"]');
+    if (!row.current || !tab) return;
+    const [inner, outer] = [tab.getBoundingClientRect(), row.current.getBoundingClientRect()];
+    row.current.scrollLeft += inner.left - outer.left - (outer.width - inner.width) / 2;
+  }, [value, tabs.length]);
   return (
-    <div className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}>
+    <div ref={row} className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}>
       {tabs.map(({ id, icon, label }) => {
         const selected = id === value;
         return (

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 import { useAndroidBack } from '../gestures/back-stack.ts';
-import { returnFocus } from './focus-return.ts';
+import { returnFocusToPage } from './focus-return.ts';
 import { isAnythingOpenAbove } from './open-above.ts';
 
 /** For what lies over the page: it takes the focus, and Escape or Back leaves it once nothing lies above. */
@@ -11,7 +11,7 @@ export function useOverlayFrame<Frame extends HTMLElement>(onClose: () => void):
   useEffect(() => {
     const before = document.activeElement;
     frame.current?.focus({ preventScroll: true });
-    return () => returnFocus(before);
+    return () => returnFocusToPage(before);
   }, []);
 
   useEffect(() => {

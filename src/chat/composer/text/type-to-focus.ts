@@ -50,6 +50,8 @@ export function focusVisibleElsewhere(field: HTMLElement): boolean {
   const active = document.activeElement;
   if (!active || active === document.body || active === document.documentElement || field.contains(active))
     return false;
+  // Whoever has chosen from a menu has left it.
+  if (active.closest("[role='menu'][data-state='closed']")) return false;
   try {
     return active.matches(':focus-visible');
   } catch {

@@ -47,6 +47,6 @@ interface FloatingButtonProps extends JumpButtonProps {
 /** Over the middle of the conversation; beside it the messages can still be reached. */
 export const FloatingButton = ({ className, label, ...button }: FloatingButtonProps) => (
   <div className={cn('lift absolute left-1/2 z-10 -translate-x-1/2', className)}>
-    <Button size="small" aria-label={label} className="frame bg-popover touch:h-11" {...button} />
+    <Button size="small" aria-label={label} className="frame bg-popover" {...button} />
   </div>
 );

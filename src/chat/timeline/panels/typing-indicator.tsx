@@ -12,7 +12,7 @@ export function TypingIndicator({ pubkeys }: { readonly pubkeys: readonly string
   const { mutedPubkeys } = useContext(MuteListContext);
   const typers = pubkeys.filter((pubkey) => !mutedPubkeys.has(pubkey));
   return (
-    <div className="h-6 flex-none px-4 max-sidebar:touch:px-3">
+    <div className="h-6 flex-none px-4 swipes:px-3">
       <SeldomPart>{typers.length > 0 && <Typers pubkeys={typers} />}</SeldomPart>
     </div>
   );

@@ -150,7 +150,7 @@ export function InvitesView() {
         <h3 className="font-semibold">{formatMessage(MESSAGES.allLinks)}</h3>
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.allLinksDescription)}</p>
         {creators.length === 0 && <p className="text-muted-foreground">{formatMessage(MESSAGES.noLiveLinks)}</p>}
-        <ul className="grid gap-2">
+        <ul className="grid gap-2 empty:hidden">
           {creators.map(([creator, keys]) => (
             <InviteCreatorRow
               key={creator}
@@ -176,7 +176,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
   const end = (url: string) =>
     void revoke(url).catch((error: unknown) => toastFailure(formatMessage(LINK.revokeFailed), error));
   return (
-    <ul className="grid gap-4">
+    <ul className="grid gap-4 empty:hidden">
       {links.map((entry) => {
         const served = epochs?.get(entry.token);
         return (

@@ -48,7 +48,7 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       }
       footer={<SidebarFooter />}
       scrollRef={columnRef}
-      className="max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0"
+      className="swipes:w-auto swipes:flex-1 swipes:border-r-0"
     >
       <ChannelList columnRef={columnRef} onSelect={onSelect} />
     </ChannelSidebarView>

@@ -25,9 +25,10 @@ const MESSAGES = messageDescriptorMap({
 /** Everything that is said in the community, newest first. */
 export function AllMessagesPane() {
   const { formatMessage } = useAppIntl();
-  const { channels, community } = useCommunityPage();
+  const { channels, community, control } = useCommunityPage();
   const { byChannel, markAllRead } = useCommunityUnread();
-  const { hasMore, isLoading, isLoadingOlder, loadOlder, messages } = useCommunityFeed(community, channels);
+  const { hasMore, isLoadingOlder, loadOlder, messages, ...feed } = useCommunityFeed(community, channels);
+  const isLoading = feed.isLoading || !control;
   return (
     <FeedFrame>
       {byChannel.size > 0 && (

@@ -54,7 +54,7 @@ export function useCommunityFeed(
   const communityIdHex = community?.idHex;
   const channelIds = channels.map(({ idHex }) => idHex);
   const isEnabled = communityIdHex !== undefined && channelIds.length > 0;
-  const { data, isFetching } = useQuery({
+  const { data, isFetching, isPlaceholderData } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: communityFeedKey(communityIdHex ?? null, channelIds.join(), perChannel),
     queryFn: async ({ signal }): Promise<ReadonlyMap<ChannelId, readonly ChannelRumor[]>> =>
@@ -86,7 +86,7 @@ export function useCommunityFeed(
   const { hasMore, messages } = mergeFeed(data && rules.ready ? Array.from(data, feedChannelOf) : []);
   return {
     messages: displayEvents.of(messages),
-    isLoading: isEnabled && (data === undefined || !rules.ready),
+    isLoading: isEnabled && (data === undefined || isPlaceholderData || !rules.ready),
     hasMore: hasMore && perChannel < MAX_PER_CHANNEL,
     isLoadingOlder: isFetching && data !== undefined,
     loadOlder: () => setPerChannel(Math.min(perChannel + PAGE, MAX_PER_CHANNEL)),

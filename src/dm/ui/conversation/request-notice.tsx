@@ -37,7 +37,7 @@ export function MessageRequestNotice({ onBlock, peers }: MessageRequestNoticePro
   const isGroup = peers.length > 1;
   const community = useDmSharedCommunities([peer], !isGroup).get(peer);
   return (
-    <section className="mx-4 mb-2 flex flex-none items-center gap-3 border-t border-line pt-3 max-sidebar:touch:mx-3">
+    <section className="mx-4 mb-2 flex flex-none items-center gap-3 border-t border-line pt-3 swipes:mx-3">
       <div className="min-w-0 flex-1 text-sm">
         <p>
           {formatMessage(isGroup ? MESSAGES.groupNotFollowed : MESSAGES.notFollowed, {

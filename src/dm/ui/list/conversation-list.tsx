@@ -79,7 +79,7 @@ export function ConversationList(props: ConversationListProps) {
     if (scrollHeight - scrollTop - clientHeight < MORE_BEFORE_END_PX && hasMore && !isLoadingMore) void load();
   };
   return (
-    <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 max-sidebar:touch:w-auto max-sidebar:touch:flex-1 max-sidebar:touch:border-r-0">
+    <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
       <header className="relative flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-1 bg-inherit ps-4 pe-2 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         {view === 'requests' ? (
           <button

@@ -18,7 +18,7 @@ export const RULES = 'before:h-px before:flex-1 before:bg-line after:h-px after:
 export const Line = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     className={cn(
-      'mt-5 mr-6 mb-2 ml-4 flex items-center gap-3 text-xs font-medium text-muted-foreground touch:max-sidebar:mx-3',
+      'mt-5 mr-6 mb-2 ml-4 flex items-center gap-3 text-xs font-medium text-muted-foreground swipes:mx-3',
       className,
     )}
     {...props}

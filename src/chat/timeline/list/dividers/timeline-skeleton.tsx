@@ -34,7 +34,7 @@ export function TimelineSkeleton() {
       {[...PATTERN, ...PATTERN].map(({ name, lines }, row) => (
         <div
           key={row}
-          className="grid flex-none grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pr-6 pl-4 touch:max-sidebar:px-3"
+          className="grid flex-none grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pr-6 pl-4 swipes:px-3"
         >
           {name !== undefined && <Skeleton className="mt-2.5 size-9 rounded-full" />}
           <div className="col-start-2 max-w-176">

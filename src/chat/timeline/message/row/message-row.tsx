@@ -99,7 +99,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         containerProps?.onFocusCapture?.(event);
       }}
       className={cn(
-        'message-row group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] touch:max-sidebar:px-3',
+        'message-row group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] swipes:px-3',
         !continuation && 'mt-3',
         // Nothing reaches out of a row but its actions. Knowing it, the browser scrolls without painting rows anew.
         !wasEntered && '[contain:content]',

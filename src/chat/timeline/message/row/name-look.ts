@@ -3,7 +3,7 @@ import type { CSSProperties } from 'react';
 
 /** Beside the name and the first line of text. */
 export const FACE = 'row-span-2 mt-0.5 size-9 self-start';
-export const AUTHOR_LINE = 'flex min-w-0 items-baseline gap-2';
+export const AUTHOR_LINE = 'author-line';
 
 export const tintOf = (color: string | undefined): CSSProperties | undefined =>
   color ? ({ '--tint': color } as CSSProperties) : undefined;

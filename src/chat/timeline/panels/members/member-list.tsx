@@ -193,7 +193,7 @@ function Section({ children, isCollapsed, onToggle, section: { color = 0, member
         onClick={onToggle}
         style={tintOf(tint)}
         className={cn(
-          'caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-9',
+          'caps flex h-7 w-full items-center gap-1 px-2 text-start hover:text-foreground touch:h-11',
           tint && 'tinted',
         )}
       >

@@ -32,7 +32,7 @@ const commands = () =>
   page
     .getByRole('option')
     .elements()
-    .map((row) => row.firstElementChild?.textContent);
+    .map((row) => row.querySelector('.font-semibold')?.textContent);
 
 beforeEach(async () => {
   await page.viewport(900, 700);

@@ -24,6 +24,8 @@ const MESSAGES = messageDescriptorMap({
 });
 const SHOWN_ARGS = 2;
 const WIDTH_PX = 320;
+/** What a command does goes below its name where it has no room beside it. */
+const COMMAND = 'flex min-w-0 flex-wrap items-baseline gap-x-2 wrap-anywhere';
 
 /** What the bots of the chat add. */
 export interface OfferedBots extends Pick<RoomBots, 'bots' | 'entries' | 'isLoading'> {
@@ -103,12 +105,12 @@ export function SlashCommandAutocomplete({
       key: name,
       heading: index === 0 && offered.length > 0 && formatMessage(MESSAGES.builtIn),
       row: (
-        <>
-          <span className="flex-none font-semibold">{usage ?? `/${name}`}</span>
-          <span className="truncate text-sm text-muted-foreground">
+        <span className={COMMAND}>
+          <span className="font-semibold">{usage ?? `/${name}`}</span>
+          <span className="text-sm text-muted-foreground">
             {typeof description === 'string' ? description : formatMessage(description)}
           </span>
-        </>
+        </span>
       ),
       choose: () => choose(command),
     };
@@ -153,20 +155,20 @@ const BotIdentityChip = ({ pubkey }: { readonly pubkey: string }) => (
 function BotCommandRow({ command: { args, description, name } }: BotCommandEntry) {
   const others = args.slice(SHOWN_ARGS);
   return (
-    <>
-      <span className="flex-none font-semibold">/{name}</span>
+    <span className={COMMAND}>
+      <span className="font-semibold">/{name}</span>
       {args.slice(0, SHOWN_ARGS).map((arg) => (
-        <span key={arg.name} className={cn('flex-none font-mono text-xs', !arg.required && 'text-muted-foreground')}>
+        <span key={arg.name} className={cn('font-mono text-xs', !arg.required && 'text-muted-foreground')}>
           {arg.name}
         </span>
       ))}
       {others.length > 0 && (
-        <span title={others.map((arg) => arg.name).join(', ')} className="flex-none text-xs text-muted-foreground">
+        <span title={others.map((arg) => arg.name).join(', ')} className="text-xs text-muted-foreground">
           +{others.length}
         </span>
       )}
-      <span className="truncate text-sm text-muted-foreground">{description}</span>
-    </>
+      <span className="text-sm text-muted-foreground">{description}</span>
+    </span>
   );
 }
 

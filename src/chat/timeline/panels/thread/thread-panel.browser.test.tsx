@@ -83,12 +83,23 @@ test('the address opens a thread once its first message is there; Back and the b
   update({});
   await expect.element(panel).toBeVisible();
 
-  await screen.getByRole('button', { name: 'Close thread' }).click();
+  // From within the page: a driven click can take longer than the panel.
+  (screen.getByRole('button', { name: 'Close thread' }).element() as HTMLElement).click();
   expect(panel.query()).not.toBeNull(); // it slides out with its content
   await expect.element(panel).not.toBeInTheDocument();
   await screen.getByRole('button', { name: 'Open' }).click();
   await expect.element(panel).toBeVisible();
   expect(runBackHandlers()).toBe(true);
+  await expect.element(panel).not.toBeInTheDocument();
+});
+
+test('Escape closes the thread from its empty text box, and leaves a draft alone', async () => {
+  const { screen, panel } = await openChat();
+  const box = screen.getByRole('textbox', { name: 'Reply in thread…' });
+  await box.click();
+  await userEvent.keyboard('a{Escape}');
+  await expect.element(box).toHaveValue('a');
+  await userEvent.keyboard('{Backspace}{Escape}');
   await expect.element(panel).not.toBeInTheDocument();
 });
 

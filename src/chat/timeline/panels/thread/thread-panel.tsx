@@ -5,6 +5,7 @@ import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChatPlace } from '../../../composer/types.ts';
+import { EVENT_ID } from '../../dom-attributes.ts';
 import { ConversationColumn } from '../../../conversation/conversation-column.tsx';
 import type { ConversationProps, ConversationWriting } from '../../../conversation/types.ts';
 import { ThreadHeader, type ThreadHeaderProps } from './thread-header.tsx';
@@ -56,16 +57,21 @@ export interface ThreadPanelProps
 
 /** A message with all that was answered to it, and a composer for more. */
 export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
-  const { open = true, onClose } = props;
+  const { open = true, root } = props;
   const [expanded, setExpanded] = useState(false);
   const tell = useEffectEvent(() => onExpandChange?.(expanded));
   useEffect(() => tell(), [expanded]);
+  const onClose = () => {
+    props.onClose();
+    // The first row of this message stands in the conversation.
+    document.querySelector<HTMLElement>(`[${EVENT_ID}="${root.id}"]`)?.focus({ preventScroll: true });
+  };
   useAndroidBack(() => {
     onClose();
     return true;
   }, open);
-  const key = `${props.root.id}:${props.initialReply?.id}`;
-  return <Thread key={key} {...props} expanded={expanded} onExpand={setExpanded} />;
+  const key = `${root.id}:${props.initialReply?.id}`;
+  return <Thread key={key} {...props} onClose={onClose} expanded={expanded} onExpand={setExpanded} />;
 }
 
 type ThreadProps = Omit<ThreadPanelProps, 'onExpandChange'> & Pick<ThreadHeaderProps, 'expanded' | 'onExpand'>;
@@ -87,6 +93,7 @@ function Thread(props: ThreadProps) {
           canSend: undefined,
           onTyping: undefined,
           autoFocus: props.autoFocus ?? false,
+          onLeave: props.onClose,
           draftScope: `thread:${root.id}`,
           placeholder:
             props.placeholder ?? formatMessage(rootTitle ? MESSAGES.placeholderComment : MESSAGES.placeholderReply),
