@@ -3,6 +3,9 @@ import type { CDPSession, Page } from 'playwright-core';
 import { arrive, pour, reload, SETTLED_MS } from './chat.ts';
 
 const MESSAGES = 20_000;
+/** A page that has just started has not loaded all of itself, and little of it is compiled. */
+const WARM_UP = 250;
+const BETWEEN_MS = 100;
 const AFTERWARDS_MS = 1_000;
 
 export interface MeasuredPage {
@@ -28,6 +31,8 @@ async function fillRooms(): Promise<Rooms> {
   const [open, reloaded] = pages;
   await reload(reloaded);
   await reloaded.waitForTimeout(SETTLED_MS);
+  await pour(pages, WARM_UP);
+  await reloaded.waitForTimeout(SETTLED_MS);
   return { open: await measured(open), reloaded: await measured(reloaded) };
 }
 
@@ -38,7 +43,11 @@ async function measured(page: Page): Promise<MeasuredPage> {
   return {
     timeOfNew: async () => {
       const before = await metric(session, 'TaskDuration');
-      for (let message = 0; message < 10; message++) await pour([page], 1);
+      for (let message = 0; message < 10; message++) {
+        // Looking for each on the page would cost it more than showing them.
+        await pour([], 1);
+        await page.waitForTimeout(BETWEEN_MS);
+      }
       await page.waitForTimeout(AFTERWARDS_MS);
       return 100 * ((await metric(session, 'TaskDuration')) - before);
     },

@@ -29,7 +29,6 @@ const CHANNELS = [
 const markRead = vi.fn<PageUnread['markRead']>();
 const unreadOf = (...ids: string[]): PageUnread => ({
   byChannel: new Map(ids.map((id) => [id as ChannelId, { latest: 7, mention: id === 'antennas' }])),
-  getLastRead: () => 0,
   markRead,
   markAllRead: () => {},
 });

@@ -2,7 +2,7 @@
 
 // The places of the program, as icons. One instance for all pages: see `RailSlot` for phones.
 import { Bell, Layers, Mail, MessageCircle, SlidersVertical, TextAlignStart } from 'lucide-react';
-import { useContext, type ComponentType } from 'react';
+import { memo, useContext, type ComponentType } from 'react';
 import { createPortal } from 'react-dom';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -88,11 +88,19 @@ export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
   return props.onNavigate ? <ServerRailNav {...props} /> : <RailSlot />;
 }
 
-function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant'>) {
+/** Asks what is unread, which changes with every message, and draws the places when a mark comes or goes. */
+function ServerRailNav(props: Omit<ServerRailProps, 'variant'>) {
+  return <RailPlaces {...props} {...useRailUnread()} />;
+}
+
+const RailPlaces = memo(function RailPlaces({
+  onNavigate,
+  className,
+  ...unread
+}: Omit<ServerRailProps, 'variant'> & RailUnread) {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const dmsDisabled = useSetting('dmsDisabled');
-  const unread: RailUnread = useRailUnread();
   const items = ITEMS.filter(({ name, page }) => isPageBuilt(page) && !(name === 'messages' && dmsDisabled));
   return (
     <nav
@@ -126,7 +134,7 @@ function ServerRailNav({ onNavigate, className }: Omit<ServerRailProps, 'variant
       {isPageBuilt('SettingsPage') && <SettingsButton onNavigate={onNavigate} />}
     </nav>
   );
-}
+});
 
 function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
   const { formatMessage } = useAppIntl();

@@ -1,12 +1,17 @@
+/** One value of a row for each function below. They share a table, since it stays as large as the longest rush made it. */
+const notes = new WeakMap<object, unknown[]>();
+let places = 0;
+
 /**
  * Computes something once for each row, for as long as the row lives. The folds run again whenever a message arrives,
  * over thousands of rows that are still the same.
  */
 export function rememberPerRow<Row extends object, Value>(compute: (row: Row) => Value): (row: Row) => Value {
-  const values = new WeakMap<Row, { readonly value: Value }>();
+  const place = places++;
   return (row) => {
-    let known = values.get(row);
-    if (!known) values.set(row, (known = { value: compute(row) }));
-    return known.value;
+    let own = notes.get(row);
+    if (!own) notes.set(row, (own = []));
+    if (!(place in own)) own[place] = compute(row);
+    return own[place] as Value;
   };
 }

@@ -123,6 +123,20 @@ test('a mouse finds the actions over the message and all of them in its menu', a
   expect(getComputedStyle(document.body).pointerEvents).toBe('auto');
 });
 
+test('a message that comes under a mouse at rest has no actions before the mouse moves', async () => {
+  const [first, second] = ['first', 'second'].map((text) => ({ event: messageBy(MIRA, text), canWrite: true }));
+  const { update } = await renderMessages(draw(first!));
+  await userEvent.hover(rowOf(first!), { position: { x: 200, y: 10 } });
+  const actionsOf = (message: ChatMessageProps) => rowOf(message).querySelector('[data-message-actions]');
+  await vi.waitFor(() => expect(actionsOf(first!)).not.toBeNull());
+  update(draw(second!, first!));
+  await vi.waitFor(() => expect(rowOf(second!).matches(':hover')).toBe(true));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(actionsOf(second!)).toBeNull();
+  await userEvent.hover(rowOf(second!), { position: { x: 201, y: 10 } });
+  await vi.waitFor(() => expect(actionsOf(second!)).not.toBeNull());
+});
+
 test('of a blocked author nothing is left but the place', async () => {
   vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
   const message = { event: messageBy(MIRA, 'Buy antennas'), canWrite: true, onReply: () => {}, replyCount: 3 };

@@ -9,7 +9,6 @@ export interface PageUnread extends CommunityUnread {
 export const CommunityUnreadContext = createContext<PageUnread>({
   byChannel: new Map(),
   markRead: () => {},
-  getLastRead: () => 0,
   markAllRead: () => {},
 });
 

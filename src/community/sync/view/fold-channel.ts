@@ -8,6 +8,7 @@ import type { ChatRow, ChatRowSet } from '../rows/types.ts';
 import type { SpamPolicy } from '../rows/spam/spam-policy.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from './community-message-rules.ts';
+import { shareParts } from './share-parts.ts';
 import { type GuestbookRules, rulesOfChannel } from './use-channel-rules.ts';
 
 export type ChannelFoldInput = Readonly<{
@@ -39,7 +40,8 @@ export interface FoldedChannel extends ChatRowSet {
 
 export const EMPTY_FOLD: FoldedChannel = { ...assembleChatRows([]), spam: [] };
 
-export function foldChannel(input: ChannelFoldInput): FoldedChannel {
+/** `last` is what was made of the channel before. */
+export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): FoldedChannel {
   const { channelIdHex, community, foldedMs, guestbook, hidden, publicUntil, rows, rules, state, viewer } = input;
   if (!rules.ready) return EMPTY_FOLD;
   const { firstSeen, pauseSince, policy } = input;
@@ -58,7 +60,7 @@ export function foldChannel(input: ChannelFoldInput): FoldedChannel {
   const quarantined = new Set<string>(suspects.map(({ rumorId }) => rumorId));
   const suspectsIn = (ids: ReadonlySet<string>) => new Set([...ids].filter((id) => quarantined.has(id)));
   const hiddenIds = new Set(hidden);
-  return {
+  return shareParts(last, {
     ...folded,
     messages: hidden.length > 0 ? folded.messages.filter(({ rumorId }) => !hiddenIds.has(rumorId)) : folded.messages,
     quarantined,
@@ -66,7 +68,7 @@ export function foldChannel(input: ChannelFoldInput): FoldedChannel {
     ruled: suspectsIn(folded.ruled),
     spam: suspects.filter(({ rumorId }) => !folded.paused.has(rumorId) && !folded.ruled.has(rumorId)),
     nextChangeMs: nextChangeMs(folded, foldedMs),
-  };
+  });
 }
 
 /** Whoever is older than the community's present root, or was here before all others, is no newcomer. */

@@ -2,13 +2,16 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 
 type Inputs = Readonly<Record<string, unknown>>;
 
-/** Computes a value for each key, and gives it again while all that went into it is still the same. */
+/**
+ * Computes a value for each key, and gives it again while all that went into it is still the same. `compute` also hears
+ * what it has made last.
+ */
 export class RecentValues<Input extends Inputs, Value> {
-  readonly #compute: (input: Input) => Value;
+  readonly #compute: (input: Input, last: Value | undefined) => Value;
   /** The one asked for the longest time ago comes first. */
   readonly #known: BoundedMap<string, { readonly input: Input; readonly value: Value }>;
 
-  constructor(compute: (input: Input) => Value, max: number) {
+  constructor(compute: (input: Input, last: Value | undefined) => Value, max: number) {
     this.#compute = compute;
     this.#known = new BoundedMap(max);
   }
@@ -16,7 +19,7 @@ export class RecentValues<Input extends Inputs, Value> {
   get(key: string, input: Input): Value {
     const known = this.#known.get(key);
     const isSame = known && Object.keys(input).every((name) => Object.is(input[name], known.input[name]));
-    const entry = isSame ? known : { input, value: this.#compute(input) };
+    const entry = isSame ? known : { input, value: this.#compute(input, known?.value) };
     this.#known.renew(key, entry);
     return entry.value;
   }

@@ -90,7 +90,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       ref={joinTabOrder}
       onKeyDown={onRowKeyDown}
       onPointerEnter={(event) => {
-        if (event.pointerType !== 'touch') whenPointerRests(() => setWasEntered(true));
+        if (event.pointerType !== 'touch') whenPointerRests(event.currentTarget, () => setWasEntered(true));
         containerProps?.onPointerEnter?.(event);
       }}
       onFocusCapture={(event) => {

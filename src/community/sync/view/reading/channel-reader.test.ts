@@ -143,6 +143,19 @@ test('what came while the channel was closed stands where it belongs', async () 
   expect(shown(reader)).toEqual(names(0, 300));
 });
 
+test('a message that has arrived stays the same row when the store is read again', async () => {
+  await store(0, 10);
+  const reader = await open();
+  await store(10, 12);
+  await vi.waitFor(() => expect(shown(reader)).toEqual(names(0, 12)));
+  const { rows: arrived = [] } = reader.loaded;
+  const elsewhere = await fixture.row('m12', { at: NOW });
+  await communityStore(fixture.communityIdHex).event(toUnsignedEvent(elsewhere));
+  reader.newest.refresh();
+  await vi.waitFor(() => expect(shown(reader)).toEqual(names(0, 13)));
+  expect(arrived.filter((row) => !reader.loaded.rows?.includes(row))).toEqual([]);
+});
+
 test('lets go of what is far above somebody who follows the newest messages, and gives it back', async () => {
   await store(0, 100);
   const reader = await open();

@@ -10,6 +10,7 @@ import { channelStreamsSignature } from '../../history/channel-sources.ts';
 import { throttled } from '../../history/throttle.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
 import { queryChannelBefore, queryChannelPage } from '../../store/channel-queries.ts';
+import { toChannelRumor, toUnsignedEvent } from '../../store/community-store.ts';
 import { ingestChannelMessages } from '../../store/ingest-channel-messages.ts';
 import { liveChannelRumors, subscribeChannelRumors } from '../../store/live-rows.ts';
 import { consumeSnapshotSeed } from '../../store/local/timeline-snapshots.ts';
@@ -86,11 +87,16 @@ export class NewestRows {
   /** What lies below the floor is read when somebody gets there: history also comes in while nobody looks at it. */
   #take(rows: Rows): void {
     const from = this.#loaded.floor?.until ?? 0;
-    const wanted = rows.filter(({ createdAt }) => createdAt >= from);
+    const wanted = this.#asStored(rows.filter(({ createdAt }) => createdAt >= from));
     if (wanted.length === 0) return;
     this.#arrived = [...this.#arrived, ...wanted];
     this.#waiting.push(...wanted);
     this.#additions.ringAtOnce();
+  }
+
+  /** As the store will give them back, so that reading it again changes nothing. */
+  #asStored(rows: Rows): Rows {
+    return rows.map((row) => toChannelRumor(toUnsignedEvent(row), this.#loaded.channelIdHex));
   }
 
   #scopes(): string[] {
@@ -114,7 +120,7 @@ export class NewestRows {
   async #readStore(): Promise<(shown: Rows) => Rows> {
     const loaded = this.#loaded;
     const { channelIdHex, communityIdHex } = loaded;
-    this.#arrived = liveChannelRumors(channelIdHex);
+    this.#arrived = this.#asStored(liveChannelRumors(channelIdHex));
     const page = await queryChannelPage(communityIdHex, channelIdHex, { limit: PAGE_ROWS }).catch(() => []);
     const pageFloor = floorOf(page);
     const isSeeded = this.#viewer !== undefined && consumeSnapshotSeed(this.#viewer, channelIdHex);

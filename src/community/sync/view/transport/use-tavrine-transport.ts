@@ -139,11 +139,15 @@ export function useTavrineTransport(
 /** A hook of its own, so that all of it stays the same until a message changes, whatever else the screen draws again for. */
 function useShownMessages({ folded, raw, span }: Pick<ChannelView, 'folded' | 'raw' | 'span'>) {
   const [displayEvents] = useState(() => new DisplayEvents());
+  const [eventLists] = useState(() => new StableResults((_, list: readonly TimelineMessage[]) => list));
   const allMessages = displayEvents.of(withCalendarEvents(folded.messages, folded.calendarEvents));
   const byId = new Map(allMessages.map((message) => [message.id, message]));
   const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
   const { replies, topLevel } = splitThreads(allMessages);
-  const events = folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []);
+  const events = eventLists.get(
+    '',
+    folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []),
+  );
   const messages = withoutOldEditions(messagesWithin(topLevel, span), events);
   return { allMessages, byId, events, messages, openedById, replies };
 }

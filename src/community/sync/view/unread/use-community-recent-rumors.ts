@@ -6,6 +6,7 @@ import { communityRumorsKey } from '#src/core/names/query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';
 import { type Throttle, throttled } from '../../history/throttle.ts';
 import { loadRecentByChannel } from '../../store/channel-queries.ts';
@@ -85,10 +86,11 @@ function createReread(queryClient: QueryClient, communityIdHex: CommunityId, que
   };
 }
 
+/** A message stays the same row, so that the screening for spam looks at new ones only. */
 function withFresh(known: RumorsByChannel, fresh: RumorsByChannel): RumorsByChannel {
-  const changed = [...fresh].filter(([id, rumors]) => !hasSameRumors(known.get(id) ?? [], rumors));
+  const share = (id: ChannelId, rumors: unknown) =>
+    shareRowsByRumorId(known.get(id), rumors) as readonly ChannelRumor[];
+  const shared = Array.from(fresh, ([id, rumors]) => [id, share(id, rumors)] as const);
+  const changed = shared.filter(([id, rumors]) => rumors !== known.get(id));
   return changed.length > 0 ? new Map([...known, ...changed]) : known;
 }
-
-const hasSameRumors = (a: readonly ChannelRumor[], b: readonly ChannelRumor[]): boolean =>
-  a.length === b.length && a.every(({ rumorId }, index) => rumorId === b[index]?.rumorId);

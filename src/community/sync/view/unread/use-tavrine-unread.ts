@@ -31,7 +31,6 @@ export interface CommunityUnread {
   /** Only channels with something unread. The same map while nothing in it changes. */
   readonly byChannel: ReadonlyMap<ChannelId, ChannelUnread>;
   readonly markRead: (channelIdHex: ChannelId, secs: number) => void;
-  readonly getLastRead: (channelIdHex: ChannelId) => number;
 }
 
 type GitActivityByChannel = ReadonlyMap<ChannelId, readonly GitActivity[]>;
@@ -60,7 +59,6 @@ export function useTavrineUnread(
     markRead: (id, secs) => {
       if (secs > 0) markRead(tavrineChannelReadKey(id), secs);
     },
-    getLastRead: readUntil,
   };
 }
 

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { shareParts } from './share-parts.ts';
+
+const hello = { rumorId: 'a', tags: [['p', 'x']] };
+const parts = () => ({
+  messages: [hello],
+  quarantined: new Set(['a']),
+  reactions: new Map([['a', new Map([['+', { reactors: new Map([['ana', '1']]) }]])]]),
+  nextChangeMs: undefined,
+});
+
+test.each([
+  ['a message', { messages: [hello, { rumorId: 'b', tags: [] }] }],
+  ['an edited message', { messages: [{ ...hello, tags: [['edited', '1']] }] }],
+  ['spam', { quarantined: new Set(['b']) }],
+  ['another reactor', { reactions: new Map([['a', new Map([['+', { reactors: new Map([['ben', '2']]) }]])]]) }],
+  ['a time', { nextChangeMs: 5 }],
+])('with %s all other parts stay the same objects', (_, change) => {
+  const last = parts();
+  const next = { ...parts(), ...change };
+  const shared = shareParts<object>(last, next);
+  expect(shared).toEqual(next);
+  for (const [name, part] of Object.entries(shared)) expect(part === Reflect.get(last, name)).toBe(!(name in change));
+});
