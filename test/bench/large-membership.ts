@@ -51,7 +51,10 @@ export async function openFewMembers(): Promise<Page> {
   return page;
 }
 
-/** Searches, sorts and chooses. The longest that the page went without a frame, in milliseconds. */
+/**
+ * Opens the pane, searches, sorts, chooses everybody, asks to kick and to ban them, and scrolls. The longest that the page went
+ * without a frame, in milliseconds.
+ */
 export async function workOnMembers(page: Page): Promise<number> {
   await page.evaluate(() => {
     const shared = globalThis as { longestMs?: number; watch?: number };
@@ -66,6 +69,10 @@ export async function workOnMembers(page: Page): Promise<number> {
     };
     shared.watch = requestAnimationFrame(watch);
   });
+  for (const pane of ['Banned', 'Members']) {
+    await page.getByRole('navigation', { name: 'Moderation views' }).getByText(pane, { exact: true }).click();
+    await page.waitForTimeout(300);
+  }
   const search = page.locator(`${LIST} input[type=search]`);
   for (const key of ['a', 'Backspace', 'c', 'Backspace']) {
     await search.press(key);
@@ -76,10 +83,25 @@ export async function workOnMembers(page: Page): Promise<number> {
     await page.locator('[role=option]').nth(order).click();
     await page.waitForTimeout(300);
   }
+  const more = page.locator(LIST).getByRole('button', { name: /^Show all/ });
+  if (await more.isVisible()) await more.click();
   const all = page.locator(`${LIST} label [role=checkbox]`);
   await all.click();
   await page.waitForTimeout(300);
   await all.click();
   await page.waitForTimeout(300);
+  for (const action of [/^Kick \(/, /^Ban \(/]) {
+    await all.click();
+    await page.waitForTimeout(300);
+    await page.locator(LIST).getByRole('button', { name: action }).click();
+    await page.waitForTimeout(300);
+    // Closing it leaves nobody chosen.
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+    await page.waitForTimeout(300);
+  }
+  for (const pixels of [600, 600, 600, -1_800]) {
+    await page.locator(LIST).evaluate((list, by) => list.scrollBy(0, by), pixels);
+    await page.waitForTimeout(100);
+  }
   return page.evaluate(() => (globalThis as { longestMs?: number }).longestMs ?? 0);
 }

@@ -1,6 +1,8 @@
 import { startTransition, useEffect, useRef, useState, type ReactNode } from 'react';
 
 const ROWS_IN_BLOCK = 10;
+/** Blocks lie in stretches, so that those far away cost nothing either. */
+const ROWS_IN_STRETCH = 200;
 const NEAR_PX = 400;
 /** Blocks that most screens show, so that a list is never empty at first. */
 const FIRST_BLOCKS = 2;
@@ -17,36 +19,52 @@ export interface RowBlocksProps<Item> {
 }
 
 /** A list of thousands costs no more than one of fifty: its rows are there while the reader is near. */
-export function RowBlocks<Item>({ children, items, rowHeight, rowsDiffer = false }: RowBlocksProps<Item>) {
-  const blocks = Array.from({ length: Math.ceil(items.length / ROWS_IN_BLOCK) }, (_, index) =>
-    items.slice(index * ROWS_IN_BLOCK, (index + 1) * ROWS_IN_BLOCK),
-  );
-  return blocks.map((block, index) => (
-    // By its place: in a new order the rows of a few blocks change, and thousands would move.
-    <RowBlock
-      key={index}
-      height={`calc(${block.length} * ${rowHeight})`}
-      isNearAtFirst={index < FIRST_BLOCKS}
-      stays={rowsDiffer}
-    >
-      {() => block.map(children)}
-    </RowBlock>
+export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
+  return inPieces(items, ROWS_IN_STRETCH).map((stretch, index) => (
+    <Near key={index} as="div" {...heightOf(stretch, look)} nearPx={2 * NEAR_PX} isNearAtFirst={index === 0}>
+      {() => <Blocks {...look} items={stretch} isFirst={index === 0} />}
+    </Near>
   ));
 }
 
-interface RowBlockProps {
+const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Item> & { readonly isFirst: boolean }) =>
+  inPieces(items, ROWS_IN_BLOCK).map((block, index) => (
+    // By its place: in a new order the rows of a few blocks change, and thousands would move.
+    <Near
+      key={index}
+      as="ul"
+      {...heightOf(block, look)}
+      nearPx={NEAR_PX}
+      isNearAtFirst={isFirst && index < FIRST_BLOCKS}
+    >
+      {() => block.map(children)}
+    </Near>
+  ));
+
+const inPieces = <Item,>(items: readonly Item[], size: number) =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, index) => items.slice(index * size, (index + 1) * size));
+
+const heightOf = (
+  { length }: readonly unknown[],
+  { rowHeight, rowsDiffer = false }: Pick<RowBlocksProps<never>, 'rowHeight' | 'rowsDiffer'>,
+) => ({ height: `calc(${length} * ${rowHeight})`, stays: rowsDiffer });
+
+interface NearProps {
+  readonly as: 'div' | 'ul';
   readonly height: string;
+  readonly nearPx: number;
   readonly isNearAtFirst: boolean;
   readonly stays: boolean;
   readonly children: () => ReactNode;
 }
 
-function RowBlock({ children, height, isNearAtFirst, stays }: RowBlockProps) {
-  const place = useRef<HTMLUListElement>(null);
+/** Draws what is in it only while the reader is near, and keeps its place otherwise. */
+function Near({ as: Element, children, height, isNearAtFirst, nearPx, stays }: NearProps) {
+  const place = useRef<HTMLElement>(null);
   const [isNear, setNear] = useState(isNearAtFirst);
   useEffect(() => {
     if (!place.current) return undefined;
-    const options = { root: place.current.closest(SCROLLER), rootMargin: `${NEAR_PX}px 0px` };
+    const options = { root: place.current.closest(SCROLLER), rootMargin: `${nearPx}px 0px` };
     const observer = new IntersectionObserver((entries) => {
       // Who works on a row with the keyboard must not lose it.
       const isHeld = stays || (place.current?.contains(document.activeElement) ?? false);
@@ -56,10 +74,13 @@ function RowBlock({ children, height, isNearAtFirst, stays }: RowBlockProps) {
     }, options);
     observer.observe(place.current);
     return () => observer.disconnect();
-  }, [stays]);
+  }, [stays, nearPx]);
   return (
-    <ul ref={place} style={isNear && stays ? undefined : { minHeight: height }}>
+    <Element
+      ref={(element: HTMLElement | null) => void (place.current = element)}
+      style={isNear && stays ? undefined : { minHeight: height }}
+    >
       {isNear && children()}
-    </ul>
+    </Element>
   );
 }

@@ -49,8 +49,12 @@ const MEMBER_ROWS_SHOWN = 150;
 
 const ALL: ChosenFilters = { query: '', role: 'all', inviter: 'all' };
 
-/** Everybody in the community, to look through and to act on. */
+/** Everybody in the community, to look through and to act on. The page before it leaves first, in a frame of its own. */
 export function MembersView() {
+  return useDeferredValue(true, false) && <MemberTable />;
+}
+
+function MemberTable() {
   const { formatMessage, locale } = useAppIntl();
   const { can, community, control, isDissolved } = useCommunityPage();
   const nicknames = useContext(NicknamesContext);
