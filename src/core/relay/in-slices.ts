@@ -68,8 +68,8 @@ export async function giveWay(): Promise<void> {
   }
 }
 
-/** Timers wait at least 4 ms once they follow each other, and a second in a hidden tab. */
-function yieldToPage(): Promise<void> {
-  const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } };
-  return scheduler?.yield?.() ?? new Promise(nextTask);
-}
+/**
+ * Timers wait at least 4 ms once they follow each other, and a second in a hidden tab. What `scheduler.yield()` resumes goes
+ * before the next frame, for up to 100 ms.
+ */
+const yieldToPage = (): Promise<void> => new Promise(nextTask);

@@ -1,9 +1,9 @@
 // How every member computes the same keys and ids from the same secrets: one labelled HKDF for all of them.
-import { hkdf } from '@noble/hashes/hkdf.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { concatBytes, hexToBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isSecretKey } from '#src/core/nostr/curve.ts';
+import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 import type { Epoch } from '../types.ts';
 
 /** An epoch as callers have it: counted, read from JSON or from a tag. */
@@ -36,6 +36,9 @@ export type StreamKeyLabel =
   | 'tavrine/channel-writer'
   | 'tavrine/channel-access'
   | 'tavrine/wrap-owner';
+
+const NO_SALT = new Uint8Array(32);
+const FIRST_BLOCK = Uint8Array.of(1);
 
 export const ZERO_ID: Uint8Array = new Uint8Array(32);
 
@@ -77,7 +80,12 @@ export function keyInfo(label: StreamKeyLabel, id: Uint8Array, epoch?: EpochInpu
   return concatBytes(utf8ToBytes(label), Uint8Array.of(0), id, tail);
 }
 
-export const hkdf32 = (ikm: Uint8Array, info: Uint8Array): Uint8Array => hkdf(sha256, ikm, undefined, info, 32);
+/** HKDF-SHA-256 without a salt. One block is all that 32 bytes need. */
+export function hkdf32(ikm: Uint8Array, info: Uint8Array): Uint8Array {
+  const engine = signatureEngine();
+  const key = engine.hmac(NO_SALT, ikm);
+  return engine.hmac(key, concatBytes(info, FIRST_BLOCK), true);
+}
 
 /** A secret key of secp256k1; the few outputs that are none are drawn again with a counter behind the info. */
 export function deriveScalar(ikm: Uint8Array, info: Uint8Array): Uint8Array {
