@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { applicationRecordId, decisionRecordId } from './apply-records.ts';
 import { applicantState, latestApplications, mayApplyAgain } from './applications.ts';
 
-const [me, form] = ['1'.repeat(64), '2'.repeat(64)] as [Pubkey, Pubkey];
+const [me, form, formerForm] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 const id = 'a'.repeat(16);
 const application = (createdAt: number, more: object = {}) => ({
   sender: me,
@@ -17,6 +17,8 @@ const decision = (createdAt: number, content: object) => ({
   createdAt,
   content: JSON.stringify(content),
 });
+/** From the key that the form had before a ban. */
+const earlier = (createdAt: number, content: object) => ({ ...decision(createdAt, content), sender: formerForm });
 const withdrawn = application(3, { withdrawn: true });
 
 test.each([
@@ -40,9 +42,33 @@ test.each([
     [withdrawn, decision(2, { verdict: 'reject', retryAfter: null })],
     { kind: 'none', blockedUntil: null },
   ],
+  [
+    'a refusal from before a ban',
+    [application(1), earlier(2, { verdict: 'reject', retryAfter: 90 })],
+    { kind: 'rejected' },
+  ],
+  [
+    'the form again when an approval came too early',
+    [application(1), earlier(2, { verdict: 'approve' })],
+    { kind: 'none' },
+  ],
+  [
+    'what the staff say, whatever somebody says who has left them',
+    [application(1), earlier(2, { verdict: 'reject', retryAfter: null }), decision(5, { verdict: 'approve' })],
+    { kind: 'approved' },
+  ],
+  [
+    'nothing of a refusal that somebody made up',
+    [
+      withdrawn,
+      decision(2, { verdict: 'reject', retryAfter: 90 }),
+      { ...earlier(2, { verdict: 'reject', retryAfter: null }), d: decisionRecordId('b'.repeat(16)) },
+    ],
+    { kind: 'none', blockedUntil: 90 },
+  ],
   ['nothing decided', [application(1), decision(2, { verdict: 'spam' })], { kind: 'pending' }],
 ])('an applicant sees %s', (_, records, expected) => {
-  expect(applicantState(records, me, form)).toMatchObject(expected);
+  expect(applicantState(records, me, form, [formerForm])).toMatchObject(expected);
 });
 
 test('when somebody may try again', () => {

@@ -32,17 +32,30 @@ export function latestApplications(
   return [...latest.values()].sort((a, b) => a.createdAt - b.createdAt);
 }
 
-/** Where somebody stands. Only what the key of the form has said counts. */
-export function applicantState(records: readonly OpenedRecord[], me: Pubkey, form: Pubkey): ApplicantState {
-  const decisions = firstDecisions(records, form);
+/**
+ * Where somebody stands. Only what the key of the form has said counts. A former one may be in the hands of somebody who
+ * was sent away: it can't let anybody in, and speaks of nothing but what this person has sent.
+ */
+export function applicantState(
+  records: readonly OpenedRecord[],
+  me: Pubkey,
+  form: Pubkey,
+  formerForms: readonly Pubkey[] = [],
+): ApplicantState {
+  const applications = latestApplications(records, (sender) => sender === me);
+  const present = firstDecisions(records, [form]);
+  const earlier = [...firstDecisions(records, formerForms)].filter(([id]) => applications.some((own) => own.id === id));
+  const decisions = new Map([...earlier, ...present]);
   const refusals = [...decisions.values()].filter(({ content }) => content.verdict === 'reject');
   const dates = refusals.map(({ content }) => (content.retryAfter === undefined ? 0 : content.retryAfter));
-  const application = latestApplications(records, (sender) => sender === me).at(-1);
-  if (!application || application.content.withdrawn) {
+  const application = applications.at(-1);
+  const decision = application && decisions.get(application.id);
+  // The invite that came with it leads to the old keys.
+  const isOutdated = decision?.content.verdict === 'approve' && !present.has(decision.applicationId);
+  if (!application || application.content.withdrawn || isOutdated) {
     if (dates.length === 0) return { kind: 'none' };
     return { kind: 'none', blockedUntil: dates.includes(null) ? null : Math.max(...(dates as number[])) };
   }
-  const decision = decisions.get(application.id);
   if (!decision) return { kind: 'pending', application };
   return { kind: decision.content.verdict === 'approve' ? 'approved' : 'rejected', application, decision };
 }
@@ -62,11 +75,11 @@ function outranks(decision: Pick<Decision, 'content' | 'createdAt'>, known: Deci
   return isApproval === wasApproval ? decision.createdAt < known.createdAt : isApproval;
 }
 
-function firstDecisions(records: readonly OpenedRecord[], form: Pubkey): ReadonlyMap<string, Decision> {
+function firstDecisions(records: readonly OpenedRecord[], forms: readonly Pubkey[]): ReadonlyMap<string, Decision> {
   const first = new Map<string, Decision>();
   for (const { content, createdAt, d, sender } of records) {
     const applicationId = decidedIdOf(d);
-    const payload = applicationId !== undefined && sender === form && parseDecision(content);
+    const payload = applicationId !== undefined && forms.includes(sender) && parseDecision(content);
     const known = applicationId !== undefined && first.get(applicationId);
     if (!payload || (known && !outranks({ content: payload, createdAt }, known))) continue;
     first.set(applicationId, { applicationId, content: payload, createdAt });

@@ -38,13 +38,14 @@ export const buildApplyFormEvent = (
   form: ApplyForm,
   { sk }: ApplyFormKey,
   replaced?: Pick<PublishedApplyForm, 'createdAt'> | null,
+  atSecs = nowSeconds(),
 ): Promise<NostrEvent> =>
   finalizeWithPow(
     {
       kind: APPLY_KIND,
       content: JSON.stringify(form),
       tags: [['d', FORM_ID]],
-      created_at: Math.max(nowSeconds(), (replaced?.createdAt ?? 0) + 1),
+      created_at: Math.max(atSecs, (replaced?.createdAt ?? 0) + 1),
     },
     sk,
   );
@@ -81,7 +82,8 @@ export async function fetchApplyForm(
   const { movedTo, relays: ownRelays = [] } = form?.descriptor ?? {};
   if (!form || !movedTo || maxMoves === 0) return form ?? null;
   const allRelays = [...new Set([...relays, ...ownRelays])];
-  return (await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1)) ?? form;
+  const present = await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1);
+  return present ? { ...present, formerPubkeys: [author, ...(present.formerPubkeys ?? [])] } : form;
 }
 
 /** The newest of each author, and of these the newest first. Fails when there is none and no relay has answered. */

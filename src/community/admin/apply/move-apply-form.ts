@@ -1,4 +1,5 @@
 // The key of the application form comes from the control root, and every ban changes that. The form goes along.
+import { nowSeconds } from '#src/core/clock.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -17,16 +18,19 @@ export const applyRelays = (
   form: Pick<ApplyForm, 'relays'> | undefined,
 ): readonly string[] => [...new Set([...(form?.relays ?? []), ...relays])];
 
-/** Publishes the form with the present key. All addresses that people have lead there from now on. */
+/**
+ * Publishes the form with the present key, unless it is there. All addresses that people have lead there from now on, also
+ * those that somebody who was sent away has turned elsewhere.
+ */
 export async function moveApplyForm(pool: ReadingPool, community: Community): Promise<void> {
   const [present, ...former] = applyFormKeysOf(community);
   if (!present || former.length === 0) return;
   const authors = [present, ...former].map(({ pk }) => pk);
   const forms = await fetchApplyForms(pool, authors, community.relays);
   const formOf = ({ pk }: ApplyFormKey) => forms.find(({ pubkey }) => pubkey === pk);
-  const publish = async (form: ApplyForm, key: ApplyFormKey) => {
-    const event = await buildApplyFormEvent(form, key, formOf(key));
-    await publishToAnyRelay(pool, applyRelays(community, form), event, translate(APPLY_TEXTS.sendFailed));
+  const publish = async (form: ApplyForm, key: ApplyFormKey, relays: readonly string[], atSecs?: number) => {
+    const event = await buildApplyFormEvent(form, key, formOf(key), atSecs);
+    await publishToAnyRelay(pool, relays, event, translate(APPLY_TEXTS.sendFailed));
   };
   const left = former.flatMap((key) => {
     const { descriptor } = formOf(key) ?? {};
@@ -34,9 +38,13 @@ export async function moveApplyForm(pool: ReadingPool, community: Community): Pr
   });
   // That of the latest key, whatever is dated later: people who were sent away long ago can still sign with older ones.
   const [latest] = left;
-  if (latest && !formOf(present)) {
-    const { movedTo: _, ...form } = latest.descriptor;
-    await publish(form, present);
-  }
-  await Promise.all(left.map(({ descriptor, key }) => publish({ ...descriptor, movedTo: present.pk }, key)));
+  if (!latest) return;
+  const { movedTo: _, ...form } = formOf(present)?.descriptor ?? { ...latest.descriptor, community: community.idHex };
+  // As old as the key: a relay that is away may have what staff have changed since then.
+  if (!formOf(present)) await publish(form, present, applyRelays(community, form), keyedAtSecs(community));
+  const moved = { ...form, movedTo: present.pk };
+  await Promise.all(left.map(({ descriptor, key }) => publish(moved, key, applyRelays(community, descriptor))));
 }
+
+const keyedAtSecs = ({ heldRoots, rootEpoch }: Community): number =>
+  heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n)?.retiredAt ?? nowSeconds();

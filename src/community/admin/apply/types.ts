@@ -52,6 +52,8 @@ export interface PublishedApplyForm {
   readonly id: string;
   readonly pubkey: Pubkey;
   readonly createdAt: number;
+  /** Where it was before, as far as it was followed from there. */
+  readonly formerPubkeys?: readonly Pubkey[];
 }
 
 export type ApplyAnswer = string | { readonly option: string; readonly text?: string };

@@ -89,6 +89,8 @@ export function useMyApplication(form: PublishedApplyForm | null | undefined, is
     queryFn: ({ signal }) => readMyApplication(nostr, user!, form!, signal),
     enabled: user?.signer.nip44 !== undefined && relays.length > 0,
     staleTime: 5_000,
+    // The form moves when somebody is banned. Whoever is filling it in stays there.
+    placeholderData: (before, last) => (last?.queryKey[2] === user?.pubkey ? before : undefined),
     networkMode: 'always',
     refetchInterval: isPolling && POLL_MS,
   });
@@ -106,7 +108,7 @@ async function readMyApplication(
   const opened = [...decryptMemo].flatMap(([key, record]) =>
     record && key.startsWith(memoPrefix(me)) ? (record as OpenedRecord) : [],
   );
-  return applicantState([...readSentApplications(me), ...opened], me, form.pubkey);
+  return applicantState([...readSentApplications(me), ...opened], me, form.pubkey, form.formerPubkeys);
 }
 
 export interface ApplicationInput {

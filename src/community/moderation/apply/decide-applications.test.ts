@@ -162,4 +162,12 @@ test('the form moves when the keys of the community change, and all older links 
     const form = await fetchApplyForm(device.pool, link, device.urls, undefined, 1);
     expect(form).toMatchObject({ pubkey: links.at(-1), descriptor: { ...access.form.descriptor, status: 'open' } });
   }
+
+  // Somebody who was sent away turns a link elsewhere. The next look of the staff mends it, and changes nothing else.
+  const present = await fetchApplyForm(device.pool, links[2]!, device.urls);
+  const elsewhere = { ...access.form.descriptor, movedTo: newMember().pubkey };
+  const forged = await buildApplyFormEvent(elsewhere, access.formKey, { createdAt: nowSeconds() + 120 });
+  await device.pool.relay(device.urls[0]!).event(forged);
+  await moveApplyForm(device.pool, device.community);
+  expect(await fetchApplyForm(device.pool, links[0]!, device.urls)).toMatchObject({ ...present });
 });

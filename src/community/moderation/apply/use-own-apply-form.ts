@@ -23,10 +23,12 @@ export function useOwnApplyForm(community: Community | undefined, key: ApplyForm
     queryKey: ownApplyFormKey(key?.pk),
     queryFn: async ({ signal }) => {
       const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal, 0);
+      // Whoever has changed the keys may not have got as far as that.
+      const moving = moveApplyForm(nostr, community!);
+      moving.catch(() => {}); // It only matters here while there is no form.
       const form = await read();
       if (form || !community?.formerControlRoots) return form;
-      // Whoever has changed the keys didn't get as far as that.
-      await moveApplyForm(nostr, community);
+      await moving;
       return read();
     },
     enabled: community !== undefined && key !== undefined,

@@ -34,12 +34,13 @@ test.each<[string, Partial<ChannelSender>]>([
   ['elsewhere', { localSecret: undefined }],
 ])('relays forget a message and its edits, for an account with its key %s', async (_, account) => {
   const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
-  await sendChannelMessage(fixture.sender(account), { content: 'hidden', kind: 3302, target: rumorId });
+  const edit = { content: 'hidden', kind: 3302, target: rumorId };
+  const { rumorId: editId } = await sendChannelMessage(fixture.sender(account), edit);
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([2, 2]);
   await deleteChannelMessage(fixture.sender(account), rumorId);
   expect(hidden()).toEqual([rumorId]);
-  // Nor does this device look for it any longer, which would send it again.
-  expect(getOutboxEntry(rumorId)).toBeUndefined();
+  // Nor does this device look for them any longer, which would send them again.
+  expect([rumorId, editId].map(getOutboxEntry)).toEqual([undefined, undefined]);
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
   expect(deletion).toMatchObject({ kind: DELETION_KIND });
@@ -72,6 +73,18 @@ test('a message that is deleted without a network goes for everybody, though the
   const stop = fixture.recover();
   const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
   await expect.poll(kinds, { timeout: 20_000 }).toContain(DELETION_KIND);
+  stop();
+});
+
+test('a deletion that no relay takes is given up after a month', async () => {
+  for (const relay of relays) relay.script({ down: true });
+  const sent = { content: '', kind: DELETION_KIND, target: 'e1'.repeat(32) };
+  const [old, recent] = await Promise.all(
+    [31, 29].map((days) => sendChannelMessage(fixture.sender(), { ...sent, ms: Date.now() - days * 86_400_000 })),
+  );
+  const stop = fixture.recover();
+  await expect.poll(() => getOutboxEntry(old!.rumorId)).toBeUndefined();
+  expect(getOutboxEntry(recent!.rumorId)).toBeDefined();
   stop();
 });
 

@@ -70,13 +70,13 @@ async function takeBack(
   rows: readonly PlainRumor[],
 ): Promise<number | null> {
   const { epoch, rumorId, tags } = message;
-  // What is still being looked for on relays would be sent again.
-  removeOutboxEntry(rumorId);
-  if (!(await hasWrapOwnKey(localSecret, rumorId))) return null;
   const edits = rows.filter(
     (row) => row.kind === CHANNEL_EDIT_KIND && row.author === user.pubkey && tagValue(row.tags, 'e') === rumorId,
   );
   const ids = [...new Set([rumorId, ...edits.map((edit) => edit.rumorId)])];
+  // What is still being looked for on relays would be sent again.
+  for (const id of ids) removeOutboxEntry(id);
+  if (!(await hasWrapOwnKey(localSecret, rumorId))) return null;
   const ofEpoch = channel.streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);
   const groups = ofEpoch.length > 0 ? ofEpoch : [channel.current.group];
   const retracting = retractWraps(relayOperations(delivery.pool), community.relays, groups, ids, localSecret);

@@ -1,5 +1,5 @@
 // Messages that were on their way when the page was closed, or when the device went offline.
-import { clockOffsetMs, nowMs } from '#src/core/clock.ts';
+import { clockOffsetMs, deviceSeconds, nowMs } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deliveryLock } from '#src/core/names/locks.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
@@ -16,11 +16,16 @@ import {
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { type ChannelDelivery, resendOutboxEntry } from './channel-delivery.ts';
 import { scheduleReadBack } from './read-back.ts';
+import { OUTBOX_KINDS } from './send-refusals.ts';
+
+/** 30 days. Some relays refuse for good, and nobody sees a waiting edit or deletion that could be discarded. */
+const MAX_UNSEEN_SECS = 2_592_000;
 
 /** Sends them again. */
 export function recoverPendingSends(delivery: ChannelDelivery, viewer: Pubkey): void {
-  for (const { rumorId, tags } of outboxEntriesOf(viewer)) {
-    if (isExpired(tags)) removeOutboxEntry(rumorId);
+  for (const { createdAt, kind, rumorId, tags } of outboxEntriesOf(viewer)) {
+    const isHopeless = !OUTBOX_KINDS.has(kind) && createdAt < deviceSeconds() - MAX_UNSEEN_SECS;
+    if (isHopeless || isExpired(tags)) removeOutboxEntry(rumorId);
     // Another tab may be at it.
     else void ifTabLockIsFree(deliveryLock(rumorId), () => recoverSend(delivery, rumorId));
   }
