@@ -1,6 +1,6 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import { useLayoutEffect, useRef, useState, type ComponentProps } from 'react';
-import { useIsMobile } from '../gestures/use-media-query.ts';
+import { useMediaQuery } from '../gestures/use-media-query.ts';
 import { DropdownMenu } from './dropdown-menu.tsx';
 import { noteLender, returnFocus } from './focus-return.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
@@ -22,7 +22,7 @@ export function PointMenuView({
   // What the menu keeps clear of may change while it fades; it must not jump then.
   if (open && padding !== collisionPadding) setPadding(collisionPadding);
 
-  const isNarrow = useIsMobile();
+  const isNarrow = useMediaQuery('(max-width: 599px)');
   const focusedBefore = useRef<Element | null>(null);
   useLayoutEffect(() => {
     if (!open) return;

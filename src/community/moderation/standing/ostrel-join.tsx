@@ -68,7 +68,7 @@ export function OstrelJoin({ automatic, communityId }: OstrelJoinProps) {
       ? formatMessage(MESSAGES.unconfigured)
       : error && (error.message || formatMessage(MESSAGES.failed));
   return (
-    <ThresholdPage title={formatMessage(isWanted ? MESSAGES.title : MESSAGES.joinTitle)}>
+    <ThresholdPage title={formatMessage(isWanted && !failure ? MESSAGES.title : MESSAGES.joinTitle)}>
       {failure ? (
         <p role="alert" className="text-balance">
           {failure}

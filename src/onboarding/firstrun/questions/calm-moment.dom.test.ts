@@ -4,7 +4,7 @@ import { atCalmMoment } from './calm-moment.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a question waits until a text is sent and the person has paused', () => {
+test('a question waits until a text is sent, the dialog is closed and the person has paused', () => {
   const field = document.body.appendChild(document.createElement('textarea'));
   field.focus();
   field.value = 'Half a sen';
@@ -14,6 +14,12 @@ test('a question waits until a text is sent and the person has paused', () => {
   expect(ask).not.toHaveBeenCalled();
 
   field.value = '';
+  const dialog = document.body.appendChild(document.createElement('div'));
+  dialog.role = 'dialog';
+  vi.advanceTimersByTime(60_000);
+  expect(ask).not.toHaveBeenCalled();
+
+  dialog.remove();
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   vi.advanceTimersByTime(3_000);
   expect(ask).not.toHaveBeenCalled();

@@ -5,14 +5,17 @@ const CALM_MS = 5_000;
 const TICK_MS = 1_000;
 const SIGNS = ['keydown', 'pointerdown', 'wheel'] as const;
 
-/** Calls `then` once the person has paused, with nothing half written: a question that fills the page must not cut in. */
+/**
+ * Calls `then` once the person has paused, with nothing half written and no dialog or menu open: a question that fills
+ * the page must not cut in.
+ */
 export function atCalmMoment(then: () => void): Release {
   let lastMs = steadyMs();
   const note = () => {
     lastMs = steadyMs();
   };
   const stopLooking = every(TICK_MS, () => {
-    if (document.hidden || steadyMs() - lastMs < CALM_MS || isWriting()) return;
+    if (document.hidden || steadyMs() - lastMs < CALM_MS || isWriting() || isChoosing()) return;
     end();
     then();
   });
@@ -29,3 +32,5 @@ function isWriting(): boolean {
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value !== '';
   return field instanceof HTMLElement && field.isContentEditable && field.textContent !== '';
 }
+
+const isChoosing = () => document.querySelector('[role=dialog], [role=alertdialog], [role=menu]') !== null;
