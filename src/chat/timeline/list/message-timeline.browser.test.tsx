@@ -17,6 +17,7 @@ const drawn = () => rows().map((row) => row.getAttribute(EVENT_ID));
 const rowOf = (id: string) => document.querySelector<HTMLElement>(`[${EVENT_ID}="${id}"]`) as HTMLElement;
 const topOf = (id: string) => rowOf(id).getBoundingClientRect().top - area().getBoundingClientRect().top;
 const offCentre = (id: string) => Math.abs(topOf(id) + (rowOf(id).offsetHeight - area().clientHeight) / 2);
+const resize = (id: string, px: number) => (rowOf(id).style.height = `${rowOf(id).offsetHeight + px}px`);
 const distanceToBottom = () => area().scrollHeight - area().clientHeight - area().scrollTop;
 const frames = async (count: number) => {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
@@ -179,7 +180,7 @@ test('a span of history goes on below in the same way, until the reader returns 
 test('pictures that grow move neither the reader nor the newest message', async () => {
   await show({ messages: messagesOf(0, 100) });
   const grow = async (id: string) => {
-    rowOf(id).style.height = `${rowOf(id).offsetHeight + 300}px`;
+    resize(id, 300);
     await frames(2);
   };
   await grow('m95');
@@ -188,6 +189,34 @@ test('pictures that grow move neither the reader nor the newest message', async 
   const [id, before] = [middleId(), topOf(middleId())];
   await grow(drawn()[0] ?? '');
   expect(topOf(id)).toBeCloseTo(before, 0);
+});
+
+test.each([
+  ['at once', () => area().scrollTop],
+  ['after a frame', () => new Promise((resolve) => setTimeout(resolve))],
+])('a card that shrinks and grows again %s leaves the newest message in view', async (_, laidOut) => {
+  await show({ messages: messagesOf(0, 100) });
+  for (const shrinkPx of [10, 100]) {
+    resize('m95', 200);
+    await frames(3);
+    resize('m95', -shrinkPx);
+    await laidOut();
+    resize('m95', 350);
+    await frames(3);
+    expect(distanceToBottom()).toBeLessThan(1);
+  }
+});
+
+test.each([
+  ['a reader', 100, () => area().dispatchEvent(new WheelEvent('wheel'))],
+  ['a program', 400, () => {}],
+])('%s can leave the newest message while a card grows', async (_, px, press) => {
+  await show({ messages: messagesOf(0, 100) });
+  press();
+  area().scrollTop -= px;
+  resize('m95', 50);
+  await frames(3);
+  expect(distanceToBottom()).toBeGreaterThanOrEqual(px);
 });
 
 test('a message at the upper edge grows out of the view, unless the reader has pressed it', async () => {

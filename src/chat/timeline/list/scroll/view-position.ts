@@ -18,6 +18,8 @@ const UNDRAWN_PX = 1_000_000;
 /** So long a jump's target stays in the middle while pictures around it load. */
 const HOLD_MS = 5_000;
 const MIN_MOVE_PX = 0.5;
+/** So long after a press the reader may be scrolling. */
+const PRESS_MS = 1_000;
 
 /** Names the unread divider where a message id is expected; no id can equal it. */
 export const UNREAD_DIVIDER_TARGET = '\0unread-divider';
@@ -36,20 +38,24 @@ export class ViewPosition {
   /** How far the reader has left the newest message. */
   #gapPx = 0;
   /** The scroll top for which the gap and the anchor hold. */
-  #seenTopPx: number;
+  #seenTopPx = 0;
+  /** How far the content could be scrolled then. */
+  #seenRangePx = 0;
   /** At the last scroll event, moved along with every move of our own. */
   #eventTopPx: number;
   #anchor: ScrollAnchor | undefined;
   #hold: { readonly target: string; readonly untilMs: number } | undefined;
   /** Until the reader scrolls on. */
   #pressed: Node | null = null;
+  #pressedMs = -PRESS_MS;
 
   constructor(area: HTMLElement, content: Element, isEndDrawn: () => boolean, foldOf?: FindFold) {
     this.area = area;
     this.content = content;
     this.#isEndDrawn = isEndDrawn;
     this.#foldOf = foldOf;
-    this.#seenTopPx = this.#eventTopPx = this.topPx;
+    this.#noteSeen();
+    this.#eventTopPx = this.topPx;
   }
 
   get gapPx(): number {
@@ -86,11 +92,10 @@ export class ViewPosition {
 
   /** Takes in what the reader has scrolled while its event is still on the way. */
   catchUp(): void {
+    this.#discountPull();
     const movedPx = this.topPx - this.#seenTopPx;
-    this.#seenTopPx = this.topPx;
-    // Content that became shorter pulls the view to its end.
-    const isPulled = movedPx < 0 && this.bottomPx < 1;
-    if (movedPx === 0 || isPulled) return;
+    this.#noteSeen();
+    if (movedPx === 0) return;
     this.#gapPx = Math.max(0, this.#gapPx - movedPx);
     this.#anchor = this.#anchor?.map((row) => ({ ...row, offsetPx: row.offsetPx - movedPx }));
   }
@@ -127,14 +132,16 @@ export class ViewPosition {
   }
 
   measureGap(): void {
-    this.#seenTopPx = this.topPx;
+    this.#noteSeen();
     this.#gapPx = this.farPx;
   }
 
   /** After a scroll event: whether the reader went up or down. */
   followScroll(): 'up' | 'down' | undefined {
+    this.#discountPull();
     const movedPx = this.topPx - this.#eventTopPx;
-    this.#seenTopPx = this.#eventTopPx = this.topPx;
+    this.#noteSeen();
+    this.#eventTopPx = this.topPx;
     // New rows at the bottom make the gap larger too, but only the reader leaves it.
     const gapPx = this.farPx;
     if (movedPx < 0 || gapPx <= this.#gapPx) this.#gapPx = gapPx;
@@ -158,6 +165,7 @@ export class ViewPosition {
   readonly notePress = ({ target }: Event): void => {
     this.endHold();
     this.#pressed = target as Node;
+    this.#pressedMs = steadyMs();
   };
 
   get heldTarget(): string | undefined {
@@ -184,8 +192,35 @@ export class ViewPosition {
   #move<Result>(scroll: () => Result): Result {
     const before = this.topPx;
     const result = scroll();
-    this.#seenTopPx = this.topPx;
+    this.#noteSeen();
     this.#eventTopPx += this.topPx - before;
     return result;
+  }
+
+  #noteSeen(): void {
+    this.#seenTopPx = this.topPx;
+    this.#seenRangePx = this.#rangePx;
+  }
+
+  get #rangePx(): number {
+    return this.area.scrollHeight - this.area.clientHeight;
+  }
+
+  /** Content that becomes shorter pulls the view to its end. That is no scrolling of the reader either. */
+  #discountPull(): void {
+    const movedPx = this.topPx - this.#seenTopPx;
+    if (movedPx >= 0 || (this.bottomPx >= 1 && !this.#isLeftBehind(movedPx))) return;
+    this.#seenTopPx += movedPx;
+    this.#eventTopPx += movedPx;
+  }
+
+  /**
+   * Whether the content has grown again since it pulled the view. A program that scrolls to something out of view, while
+   * the content changes, goes further.
+   */
+  #isLeftBehind(movedPx: number): boolean {
+    const isPressed = steadyMs() - this.#pressedMs < PRESS_MS;
+    const isResized = this.#rangePx !== this.#seenRangePx;
+    return this.isPinned && isResized && !isPressed && -movedPx < this.area.clientHeight / 2;
   }
 }

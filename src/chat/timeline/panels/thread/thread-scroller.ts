@@ -30,7 +30,7 @@ export class ThreadScroller implements TimelineHandle {
     };
     area.addEventListener('scroll', onScroll, options);
     for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
-      area.addEventListener(type, position.endHold, options);
+      area.addEventListener(type, position.notePress, options);
     }
     const sizes = new ResizeObserver(() => {
       if (!position.recentre() && !position.restore()) position.keepBottom();
