@@ -1,4 +1,4 @@
-// The list of members before the owner: in a community with 5,000 of them, and in a small one.
+// The list of members before the owner, in a community with 5,000 of them.
 import { chromium, type Page } from 'playwright-core';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -10,7 +10,6 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { freePortBase } from '../e2e/free-port-base.ts';
 import { startNetwork } from '../network/network.ts';
 import { seededCommunity } from '../network/seed-community.ts';
-import { arrive } from './chat.ts';
 
 const MEMBERS = 5_000;
 /** Until the device has read them all. */
@@ -39,14 +38,6 @@ export async function openManyMembers(): Promise<Page> {
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor({ timeout: PATIENCE_MS });
   await page.goto(`${app}/c/${communityId}/members`);
   await page.locator(`${LIST} h2`, { hasText: /5,\d{3}/ }).waitFor({ timeout: PATIENCE_MS });
-  await page.waitForTimeout(SETTLED_MS);
-  return page;
-}
-
-export async function openFewMembers(): Promise<Page> {
-  const page = await arrive('owner');
-  await page.goto(page.url().replace(/[^/]+$/, 'members'));
-  await page.locator(`${LIST} h2`).waitFor();
   await page.waitForTimeout(SETTLED_MS);
   return page;
 }

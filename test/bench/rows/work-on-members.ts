@@ -1,12 +1,13 @@
-import { openFewMembers, openManyMembers, workOnMembers } from '../large-membership.ts';
+import { openManyMembers, workOnMembers } from '../large-membership.ts';
 
-const few = await openFewMembers();
-const many = await openManyMembers();
+const LONGEST_MS = 50;
+
+const page = await openManyMembers();
 
 export default {
-  name: 'longest time without a frame while 5,000 members are searched, sorted and chosen',
-  peer: 'with 14 members',
-  atMost: 2,
-  ours: () => workOnMembers(many),
-  theirs: () => workOnMembers(few),
+  name: 'longest time without a frame while 5,000 members are searched, sorted, chosen and asked about',
+  peer: `${LONGEST_MS} ms, on a machine that does nothing else`,
+  atMost: 1,
+  ours: () => workOnMembers(page),
+  theirs: () => LONGEST_MS,
 };

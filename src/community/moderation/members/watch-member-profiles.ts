@@ -18,8 +18,11 @@ interface ProfileSources {
 
 /** So many are read in a few milliseconds. */
 const READ_AT_ONCE = 200;
-const FETCHED_AT_ONCE = 100;
-const FETCH_MS = 2_000;
+/** The list is searched and sorted anew after so many. */
+const TAKEN_IN_AT_ONCE = 100;
+/** All answers can come in the same moment, and are one long frame then. */
+const FETCHED_AT_ONCE = 20;
+const FETCH_MS = 400;
 
 /**
  * The profiles of thousands of people, to search and sort them. First what the device has, then a few hundred at a time what
@@ -52,11 +55,13 @@ export function watchMemberProfiles(
   const follow = async () => {
     await read(members);
     const missing = members.filter((pubkey) => !profiles.has(pubkey));
-    for (const people of chunksOf(missing, FETCHED_AT_ONCE)) {
-      if (signal.aborted) return;
-      const release = wantProfiles(people, source);
-      await sleep(FETCH_MS, signal);
-      release();
+    for (const people of chunksOf(missing, TAKEN_IN_AT_ONCE)) {
+      for (const few of chunksOf(people, FETCHED_AT_ONCE)) {
+        if (signal.aborted) return;
+        const release = wantProfiles(few, source);
+        await sleep(FETCH_MS, signal);
+        release();
+      }
       await read(people);
     }
   };
