@@ -4,7 +4,7 @@ import { arrive, crossing } from '../chat.ts';
 const [writer, reader, bareWay] = await Promise.all([arrive('ines'), arrive('tomas'), openBareWay()]);
 
 export default {
-  name: 'from Enter to the screen of another member',
+  name: 'from Enter to the screen of another member, over a relay on this machine',
   peer: 'the same bytes over the same relay to a page that draws one line',
   atMost: 1.5,
   ours: () => crossing(writer, reader),
