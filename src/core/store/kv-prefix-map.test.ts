@@ -39,6 +39,18 @@ test('clearing deletes what was stored, not what is set afterwards', async () =>
   expect(await kv.list({ prefix })).toEqual([{ key: `${prefix}b`, value: 2 }]);
 });
 
+test('tells what another tab has deleted from what no store could keep', async () => {
+  const { map, prefix } = await storedMap({ a: 1, b: 1 });
+  await map.ready();
+  map.set('c', 1);
+  await kv.delete(`${prefix}b`);
+  expect(await Promise.all(['a', 'b', 'c'].map((id) => map.isStored(id)))).toEqual([true, false, true]);
+  // Without a usable database reads find nothing.
+  const get = vi.spyOn(kv, 'get').mockResolvedValue(undefined);
+  expect(await map.isStored('a')).toBe(true);
+  get.mockRestore();
+});
+
 test('one listener that fails keeps no other from hearing', () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const map = new KvPrefixMap<number>({ prefix: 'heard:' });

@@ -1,4 +1,5 @@
 import type { Release } from '../contracts/release.ts';
+import { SCHEMA_VERSION_KEY } from '../names/kv-prefixes.ts';
 import { Listeners } from './listeners.ts';
 import { getLocalDb } from './local-db.ts';
 
@@ -58,6 +59,14 @@ export class KvPrefixMap<Value> {
     getLocalDb()
       .kv.delete(this.#prefix + id)
       .catch(() => {});
+  }
+
+  /** False when another tab has deleted the entry since this one has read the store. Without a store there is no other. */
+  async isStored(id: string): Promise<boolean> {
+    const { kv } = getLocalDb();
+    const reads = [this.#prefix + id, SCHEMA_VERSION_KEY].map((key) => kv.get(key));
+    const [value, version] = await Promise.all(reads).catch(() => []);
+    return value !== undefined || version === undefined;
   }
 
   /** Resolves once the stored entries are in memory. After a failure the next call tries again. */

@@ -6,7 +6,6 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
-import { getLocalDb } from '#src/core/store/local-db.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
@@ -84,10 +83,7 @@ export function unsentLettersOf(
 
 /** Another tab may have sent it since this one has read the store. */
 export async function isStillOwed(id: EventId): Promise<boolean> {
-  const stored = await getLocalDb()
-    .kv.get(DM_OUTBOX_PREFIX + id)
-    .catch(() => entries.get(id));
-  if (stored) return true;
+  if (await entries.isStored(id)) return true;
   removeDmOutboxEntry(id);
   return false;
 }

@@ -18,7 +18,7 @@ import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-r
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { RefoundProgress } from '#src/community/sync/rekey/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
-import { addReadCutPending, clearReadCutPending } from '#src/community/sync/wire/read-cut-records.ts';
+import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
 import { sealStanding, stripRoles } from './take-standing.ts';
 
@@ -84,7 +84,7 @@ export async function banMembers(
   }
   onPhase?.('rekey');
   const rekeyed = await isDone(keys.refound?.({ keep, exclude: eligible, onProgress: onRekeyProgress }));
-  if (rekeyed) clearReadCutPending(me, idHex);
+  if (rekeyed) noteReadCut(me, idHex, eligible);
   return { rekeyed, publicBan: false, banned: eligible, skipped };
 }
 

@@ -130,6 +130,20 @@ test('a ban that could not change the keys is finished later', async () => {
   expect([pendingOf(mod), await resumeBanRotation(accessOf(mod), await fold())]).toEqual([undefined, 'none']);
 });
 
+test.each([
+  ['a ban', () => banMembers(accessOf(mod), { targets: [ana.pubkey] })],
+  ['one that is finished later', async () => resumeBanRotation(accessOf(mod), await fold())],
+])('who is banned while %s changes the keys is still to be locked out', async (_, changeKeys) => {
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers(accessOf(mod), { targets: [ana.pubkey] });
+  refound.mockImplementationOnce(async () => {
+    refound.mockRejectedValueOnce(new Error('no relay'));
+    await banMembers(accessOf(mod), { targets: [ben.pubkey] });
+  });
+  await changeKeys();
+  expect(pendingOf(mod)?.targets).toEqual([ben.pubkey]);
+});
+
 test('a ban that reached no relay locks nobody out', async () => {
   for (const relay of device.relays) relay.script({ refuseEvents: 'blocked: no' });
   await expect(banMembers(accessOf(mod), { targets: [ana.pubkey] })).rejects.toThrow('blocked: no');

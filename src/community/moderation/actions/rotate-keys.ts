@@ -9,6 +9,7 @@ import type { RefoundProgress } from '#src/community/sync/rekey/types.ts';
 import {
   clearReadCutPending,
   getReadCutPending,
+  noteReadCut,
   readCutPendingReady,
 } from '#src/community/sync/wire/read-cut-records.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -52,6 +53,6 @@ export async function resumeBanRotation(
   const lockOut = () => refound({ keep: pending.keep as Pubkey[], exclude: exclude as Pubkey[] });
   // The first try may only have finished an earlier change of the keys.
   await lockOut().catch(lockOut);
-  clearReadCutPending(user.pubkey, idHex);
+  noteReadCut(user.pubkey, idHex, pending.targets);
   return 'finished';
 }

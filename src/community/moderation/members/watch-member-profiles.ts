@@ -6,7 +6,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { parseAuthorEvent, type ProfileMetadata } from '#src/core/profiles/author-profile.ts';
-import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
+import { wantProfiles, wasLookedUp } from '#src/core/profiles/profile-sync.ts';
 
 export type MemberProfiles = ReadonlyMap<Pubkey, ProfileMetadata>;
 
@@ -56,12 +56,18 @@ export function watchMemberProfiles(
     await read(members);
     const missing = members.filter((pubkey) => !profiles.has(pubkey));
     for (const people of chunksOf(missing, TAKEN_IN_AT_ONCE)) {
+      const releases: Release[] = [];
       for (const few of chunksOf(people, FETCHED_AT_ONCE)) {
-        if (signal.aborted) return;
-        const release = wantProfiles(few, source);
+        if (signal.aborted) break;
+        releases.push(wantProfiles(few, source));
         await sleep(FETCH_MS, signal);
-        release();
       }
+      // Whoever is let go before slow relays have answered would stay nameless here.
+      while (!signal.aborted && (await Promise.all(people.map(wasLookedUp))).includes(false)) {
+        await sleep(FETCH_MS, signal);
+      }
+      for (const release of releases) release();
+      if (signal.aborted) return;
       await read(people);
     }
   };

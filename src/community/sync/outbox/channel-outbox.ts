@@ -96,6 +96,13 @@ export function removeOutboxEntry(rumorId: EventId): void {
   changed();
 }
 
+/** Another tab may have sent or discarded it since this one has read the store. */
+export async function isStillOwed(rumorId: EventId): Promise<boolean> {
+  if (await entries.isStored(rumorId)) return true;
+  removeOutboxEntry(rumorId);
+  return false;
+}
+
 export const isOutboxInFlight = (rumorId: EventId): boolean => inFlight.has(rumorId);
 
 /** Nothing while all goes well. */

@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -7,6 +8,7 @@ import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { getOutboxEntry } from '../outbox/channel-outbox.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { deleteChannelMessage } from './delete-channel-message.ts';
@@ -76,12 +78,26 @@ test('a message that is deleted without a network goes for everybody, though the
   stop();
 });
 
+test('what another device of the account has deleted is not looked for, and sent again, by this one', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+  const [row] = fixture.rows();
+  const deletionBy = (author: Pubkey) => {
+    const id = author.replace(/^./, 'e') as EventId;
+    return { ...row!, author, rumorId: id, kind: DELETION_KIND, content: '', tags: [...row!.tags, ['e', rumorId]] };
+  };
+  await ingestChannelMessages(fixture.community.idHex, [deletionBy(fixture.owner.pubkey)]);
+  expect(getOutboxEntry(rumorId)).toBeDefined();
+  await ingestChannelMessages(fixture.community.idHex, [deletionBy(fixture.member.pubkey)]);
+  expect(getOutboxEntry(rumorId)).toBeUndefined();
+});
+
 test('a deletion that no relay takes is given up after a month', async () => {
   for (const relay of relays) relay.script({ down: true });
   const sent = { content: '', kind: DELETION_KIND, target: 'e1'.repeat(32) };
   const [old, recent] = await Promise.all(
     [31, 29].map((days) => sendChannelMessage(fixture.sender(), { ...sent, ms: Date.now() - days * 86_400_000 })),
   );
+  await expect.poll(() => getOutboxEntry(old!.rumorId)?.state).toBe('failed');
   const stop = fixture.recover();
   await expect.poll(() => getOutboxEntry(old!.rumorId)).toBeUndefined();
   expect(getOutboxEntry(recent!.rumorId)).toBeDefined();

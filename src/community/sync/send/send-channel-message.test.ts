@@ -1,11 +1,15 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { resetClockOffset } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -162,16 +166,22 @@ test('what no relay took goes out by itself when one has room again', async () =
 
 describe('while the device’s clock is an hour ahead, and nobody has told the time yet', () => {
   const HOUR_MS = 3_600_000;
+  let told: Promise<void>;
   let tellTime: () => void;
   let stop: Release;
 
+  /** As a page that was just opened. */
+  const startClock = () => {
+    resetClockOffset();
+    told = new Promise((resolve) => (tellTime = resolve));
+    stop = watchRelayClock();
+  };
   beforeEach(() => {
     vi.setSystemTime(Date.now() + HOUR_MS);
-    const told = new Promise<void>((resolve) => (tellTime = resolve));
     const httpDate = () => told.then(() => ({ date: new Date(Date.now() - HOUR_MS).toUTCString() }));
     vi.stubGlobal('sarvikDesktop', { httpDate });
     setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
-    stop = watchRelayClock();
+    startClock();
   });
   afterEach(() => {
     stop();
@@ -196,12 +206,60 @@ describe('while the device’s clock is an hour ahead, and nobody has told the t
     void say('hello');
     await expect.poll(() => fixture.rows()).toHaveLength(1);
     await fixture.reload();
+    stop();
+    startClock();
     tellTime();
     const stopRecovery = fixture.recover();
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
     expect(rows.map(hoursAhead)).toEqual([-1]);
     stopRecovery();
+  });
+
+  describe('and messages disappear after ten minutes', () => {
+    const LIFETIME_SECS = 600;
+    /** The relay here has the clock of the device, and keeps none of them. */
+    const sentTo = ({ received }: TestRelay) =>
+      received.flatMap(([type, event]) => (type === 'EVENT' ? [event as NostrEvent] : []));
+    const sayForAWhile = () => {
+      const state = { ...fixture.state, metadata: { message_expiration: LIFETIME_SECS } } as unknown as ControlState;
+      return sendChannelMessage(fixture.sender({ state }), { content: 'hello' });
+    };
+
+    test.each([
+      [
+        'nobody had dated',
+        async () => {
+          // The page that is gone would go on here.
+          fixture.beforeSigning = () => new Promise(() => {});
+          void sayForAWhile();
+          await expect.poll(() => fixture.rows()).toHaveLength(1);
+        },
+      ],
+      [
+        'no relay had taken',
+        async () => {
+          tellTime();
+          const { rumorId } = await sayForAWhile();
+          await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+        },
+      ],
+    ])('one that %s when the page was closed still goes out, and stays as long as any other', async (_, write) => {
+      scriptAll({ down: true });
+      await write();
+      await fixture.reload();
+      stop();
+      startClock();
+      scriptAll();
+      const stopRecovery = fixture.recover();
+      await vi.advanceTimersByTimeAsync(100);
+      tellTime();
+      const findSent = async () => (await openChatBatch(sentTo(relays[0]), fixture.channel, { remember: false }))[0];
+      await expect.poll(findSent).toMatchObject({ content: 'hello' });
+      const row = (await findSent())!;
+      expect([hoursAhead(row), Number(tagValue(row.tags, 'expiration')) - row.createdAt]).toEqual([-1, LIFETIME_SECS]);
+      stopRecovery();
+    });
   });
 });
 
@@ -330,6 +388,20 @@ describe('after a reload', () => {
     fixture.beforeSigning = async () => {};
     await retryChannelMessage(fixture.sender(), rumorId);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  });
+
+  test('one that another tab has discarded meanwhile does not go out', async () => {
+    scriptAll({ down: true });
+    const [gone, kept] = [await say('gone'), await say('kept')];
+    await expect.poll(() => fixture.shownState(kept.rumorId)).toBe('failed');
+    await fixture.reload();
+    await getLocalDb().kv.delete(CHANNEL_OUTBOX_PREFIX + gone.rumorId);
+    scriptAll();
+    const stop = fixture.recover();
+    await expect.poll(() => readOn(relays[0])).toContain('kept');
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect([await readOn(relays[0]), getOutboxEntry(gone.rumorId)]).toEqual([['kept'], undefined]);
+    stop();
   });
 
   test('one that a key of this device was signing goes out by itself', async () => {

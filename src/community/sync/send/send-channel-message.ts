@@ -45,9 +45,9 @@ export async function sendChannelMessage(
   const { channel, community, localSecret, queryClient, settings, state, user } = sender;
   // Checks take longer for one message than for another, and must not change their order.
   const ms = input.ms ?? nextSendMs();
-  const { group, tags: writerTags } = await requireSendable(sender, input);
   // Nearly always it is known, and then nothing waits.
   const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
+  const { group, tags: writerTags } = await requireSendable(sender, input);
   const writtenMs = deviceMs();
   const context = { channel, state, sender: user.pubkey, ms, settings, writerTags };
   const rumor = buildChannelRumor(input, context);

@@ -1,12 +1,14 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
-import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { settleOutboxEntries } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, removeOutboxEntry, settleOutboxEntries } from '../outbox/channel-outbox.ts';
 import { CHANNEL_MESSAGE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
 import { toUnsignedEvent } from './community-store.ts';
 import { noteFirstSeen } from './first-seen.ts';
@@ -32,6 +34,11 @@ export async function ingestChannelMessages(
 ): Promise<boolean> {
   // A message that came back from a relay needs no more sending.
   if (!local) settleOutboxEntries(rows.map(({ rumorId }) => rumorId));
+  for (const { author, kind, tags } of rows) {
+    const deleted = kind === DELETION_KIND ? getOutboxEntry(tagValue(tags, 'e') as EventId) : undefined;
+    // From another device of its author. This one would miss it on the relays, and send it again.
+    if (deleted?.viewer === author) removeOutboxEntry(deleted.rumorId);
+  }
   const kept = rows
     .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags))
     .flatMap(withoutBlocked);

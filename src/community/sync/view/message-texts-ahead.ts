@@ -14,9 +14,18 @@ export function MessageTextsAhead(): null {
   const ids = useSavedCommunityEntries().map(({ community_id }) => community_id);
   const signature = isQuiet ? ids.join() : '';
   useEffect(() => {
-    for (const id of signature.split(',').flatMap((text) => parseCommunityId(text) ?? [])) {
-      prepareMessageTexts(id).catch(() => {}); // The next visit tries again.
-    }
+    let isOver = false;
+    // One after another: each has all its words in memory meanwhile.
+    const prepare = async () => {
+      for (const id of signature.split(',').flatMap((text) => parseCommunityId(text) ?? [])) {
+        if (isOver) return;
+        await prepareMessageTexts(id).catch(() => {}); // The next visit tries again.
+      }
+    };
+    void prepare();
+    return () => {
+      isOver = true;
+    };
   }, [signature]);
   return null;
 }

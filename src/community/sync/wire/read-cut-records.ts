@@ -37,6 +37,14 @@ export async function addReadCutPending(
   records.set(recordId(self, communityId), record);
 }
 
+/** These are locked out. Who was banned meanwhile is still to be. */
+export function noteReadCut(self: Pubkey, communityId: CommunityId, done: readonly string[]): void {
+  const pending = getReadCutPending(self, communityId);
+  const targets = pending?.targets.filter((target) => !done.includes(target)) ?? [];
+  if (targets.length === 0) clearReadCutPending(self, communityId);
+  else records.set(recordId(self, communityId), { ...pending, targets });
+}
+
 export const clearReadCutPending = (self: Pubkey, communityId: CommunityId): void =>
   records.delete(recordId(self, communityId));
 

@@ -160,7 +160,8 @@ function useReveal(
 }
 
 function withRows(rows: Rows, added: Rows, channel: CommunityChannel | undefined): Rows {
-  const missing = added.filter(({ rumorId }) => !rows.some((row) => row.rumorId === rumorId));
+  const shown = new Set(added.length > 0 ? rows.map(({ rumorId }) => rumorId) : []);
+  const missing = added.filter(({ rumorId }) => !shown.has(rumorId));
   const all = missing.length > 0 ? mergeChannelRows(missing, rows) : rows;
   return channel ? filterRetiredEpochRows(all, channel) : all;
 }

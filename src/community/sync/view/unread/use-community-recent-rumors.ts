@@ -75,15 +75,18 @@ function createReread(queryClient: QueryClient, communityIdHex: CommunityId, que
     const ids = [...changed];
     changed.clear();
     void loadRecentByChannel(communityIdHex, ids, { perChannel: PER_CHANNEL })
-      .then((fresh) => queryClient.setQueryData<RumorsByChannel>(queryKey, (known) => known && withFresh(known, fresh)))
+      .then((fresh) => {
+        // All channels are being read since before the change, and what that finds will take the place of this.
+        if (queryClient.isFetching({ queryKey, exact: true }) > 0) return ring(ids);
+        queryClient.setQueryData<RumorsByChannel>(queryKey, (known) => known && withFresh(known, fresh));
+      })
       .catch(() => {}); // The next change reads them.
   });
-  return {
-    ring(channelIds) {
-      for (const id of channelIds) changed.add(id);
-      throttle.ring();
-    },
+  const ring = (channelIds: readonly ChannelId[]) => {
+    for (const id of channelIds) changed.add(id);
+    throttle.ring();
   };
+  return { ring };
 }
 
 /** A message stays the same row, so that the screening for spam looks at new ones only. */
