@@ -77,7 +77,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
     >
       <ProfileBanner src={metadata?.banner} imeta={imeta?.banner} />
       <MoreActions {...{ pubkey, actions, rolePicker }} onAct={() => setActed(true)} />
-      <div className="grid gap-2 px-4 pb-4">
+      <div className="grid grid-cols-1 gap-2 px-4 pb-4">
         <ProfilePicture pubkey={pubkey} name={name} className="-mt-9 size-18 ring-popover" onViewed={onClose} />
         <div>
           <h2 className="name flex items-center gap-1.5 text-lg">
@@ -203,7 +203,7 @@ function Roles({ pubkey }: { readonly pubkey: Pubkey }) {
         const tint = roleColorHex(color);
         return (
           <li key={roleId} className="flex max-w-full">
-            <Pill title={name} style={{ '--tint': tint } as CSSProperties} className={tint ? 'tinted' : undefined}>
+            <Pill title={name} style={{ '--tint': tint } as CSSProperties} className={cn('min-w-0', tint && 'tinted')}>
               <span className="truncate">{name}</span>
             </Pill>
           </li>

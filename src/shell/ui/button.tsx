@@ -40,9 +40,12 @@ const SpinnerBeside = () => (
   </span>
 );
 
-export function Button({ variant, size, icon, busy = false, className, onClick, children, ...props }: ButtonProps) {
-  const waiting = useDelayedFlag(busy);
-  const press = (event: MouseEvent<HTMLButtonElement>) => (busy ? event.preventDefault() : onClick?.(event));
+export function Button({ variant, size, icon, busy, className, onClick, children, ...props }: ButtonProps) {
+  const waiting = useDelayedFlag(busy === true);
+  // The second click of a double one can come before the page knows that the first has begun something.
+  const isTaken = (clicks: number) => busy || (busy === false && clicks > 1);
+  const press = (event: MouseEvent<HTMLButtonElement>) =>
+    isTaken(event.detail) ? event.preventDefault() : onClick?.(event);
   return (
     <button
       type="button"

@@ -8,6 +8,7 @@ import { runBackHandlers } from '../gestures/back-stack.ts';
 import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { AppProvider } from '../theme/app-provider.tsx';
 import { THEME_PRESETS } from '../theme/presets.ts';
+import { Button } from './button.tsx';
 import KitPage from './kit-page.tsx';
 import { TooltipProvider } from './shared-tooltip.tsx';
 import { toast } from './toast.ts';
@@ -99,6 +100,20 @@ test('a confirmation stays open while its action runs and says why it failed', a
   await expect.element(screen.getByRole('alert').filter({ hasText: 'Nothing was changed' })).toBeVisible();
   await screen.getByRole('button', { name: 'Cancel' }).click();
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
+});
+
+test('a double click begins what takes its time once, and counts twice elsewhere', async () => {
+  const [send, count] = [vi.fn<() => void>(), vi.fn<() => void>()];
+  const screen = await showKit(
+    <>
+      <Button busy={false} onClick={send}>
+        Send
+      </Button>
+      <Button onClick={count}>More</Button>
+    </>,
+  );
+  for (const name of ['Send', 'More']) await screen.getByRole('button', { name }).dblClick();
+  expect([send, count].map(({ mock }) => mock.calls.length)).toEqual([1, 2]);
 });
 
 test('a toast changes in place and stays gone once it is closed', async () => {

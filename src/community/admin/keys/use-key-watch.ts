@@ -26,23 +26,25 @@ interface KeyWatchOptions {
 }
 
 /** Follows the community to each new root. */
-export function useRootRekeyWatch(
-  community: Community | undefined,
-  { isOpen = false }: KeyWatchOptions = {},
-): { readonly stranded: boolean } {
+export function useRootRekeyWatch(community: Community | undefined, { isOpen = false }: KeyWatchOptions = {}): void {
   const access = useKeyAccess();
-  const { data } = useQuery({
+  const queryClient = useQueryClient();
+  const standingKey = rootRekeyKey(community?.idHex ?? null, String(community?.rootEpoch ?? ''));
+  useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: rootRekeyKey(community?.idHex ?? null, String(community?.rootEpoch ?? '')),
+    // `useStranded` only listens. With one query for both, its having no function would keep this one from looking.
+    queryKey: [...standingKey, 'look'],
     queryFn: async ({ signal }): Promise<RootStanding> => {
       const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
-      return access && known ? followRoot(access, community, known.state, known.entry, signal) : 'current';
+      const standing =
+        access && known ? await followRoot(access, community, known.state, known.entry, signal) : 'current';
+      queryClient.setQueryData<RootStanding>(standingKey, standing);
+      return standing;
     },
     enabled: access !== undefined && community !== undefined,
     staleTime: STALE_MS,
     refetchInterval: isOpen ? OPEN_PAGE_MS : BACKGROUND_MS,
   });
-  return { stranded: data === 'stranded' };
 }
 
 /** Takes up the new keys of private channels. */

@@ -19,6 +19,7 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 import type { RefoundProgress } from '#src/community/sync/rekey/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
 import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
+import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
 import { sealStanding, stripRoles } from './take-standing.ts';
 
@@ -151,4 +152,6 @@ export async function unbanMember(access: ModerationAccess, target: Pubkey): Pro
     }
   }
   await changeBanList(access, (banned) => banned.filter((member) => member !== target));
+  // The ban is over all the same.
+  await liftBanOnOlderRoots(pool, community, bannedAt ?? 0).catch(() => {});
 }

@@ -98,8 +98,8 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <div className="flex flex-1 items-start gap-4">
         {(isWide || !selected) && listed.length > 0 && (
-          <div className={cn('grid min-w-0 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
-            <ul className="grid gap-1">
+          <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
+            <ul className="grid grid-cols-1 gap-1">
               {listed.map((entry) => (
                 <li key={keyOf(entry)}>
                   <ApplicationRow

@@ -104,8 +104,10 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
   const { formatMessage } = useAppIntl();
   const { owner } = useCommunityPage();
   return (
-    <Pill>
-      <UserName pubkey={pubkey} />
+    <Pill className="max-w-full">
+      <span className="truncate">
+        <UserName pubkey={pubkey} />
+      </span>
       {pubkey === owner && <span className="ms-1 opacity-70">{formatMessage(MESSAGES.ownerTag)}</span>}
     </Pill>
   );

@@ -8,7 +8,7 @@ import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll } from '#src/community/protocol/roster/permissions.ts';
-import { parseOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { parseChannelSync, parseOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { parseEveryone, parseRoleV1, parseRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
@@ -139,6 +139,12 @@ function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
       return {
         action: translate(RANKED_ACTIONS.setPermissions),
         details: placeNames(parseOverwrite(content)?.scope, place),
+      };
+    // Written whenever a channel is moved into a category or out of it.
+    case EDITION.channelSync:
+      return {
+        action: translate(RANKED_ACTIONS.setPermissions),
+        details: placeNames(parseChannelSync(content)?.channel, place),
       };
     case EDITION.category:
       return describeCategory(edition);

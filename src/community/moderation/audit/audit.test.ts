@@ -2,6 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
 import { CommunityFixture, idOf } from '#src/community/protocol/editions/community.fixture.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
+import { serializeChannelSync } from '#src/community/protocol/roster/overwrite-content.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import {
   serializeEveryone,
@@ -57,6 +58,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     said(EDITION.role, role.roleId, serializeRoleDeletion(role.roleId)),
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof' })),
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof', deleted: true })),
+    said(EDITION.channelSync, idOf('c'), serializeChannelSync(idOf('d'), idOf('b'))),
     said(EDITION.tenure, idOf('c'), '{}'),
   ]).toEqual([
     'changed what every member may do | Permissions: no permissions',
@@ -64,6 +66,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     'deleted a role',
     'created a category | Name: Roof',
     'deleted a category | Name: Roof',
+    'changed permissions',
     'published a control edition (type 16)',
   ]);
 });

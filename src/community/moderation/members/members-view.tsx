@@ -1,4 +1,4 @@
-import { useContext, useDeferredValue, useMemo, useState, type ReactNode } from 'react';
+import { useContext, useDeferredValue, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -107,6 +107,7 @@ function MemberTable() {
     setSpecial({ ...special, [name]: !special[name] });
     clear();
   };
+  const selectAll = useRef<HTMLButtonElement>(null);
   const isSelectable = canModerate || (can.manageRoles && !isDissolved);
   const chosen = shown.filter(({ pubkey }) => selection.selected.has(pubkey));
   const item: SharedItemProps = {
@@ -159,6 +160,7 @@ function MemberTable() {
       {isSelectable && shown.length > 0 && (
         <label className="flex items-center gap-2.5 self-start px-2 text-sm text-muted-foreground">
           <Checkbox
+            ref={selectAll}
             checked={chosen.length === shown.length || (chosen.length > 0 && 'indeterminate')}
             onCheckedChange={() => setSelection((current) => toggleAllMembers(current, shownKeys))}
           />
@@ -188,7 +190,7 @@ function MemberTable() {
           {formatMessage(MESSAGES.showAllCount, { count: found.length })}
         </Button>
       )}
-      {chosen.length > 0 && isSelectable && <SelectionBar chosen={chosen} onClear={clear} />}
+      {chosen.length > 0 && isSelectable && <SelectionBar chosen={chosen} heir={selectAll} onClear={clear} />}
     </div>
   );
 }

@@ -1,7 +1,9 @@
+import { useRef, type RefObject } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { leaveFocusTo } from '#src/shell/ui/focus-return.ts';
 import { assignableStaffTiers, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
@@ -25,10 +27,12 @@ export interface SelectionBarProps {
   /** In the order of the list. */
   readonly chosen: readonly MemberRow[];
   readonly onClear: () => void;
+  /** Has the focus when the bar goes. */
+  readonly heir: RefObject<HTMLElement | null>;
 }
 
 /** What can be done to everybody who is chosen. */
-export function SelectionBar({ chosen, onClear }: SelectionBarProps) {
+export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
   const { formatMessage } = useAppIntl();
   const { can, community, isDissolved, me, members } = useCommunityPage();
   const { canBan, canKick, canRotateKeys } = useModeration(community, members);
@@ -36,17 +40,31 @@ export function SelectionBar({ chosen, onClear }: SelectionBarProps) {
   const { isSending, sendKeys } = useSendKeys(community);
   const pubkeys = chosen.map(({ pubkey }) => pubkey);
   const left = chosen.filter(({ behind, omitted, pubkey }) => pubkey !== me && (behind || omitted));
-  const ask = (kind: 'ban' | 'kick', mayAct: (target: Pubkey) => boolean) =>
+  const bar = useRef<HTMLDivElement>(null);
+  const leaveFocus = () => {
+    if (bar.current && heir.current) leaveFocusTo(bar.current, heir.current);
+  };
+  const clear = () => {
+    leaveFocus();
+    onClear();
+  };
+  const ask = (kind: 'ban' | 'kick', mayAct: (target: Pubkey) => boolean) => {
+    // The dialog gives the focus back to where it was, and the bar is gone by then.
+    leaveFocus();
     open({
       kind,
       targets: pubkeys.filter(mayAct),
       ineligible: pubkeys.filter((pubkey) => !mayAct(pubkey)),
       onClosed: onClear,
     });
+  };
   const [kickable, bannable] = [canKick, canBan].map((mayAct) => pubkeys.filter(mayAct).length) as [number, number];
   const [single, ...others] = pubkeys;
   return (
-    <div className="sticky -bottom-3 z-10 mt-2 flex flex-wrap items-center gap-2 rounded-lg border border-line bg-card p-2 shadow-lg">
+    <div
+      ref={bar}
+      className="sticky -bottom-3 z-10 mt-2 flex flex-wrap items-center gap-2 rounded-lg border border-line bg-card p-2 shadow-lg"
+    >
       <strong role="status" className="me-auto px-2">
         {formatMessage(MESSAGES.selected, { count: chosen.length })}
       </strong>
@@ -54,13 +72,13 @@ export function SelectionBar({ chosen, onClear }: SelectionBarProps) {
         <Button
           size="small"
           busy={isSending}
-          onClick={() => void sendKeys(left.map(({ pubkey }) => pubkey)).then((isSent) => isSent && onClear())}
+          onClick={() => void sendKeys(left.map(({ pubkey }) => pubkey)).then((isSent) => isSent && clear())}
         >
           {isSending ? formatMessage(MESSAGES.sendingKeys) : formatMessage(MESSAGES.sendKeys, { count: left.length })}
         </Button>
       )}
       {single && others.length === 0 && can.manageRoles && !isDissolved && (
-        <TierButtons member={single} onDone={onClear} />
+        <TierButtons member={single} onDone={clear} />
       )}
       {(can.kick || can.ban) && (
         <>
@@ -72,7 +90,7 @@ export function SelectionBar({ chosen, onClear }: SelectionBarProps) {
           </Button>
         </>
       )}
-      <Button size="small" variant="ghost" onClick={onClear}>
+      <Button size="small" variant="ghost" onClick={clear}>
         {formatMessage(MESSAGES.clear)}
       </Button>
     </div>

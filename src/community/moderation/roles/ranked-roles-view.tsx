@@ -150,11 +150,11 @@ export function RankedRolesView({ community }: { readonly community: Community }
     setEdited(next);
   };
   return (
-    <div className="grid gap-4">
+    <div className="grid grid-cols-1 gap-4">
       <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
       {error && <Alert variant="destructive">{error}</Alert>}
       {ranked.activationLeft > 0 && <UnfinishedSwitch ranked={ranked} attempt={attempt} />}
-      <div className="grid gap-1">
+      <div className="grid grid-cols-1 gap-1">
         <RoleRows
           roles={roles}
           holdersOf={(roleId) => (folded ? roleHolders(folded, roleId).length : 0)}

@@ -67,7 +67,7 @@ export function RoleRows({ chipOf, holdersOf, isBusy, mayDisplace, mayMove, onOp
   };
 
   return (
-    <ul ref={list} className="grid gap-1">
+    <ul ref={list} className="grid grid-cols-1 gap-1">
       {roles.map((role, index) => {
         const { color, name, roleId } = role;
         const canMove = mayMove(role);

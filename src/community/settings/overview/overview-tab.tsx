@@ -78,9 +78,14 @@ export function OverviewTab() {
       setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.saveFailed));
     }
   };
-  const editing = { isSaving: isUpdating, onCancel: () => setEdited(undefined) };
+  /** What was wrong with the last text says nothing about the next. */
+  const edit = (field: typeof edited) => {
+    setError(undefined);
+    setEdited(field);
+  };
+  const editing = { isSaving: isUpdating, onCancel: () => edit(undefined) };
   return (
-    <div className="grid gap-5">
+    <div className="grid grid-cols-1 gap-5">
       <Look
         images={images}
         icon={imageOf(metadata?.icon)}
@@ -88,7 +93,7 @@ export function OverviewTab() {
         name={name}
         canManage={canManage}
       />
-      <div className="grid justify-items-center gap-2 text-center">
+      <div className="grid justify-items-center gap-2 text-center wrap-anywhere">
         {edited === 'name' ? (
           <InlineEditor
             {...editing}
@@ -100,7 +105,7 @@ export function OverviewTab() {
           <h2 className="flex items-center gap-1 text-xl font-semibold">
             {name}
             {canManage && (
-              <IconButton label={formatMessage(MESSAGES.editName)} onClick={() => setEdited('name')}>
+              <IconButton label={formatMessage(MESSAGES.editName)} onClick={() => edit('name')}>
                 <Pencil className="size-4" />
               </IconButton>
             )}
@@ -123,7 +128,7 @@ export function OverviewTab() {
               <IconButton
                 label={formatMessage(MESSAGES.editDescription)}
                 className="ms-1 inline-grid align-middle"
-                onClick={() => setEdited('description')}
+                onClick={() => edit('description')}
               >
                 <Pencil className="size-4" />
               </IconButton>
@@ -131,7 +136,7 @@ export function OverviewTab() {
           </p>
         )}
         {edited !== 'description' && !description && canManage && (
-          <Button variant="ghost" size="small" onClick={() => setEdited('description')}>
+          <Button variant="ghost" size="small" onClick={() => edit('description')}>
             {formatMessage(MESSAGES.addDescription)}
           </Button>
         )}

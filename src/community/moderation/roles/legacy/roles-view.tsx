@@ -193,7 +193,7 @@ export function RolesView({ community }: { readonly community: Community }) {
     show({ kind: 'edit', role });
   };
   return (
-    <div className="grid gap-4">
+    <div className="grid grid-cols-1 gap-4">
       {me === owner && folded && <RankedRolesSwitch community={community} />}
       <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
       {error && (

@@ -1,0 +1,45 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { newestControlState } from '#src/community/admin/community-access.ts';
+import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import type { Community, StreamKey } from '#src/community/protocol/types.ts';
+import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
+import { getCachedSeal } from '#src/community/sync/store/seal-cache.ts';
+
+/**
+ * An invite link from before a ban leads to the keys of that time, and whoever comes by it is judged by the ban list that
+ * stands there. So the present list goes there too, as far as this account can write. `bannedAtSecs`: when the ban began that
+ * is over now.
+ */
+export async function liftBanOnOlderRoots(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  bannedAtSecs: number,
+): Promise<void> {
+  const keys = olderControlKeys(community, bannedAtSecs);
+  if (keys.length === 0) return;
+  const { headEditions } = await newestControlState(community);
+  const list = headEditions.get(bytesToHex(banListEntityId(community.id)));
+  const seal = list && (await getCachedSeal(community.idHex, list.opened.rumorId));
+  if (!seal) return;
+  registerStreamAuthKeys(keys, community.relays);
+  await Promise.all(keys.map(async (key) => sendToRelays(pool, community.relays, await rewrapPlainSeal(seal, key))));
+}
+
+/** Of the roots that were replaced after a time. */
+function olderControlKeys(community: Community, sinceSecs: number): StreamKey[] {
+  const { controlPk: _, controlRoot: __, formerControlRoots = [], heldRoots, rootEpoch, ...rest } = community;
+  return heldRoots.flatMap(({ controlPk, epoch, key: root, retiredAt = 0 }) => {
+    if (epoch === rootEpoch || retiredAt < sinceSecs) return [];
+    const then = { ...rest, heldRoots, root, rootEpoch: epoch };
+    // Before there were keys of their own for staff, everybody could write there.
+    if (!controlPk) return currentControlStreamKey(then);
+    const ofStaff = formerControlRoots.filter((former) => former.epoch === epoch);
+    return ofStaff
+      .map(({ key: controlRoot }) => currentControlStreamKey({ ...then, controlPk, controlRoot }))
+      .filter(({ sk }) => sk);
+  });
+}
