@@ -5,6 +5,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import { dmFocusKey, dmThreadKey, dmTimerKey } from '#src/core/names/dm-query-keys.ts';
 import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { usePeerDmRelays } from '#src/accounts/lists/dm-relays/use-peer-dm-relays.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
@@ -131,8 +132,12 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
   const older = useOlderRows(context, key, thread);
 
   const resolveTimer = async () => timer ?? (await readTimer().catch(() => 0));
-  const writer = async (): Promise<DmWriter | undefined> =>
-    delivery && canSend ? { delivery, peers, lifetimeSecs: await resolveTimer(), latest: messages.at(-1) } : undefined;
+  const writer = async (): Promise<DmWriter | undefined> => {
+    if (!delivery || !canSend) return undefined;
+    // Readers hold back what is dated ahead. Nearly always the relays' time is known, and then nothing waits.
+    await relayTimeSettled();
+    return { delivery, peers, lifetimeSecs: await resolveTimer(), latest: messages.at(-1) };
+  };
   const requireWriter = async (): Promise<DmWriter> => {
     const able = await writer();
     if (!able) throw new Error(translate(MESSAGES.unreachable));

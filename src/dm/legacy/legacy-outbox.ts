@@ -11,7 +11,6 @@ import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { getLocalDb } from '#src/core/store/local-db.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { setDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
@@ -39,11 +38,11 @@ let known: readonly LegacyLetter[] = [];
 
 /** Also has the stored letters read. */
 export function subscribeLegacyOutbox(listener: () => void): Release {
-  void ready();
+  void legacyOutboxReady();
   return letters.subscribe(listener);
 }
 
-function ready(): Promise<void> {
+export function legacyOutboxReady(): Promise<void> {
   registerExitReset('old-style outbox', () => sent.clear());
   return letters.ready();
 }
@@ -77,7 +76,7 @@ export const discardLegacyLetter = (id: string): void => letters.delete(id);
 /** Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope. */
 export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStore>): Release =>
   watchUnsent({
-    ready,
+    ready: legacyOutboxReady,
     isWaiting: () => unsentLetters().some(({ viewer }) => viewer === delivery.self),
     send() {
       for (const { id, viewer } of unsentLetters()) {
@@ -88,11 +87,8 @@ export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStor
   });
 
 async function resume(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
-  const isStored = await getLocalDb()
-    .kv.get(LEGACY_DM_OUTBOX_PREFIX + id)
-    .then(Boolean, () => true);
   // Another tab has sent it since this one has read the store.
-  if (!isStored) letters.delete(id);
+  if (!(await letters.isStored(id))) letters.delete(id);
   // Nobody is asked for a signature at a moment that they have not chosen.
   else if (letters.get(id)?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
   else patch(id, () => ({ state: 'failed' }));

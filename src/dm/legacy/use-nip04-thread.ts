@@ -1,5 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useDmAccount } from '../inbox/use-dm17-context.ts';
@@ -58,6 +59,7 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
     async send(text, latestSecs) {
       if (!reader) throw new Error('NIP-04 encryption not supported by signer');
       if (!ready) throw new Error('No recipient');
+      await relayTimeSettled();
       const letter = { peer: ready.peer, text: text.trim(), createdAt: dateAfter(latestSecs) };
       if (letter.text) sendLegacyLetter(ready.delivery, eventStore, letter);
     },

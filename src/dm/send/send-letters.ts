@@ -8,6 +8,7 @@ import { deliveryLock } from '#src/core/names/locks.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { holdTabLock, ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
@@ -33,14 +34,18 @@ interface Letters {
   readonly firstContact?: boolean;
 }
 
+const isDeletion = ({ kind }: Rumor): boolean => kind === DELETION_KIND;
+
 /** Shows at once. It leaves now, and later again until it has arrived. */
 export function sendLetters(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: Letters): void {
+  // What the replaced message was to replace in its turn has to go all the same.
+  const formerDeletions = (replaces && getDmOutboxEntry(replaces)?.rumors.filter(isDeletion)) || [];
   const entry: DmOutboxEntry = {
     id: rumors[0].id as EventId,
     viewer: delivery.self,
     method: delivery.method,
     peers,
-    rumors,
+    rumors: [...rumors, ...formerDeletions],
     ...(replaces && { replaces }),
     firstContact,
     state: 'sending',
@@ -68,7 +73,7 @@ export function discardLetters(delivery: DmDelivery, id: EventId): void {
   const { peers, rumors, taken } = entry;
   const hasLeft = (rumor: Rumor) => isDmUnderway(id) || taken.some((name) => name.startsWith(rumor.id));
   const deletions = rumors
-    .filter((rumor) => rumor.kind !== DELETION_KIND && hasLeft(rumor))
+    .filter((rumor) => !isDeletion(rumor) && hasLeft(rumor))
     .map((rumor) =>
       buildDmRumor({
         kind: DELETION_KIND,
@@ -95,6 +100,8 @@ export const watchDmOutbox = (delivery: DmDelivery): Release =>
   });
 
 async function resume(delivery: DmDelivery, id: EventId): Promise<void> {
+  // A clock that is ahead would give up what has time left.
+  await relayTimeSettled();
   if (isDmUnderway(id) || !(await isStillOwed(id))) return;
   const entry = getDmOutboxEntry(id);
   if (!entry) return;

@@ -1,18 +1,24 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds, resetClockOffset, sleep } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { foldConversation } from '../conversation/fold-conversation.ts';
 import { joinPeerKey } from '../conversation-key.ts';
+import { sendLegacyLetter, watchLegacyOutbox } from '../legacy/legacy-outbox.ts';
 import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { closeConnections, Person } from '../person.fixture.ts';
+import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
+import { countUnsentLetters } from './count-unsent.ts';
 import { dmOutboxReady, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
-import { type DmWriter, writeDeletion, writeEdit, writeMessage } from './write-in-conversation.ts';
+import { type DmWriter, writeDeletion, writeEdit, writeMessage, writeReaction } from './write-in-conversation.ts';
 
 let home: TestRelay;
 let away: TestRelay;
@@ -87,6 +93,22 @@ test('a message has not arrived while only the own relay has it, and is sent whe
   expect(await readBy(ana, me)).toEqual(['are you there?']);
 });
 
+test('messages that would be lost with the account are counted', async () => {
+  away.script({ down: true });
+  const writer = writerTo([ana]);
+  writeMessage(writer, 'not yet');
+  writeReaction(writer, { id: 'a'.repeat(64), kind: 14 }, '+', []);
+  const letter = { peer: ana.pubkey, text: 'the old way', createdAt: nowSeconds() };
+  sendLegacyLetter(writer.delivery, getEventStore(), letter);
+  await expect.poll(() => statusTo(ana)).toEqual(['failed', 'failed']);
+  expect(await countUnsentLetters(me.pubkey)).toBe(2);
+  expect(await countUnsentLetters(ana.pubkey)).toBe(0);
+  away.script();
+  const releases = [watchDmOutbox(writer.delivery), watchLegacyOutbox(writer.delivery, getEventStore())];
+  await expect.poll(() => countUnsentLetters(me.pubkey)).toBe(0);
+  for (const release of releases) release();
+});
+
 test('a page that is closed while it sends loses and doubles nothing', async () => {
   away.script({ delayMs: 1_000 });
   writeMessage(writerTo([ana]), 'once');
@@ -99,6 +121,28 @@ test('a page that is closed while it sends loses and doubles nothing', async () 
   await expect.poll(() => unsentTo(ana)).toEqual([]);
   release();
   expect(await readBy(ana, me)).toEqual(['once']);
+});
+
+test('a clock that is ahead gives up no message that is to disappear', async () => {
+  const HOUR_MS = 3_600_000;
+  away.script({ down: true });
+  writeMessage({ ...writerTo([ana]), lifetimeSecs: 600 }, 'not yet over');
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  away.script();
+  await reload();
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + HOUR_MS });
+  vi.stubGlobal('sarvikDesktop', {
+    httpDate: () => sleep(200).then(() => ({ date: new Date(Date.now() - HOUR_MS).toUTCString() })),
+  });
+  setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
+  const releases = [watchRelayClock(), watchDmOutbox(me.delivery([ana]))];
+  // The relay has the clock of the device, and does not keep it.
+  await expect.poll(() => away.received.some(([type]) => type === 'EVENT')).toBe(true);
+  for (const release of releases) release();
+  resetClockOffset();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 test('a signer that was away is asked again only when the person wants it', async () => {
@@ -139,6 +183,33 @@ test('messages are edited and deleted for everybody', async () => {
   await writeDeletion(writer, edited?.rumorId as EventId, 14);
   await expect.poll(() => unsentTo(bo)).toEqual([]);
   expect(await readBy(bo, me)).toEqual([]);
+});
+
+test.each([
+  ['changed again', 'best'],
+  ['deleted', undefined],
+])('an edit that the own devices lack leaves no older text there when it is %s', async (_, last) => {
+  const writer = writerTo([ana]);
+  writeMessage(writer, 'first');
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  home.script({ down: true });
+  const rowOf = async (text: string) =>
+    (await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).find(({ content }) => content === text)!;
+  writeEdit(writer, await rowOf('first'), 'better');
+  await expect.poll(() => unsentTo(ana)).toMatchObject([{ entry: { state: 'arrived' } }]);
+  await expect.poll(() => rowOf('better')).toBeDefined();
+  const edited = await rowOf('better');
+  if (last) writeEdit(writer, edited, last);
+  else await writeDeletion(writer, edited.rumorId, edited.kind);
+  home.script();
+  await reload();
+  const release = watchDmOutbox(me.delivery([ana]));
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  release();
+  const opened = await Promise.all(addressedTo(home, me).map((wrap) => openGiftWrap(wrap, me.signer, me.pubkey)));
+  const rows = opened.flatMap((result) => ('row' in result ? [result.row] : []));
+  expect(foldConversation(rows, 0).messages.map(({ content }) => content)).toEqual(last ? [last] : []);
+  expect(await readBy(ana, me)).toEqual(last ? [last] : []);
 });
 
 test('a note to self goes to the own relays', async () => {

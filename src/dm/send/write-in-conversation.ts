@@ -58,8 +58,9 @@ export function writeReaction(
 
 /** Counts on this device at once, whatever becomes of it on its way. */
 export async function writeDeletion(writer: DmWriter, id: string, kind: number): Promise<void> {
-  const isUnsent = getDmOutboxEntry(id as EventId) !== undefined;
-  if (isUnsent) discardLetters(writer.delivery, id as EventId);
+  const unsent = getDmOutboxEntry(id as EventId);
+  // What the others have is deleted like any other message; the own devices get both.
+  if (unsent && unsent.state !== 'arrived') discardLetters(writer.delivery, id as EventId);
   else await writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
 }
 

@@ -42,6 +42,7 @@ interface PresenterProps {
 
 function Presenter({ isSettled, self }: PresenterProps) {
   const [memory] = useState(() => new PresenterMemory(self));
+  useEffect(() => memory.watchClock(), [memory]);
   const host = usePresenterHost(self);
   const readHost = useEffectEvent(() => host);
   useEffect(() => (isSettled ? startPresenter(memory, () => readHost()) : undefined), [isSettled, memory]);

@@ -1,6 +1,7 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, onClockCorrected } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { SOUND_WINDOW_MS, type RoomPast, type Told } from './judge-candidate.ts';
 import { AnsweredConversations } from './answered-conversations.ts';
@@ -26,13 +27,25 @@ interface RoomMemory extends RoomPast {
 
 /** What an account has been told since the page was opened. */
 export class PresenterMemory {
-  readonly startSecs = nowSeconds();
+  #startSecs = nowSeconds();
   readonly outcomes = new NotificationOutcomes();
   readonly answered: AnsweredConversations;
   readonly #rooms = new Map<string, RoomMemory>();
 
   constructor(self: Pubkey) {
     this.answered = new AnsweredConversations(self);
+  }
+
+  /** By the relays' clock. */
+  get startSecs(): number {
+    return this.#startSecs;
+  }
+
+  /** What that clock says may only be known later. */
+  watchClock(): Release {
+    return onClockCorrected((byMs) => {
+      this.#startSecs += Math.round(byMs / 1000);
+    });
   }
 
   readonly pastOf = (roomKey: string): RoomPast | undefined => this.#rooms.get(roomKey);

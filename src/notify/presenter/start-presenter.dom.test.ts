@@ -1,5 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -123,6 +124,19 @@ test('what was missed stands in its order, and stays until its newest message is
   expect(texts()).toEqual(['Ana: early\nlate']);
   memory.forgetRead(() => START_MS / 1000 + 3);
   expect(texts()).toHaveLength(1);
+});
+
+test('a device whose clock was ahead when the page was opened tells what comes then', async () => {
+  release();
+  vi.setSystemTime(START_MS + 600_000);
+  memory = new PresenterMemory(ME);
+  const stopWatching = memory.watchClock();
+  release = startPresenter(memory, () => host);
+  setClockOffset(-600_000);
+  await receive(letter('old', -1), letter('new', 1));
+  expect(texts()).toEqual(['Ana: new']);
+  stopWatching();
+  resetClockOffset();
 });
 
 test('a stranger is told without name and words', async () => {

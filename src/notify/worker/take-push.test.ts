@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { IDBFactory } from 'fake-indexeddb';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { sleep } from '#src/core/clock.ts';
+import { deviceSeconds, sleep } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -176,6 +176,14 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   await leavePolicy(...policy);
   await push(await event());
   expect(texts()).toEqual(shows);
+});
+
+test('a letter is heard of at once on a device whose clock is behind', async () => {
+  await leavePolicy();
+  const { notes, policy } = (await readWorkerPolicy())!;
+  await storeWorkerPolicy(policy, { ...notes, clockOffsetMs: 120_000 });
+  await push(await friend.letter(me, friend.rumor([me], { ...words, createdAt: deviceSeconds() + 120 })));
+  expect(texts()).toEqual(['Anonymous: Are you there?']);
 });
 
 test('a page that was closed before it knew the communities and groups leaves those that were known', async () => {

@@ -51,10 +51,10 @@ async function notify(
   pushed: NonNullable<ReturnType<typeof readPushed>>,
   scope: NotifierScope,
 ) {
-  const { policy } = known;
+  const { notes, policy } = known;
   const { event } = pushed;
   const stream = policy.tavrine.find(({ pk }) => pk === event.pubkey);
-  setClockOffset(stream?.clockOffsetMs ?? 0);
+  setClockOffset(stream?.clockOffsetMs ?? notes.clockOffsetMs ?? 0);
   setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
   const candidates = findCandidates(pushed, policy, stream, nowMs());
   if (candidates === CLOSED_LETTER) {

@@ -23,6 +23,7 @@ import {
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
+import { countUnsentLetters } from '#src/dm/send/count-unsent.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { StatusDialog } from '../profile/own/status-part.ts';
 import { AccountAvatar, AccountName } from './account-face.tsx';
@@ -84,7 +85,8 @@ export function AccountMenu(props: AccountMenuProps) {
     setOpened(undefined);
     await outboxReady();
     const count = currentPubkey
-      ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length
+      ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length +
+        (await countUnsentLetters(currentPubkey))
       : 0;
     if (count > 0) setUnsentCount(count);
     else await logOut();

@@ -67,7 +67,7 @@ test('any media server can become the first', async () => {
 });
 
 test('a list shows what was chosen last while older editions arrive, and tells when it could not be published', async () => {
-  const publishing = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const publishing = [Promise.withResolvers<string[]>(), Promise.withResolvers<string[]>()];
   let next = 0;
   let store: (urls: readonly string[]) => void = () => {};
   function List() {
@@ -81,7 +81,7 @@ test('a list shows what was chosen last while older editions arrive, and tells w
   await list.click();
   await list.click();
   store(['x']);
-  publishing[0]!.resolve();
+  publishing[0]!.resolve(['x']);
   await expect.element(list).toHaveTextContent('2 entries');
   publishing[1]!.reject(new Error('No relay'));
   await vi.waitFor(() =>

@@ -151,7 +151,7 @@ function RelayLists() {
   const [searchRelays, changeSearchRelays] = usePublishedList(
     settings.searchRelays,
     (urls) => change({ searchRelays: urls }),
-    isSignedIn ? searchList.publish : undefined,
+    isSignedIn ? async (...lists) => (await searchList.publish(...lists)).relays : undefined,
   );
 
   const isSearch = useContext(SettingsSearchContext);
@@ -243,7 +243,7 @@ function MediaServers({ rowOf }: MediaServersProps) {
     useSetting('blossomServerMetadata').servers,
     (servers) =>
       updateConfig((current) => ({ ...current, blossomServerMetadata: { servers, updatedAt: nowSeconds() } })),
-    isSignedIn ? publish : undefined,
+    isSignedIn ? async (...lists) => (await publish(...lists)).servers : undefined,
   );
   const { servers, preferred } = resolveBlossomServers({ servers: own });
   const row = rowOf(servers);

@@ -17,18 +17,23 @@ type Urls = readonly string[];
 export function usePublishedList(
   stored: Urls,
   save: (urls: Urls) => void,
-  publish: ((urls: Urls) => Promise<unknown>) | undefined,
+  publish: ((urls: Urls, seen: Urls) => Promise<Urls>) | undefined,
 ): readonly [Urls, (urls: Urls) => void] {
   const { formatMessage } = useAppIntl();
   const [chosen, setChosen] = useState<Urls>();
   const latest = useRef<Urls>(undefined);
+  /** Also what an edition has removed that could not be published. */
+  const seen = useRef<Urls>([]);
+  const shown = chosen ?? stored;
   const change = async (urls: Urls) => {
+    let published = urls;
     save(urls);
     if (!publish) return;
+    seen.current = [...new Set([...seen.current, ...shown])];
     latest.current = urls;
     setChosen(urls);
     try {
-      await publish(urls);
+      published = await publish(urls, seen.current);
     } catch (error) {
       if (!isPublishQueuedError(error)) {
         toast({
@@ -40,8 +45,8 @@ export function usePublishedList(
     }
     if (latest.current !== urls) return;
     // An edition from before may have come into the settings meanwhile.
-    save(urls);
+    save(published);
     setChosen(undefined);
   };
-  return [chosen ?? stored, (urls) => void change(urls)];
+  return [shown, (urls) => void change(urls)];
 }

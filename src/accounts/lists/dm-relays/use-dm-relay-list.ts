@@ -19,10 +19,10 @@ export function useDmRelayList() {
     isReady: data?.wireReady === true,
     hasList: relays.length > 0,
     refetch,
-    publish: async (urls: readonly string[]): Promise<readonly RelayUrl[]> => {
+    publish: async (urls: readonly string[], shown?: readonly string[]): Promise<readonly RelayUrl[]> => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
       const { publishDmRelayList } = await import('./publish-dm-relay-list.ts');
-      return publishDmRelayList(access, cache, urls);
+      return publishDmRelayList(access, cache, urls, shown);
     },
   };
 }

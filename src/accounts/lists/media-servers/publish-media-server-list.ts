@@ -1,9 +1,10 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { normalizeBlossomServerUrl } from '#src/core/media/media-servers.ts';
+import { blossomServerTags, normalizeBlossomServerUrl } from '#src/core/media/media-servers.ts';
 import { changeList } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import type { ListCache } from '../own/use-own-list.ts';
+import { withUnseen } from '../own/with-unseen.ts';
 import { MEDIA_SERVER_LIST_KIND, type MediaServerListData } from './media-server-list.ts';
 
 const UNCONFIRMED = {
@@ -11,21 +12,26 @@ const UNCONFIRMED = {
   defaultMessage: 'Could not confirm your current media-server list; no changes were published',
 };
 
-/** Resolves with the servers as they were published. */
+/** Resolves with the servers as they were published. `shown`: the list that the person has changed. */
 export async function publishMediaServerList(
   access: ListAccess,
   cache: ListCache<MediaServerListData>,
   urls: readonly string[],
+  shown?: readonly string[],
 ): Promise<{ readonly servers: readonly string[]; readonly createdAt: NostrEvent['created_at'] }> {
-  const servers = urls.flatMap((url) => normalizeBlossomServerUrl(url) ?? []);
+  const normalized = (list: readonly string[]) => list.flatMap((url) => normalizeBlossomServerUrl(url) ?? []);
+  let servers: readonly string[] = normalized(urls);
   const event = await changeList(access, {
     kind: MEDIA_SERVER_LIST_KIND,
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
-    edit: ({ newest }) => ({
-      tags: [...tagsWithout(newest, 'server'), ...servers.map((url) => ['server', url])],
-      content: newest?.content ?? '',
-    }),
+    edit({ newest }) {
+      servers = withUnseen(normalized(urls), shown && normalized(shown), newest ? blossomServerTags(newest) : []);
+      return {
+        tags: [...tagsWithout(newest, 'server'), ...servers.map((url) => ['server', url])],
+        content: newest?.content ?? '',
+      };
+    },
     keep: (published, { isComplete }) => cache.set({ event: published, servers }, isComplete),
   });
   return { servers, createdAt: event.created_at };

@@ -14,10 +14,10 @@ export function useBlossomServerList() {
     event: data?.event ?? null,
     isLoading,
     refetch,
-    publish: async (urls: readonly string[]) => {
+    publish: async (urls: readonly string[], shown?: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
       const { publishMediaServerList } = await import('./publish-media-server-list.ts');
-      return publishMediaServerList(access, cache, urls);
+      return publishMediaServerList(access, cache, urls, shown);
     },
   };
 }

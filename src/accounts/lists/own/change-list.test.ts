@@ -154,6 +154,19 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
   });
 });
 
+test.each<[string, number, (access: ListAccess, urls: string[], shown: string[]) => Promise<unknown>]>([
+  ['relay', 10_050, (access, ...lists) => publishDmRelayList(access, memoryCache(), ...lists)],
+  ['relay', 10_007, (access, ...lists) => publishSearchRelayList(access, memoryCache(), ...lists)],
+  ['server', 10_063, (access, ...lists) => publishMediaServerList(access, memoryCache(), ...lists)],
+])('a %s that another device has added to list %i since it was shown stays', async (name, kind, publish) => {
+  const urlsOf = (...hosts: string[]) =>
+    hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
+  const tagsOf = (...hosts: string[]) => urlsOf(...hosts).map((url) => [name, url]);
+  network.relays[0].add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
+  await publish(await network.openDevice(), urlsOf('second', 'new'), urlsOf('first', 'second'));
+  expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
+});
+
 interface Case {
   /** When the edition was made that only the silent relay has. */
   readonly theirSecs: number;

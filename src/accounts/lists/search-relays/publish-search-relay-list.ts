@@ -7,6 +7,7 @@ import { tagsWithout } from '../own/list-tags.ts';
 import { sealPrivateTags } from '../own/private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import type { ListCache } from '../own/use-own-list.ts';
+import { withUnseen } from '../own/with-unseen.ts';
 import {
   type PrivateRelayList,
   readPrivateRelayList,
@@ -23,13 +24,17 @@ const DECRYPT_FAILED = {
   defaultMessage: 'Your private search-relay list could not be decrypted; no changes were published',
 };
 
-/** Relays that were private stay so. Resolves with the relays as they were published. */
+/**
+ * Relays that were private stay so. Resolves with the relays as they were published. `shown`: the list that the person has
+ * changed.
+ */
 export async function publishSearchRelayList(
   access: ListAccess,
   cache: ListCache<SearchRelayListData>,
   urls: readonly string[],
+  shown?: readonly string[],
 ): Promise<{ readonly event: NostrEvent; readonly relays: readonly RelayUrl[] }> {
-  const relays = normalizeRelayList(urls);
+  let relays: readonly RelayUrl[] = normalizeRelayList(urls);
   let published: PrivateRelayList | undefined;
   const event = await changeList(access, {
     kind: SEARCH_RELAY_LIST_KIND,
@@ -38,6 +43,7 @@ export async function publishSearchRelayList(
     edit: async ({ newest }) => {
       const current = await readPrivateRelayList(newest, access.user.signer);
       if (current.decryptFailed) throw new Error(translate(DECRYPT_FAILED));
+      relays = withUnseen(normalizeRelayList(urls), shown && normalizeRelayList(shown), current.relays);
       published = splitRelays(relays, current, Boolean(newest?.content));
       const { privateTags, publicRelays } = published;
       return {

@@ -16,10 +16,10 @@ export function useSearchRelayList() {
     decryptFailed: data?.decryptFailed === true,
     isLoading,
     refetch,
-    publish: async (urls: readonly string[]) => {
+    publish: async (urls: readonly string[], shown?: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
       const { publishSearchRelayList } = await import('./publish-search-relay-list.ts');
-      return publishSearchRelayList(access, cache, urls);
+      return publishSearchRelayList(access, cache, urls, shown);
     },
   };
 }

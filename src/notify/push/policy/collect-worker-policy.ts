@@ -1,4 +1,6 @@
+import { clockOffsetMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { notificationMessages } from '#src/i18n/catalogs.ts';
 import type { PushInputs } from '../session/push-path.ts';
 import { keepUnreadyParts } from './keep-unready-parts.ts';
@@ -15,6 +17,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
   const [knownConversations, { sk }] = await Promise.all([
     findKnownConversations(self, dmKnownConversationKeys, dmMutedPeers),
     openOwnKeys(),
+    relayTimeSettled(),
   ]);
   const policy: WorkerNotificationPolicy = {
     policy: prefs.dmRequests,
@@ -36,6 +39,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     rooms: roomNamesOf(config.tavrine),
     groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
     prefs,
+    clockOffsetMs: clockOffsetMs(),
   };
   return async () => {
     const last = await readWorkerPolicy().catch(() => undefined); // What can't be opened is replaced.

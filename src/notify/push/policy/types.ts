@@ -53,4 +53,6 @@ export interface WorkerNotes {
   /** By group: a push may come without its relay. */
   readonly groupRelays: Readonly<Record<string, RelayUrl>>;
   readonly prefs: PushPrefs;
+  /** How far the relays' clock is ahead of the device's. Older builds have left it out. */
+  readonly clockOffsetMs?: number;
 }

@@ -346,7 +346,7 @@ function usePublishPack(editing: Rumor | undefined) {
     const identifier = editing ? (editing.tags.find(([tag]) => tag === 'd')?.[1] ?? '') : newPackIdentifier(draft.name);
     const deadline = AbortSignal.timeout(LATEST_TIMEOUT_MS);
     const latest = editing && ((await fetchEmojiPack(nostr, eventStore, pubkey, identifier, deadline)) ?? editing);
-    const template = buildEmojiPack(draft, identifier, latest);
+    const template = buildEmojiPack(draft, identifier, latest, editing);
     const event = await evenIfQueued(mutateAsync({ ...template, ...(latest && { prev: latest }) }));
     await remember(event);
     return { event, coord: emojiPackCoordinate(pubkey, identifier) };

@@ -53,6 +53,15 @@ test('an edited pack keeps what other programs have written into it', () => {
   });
 });
 
+test('an edited pack keeps the emoji that another device has added meanwhile', () => {
+  const shown = pack('cats', ['wave', url], ['nap', `${url}?nap`]);
+  const draft = draftOfPack(shown, () => '1');
+  const latest = pack('cats', ['wave', url], ['nap', `${url}?nap`], ['hop', `${url}?hop`], ['nap_2', `${url}?2`]);
+  const rows = [{ id: '1', shortcode: 'nap_2', url: `${url}?own` }, ...draft.rows.slice(1)];
+  const { tags } = buildEmojiPack({ ...draft, rows }, 'cats', latest, shown);
+  expect(tags.flatMap(([name, shortcode]) => (name === 'emoji' ? [shortcode] : []))).toEqual(['nap_2', 'nap', 'hop']);
+});
+
 test('where two pictures want one shortcode, both can be written', () => {
   const other = 'https://media.example/b.png';
   const own = { tags: [['emoji', 'wave', url]] };

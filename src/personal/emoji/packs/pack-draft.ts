@@ -72,13 +72,22 @@ export function draftOfPack(event: Rumor | undefined, newId: () => string): Pack
   };
 }
 
-/** `latest` is the edition that this one replaces. */
+/** `latest` is the edition that this one replaces, and `shown` the one that the draft began with. */
 export function buildEmojiPack(
   { name, description, icon, rows }: PackDraft,
   identifier: string,
   latest: Pick<Rumor, 'tags' | 'content'> | undefined,
+  shown: Pick<Rumor, 'tags'> | undefined = latest,
 ) {
   const [title, about] = [name.trim(), description.trim()];
+  const emojis = rows.flatMap((row) => (row.url ? [['emoji', effectiveShortcode(row), row.url]] : []));
+  // Another device may have added some meanwhile.
+  const unseen = (latest?.tags ?? []).filter(
+    ([tag, shortcode, url]) =>
+      tag === 'emoji' &&
+      !shown?.tags.some(([, , known]) => known === url) &&
+      !emojis.some(([, taken]) => taken === shortcode),
+  );
   const tags = [
     ['d', identifier],
     ['title', title],
@@ -91,7 +100,8 @@ export function buildEmojiPack(
         ]
       : []),
     ...(latest?.tags ?? []).filter(([tag = '']) => !OWNED_TAGS.has(tag)),
-    ...rows.flatMap((row) => (row.url ? [['emoji', effectiveShortcode(row), row.url]] : [])),
+    ...emojis,
+    ...unseen,
   ];
   return { kind: EMOJI_PACK_KIND, content: latest?.content ?? '', tags };
 }

@@ -8,10 +8,11 @@ import {
 } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
-import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { queryRelaySetEvents } from '#src/core/relay/relay-set-query.ts';
 
 export interface EmojiSource {
   /** The pack's address. */
@@ -23,6 +24,8 @@ const LOOKUP_MS = 6_000;
 /** How long the other relays get once the first has sent all it has. */
 const GRACE_MS = 1_200;
 const MAX_PACKS = 100;
+/** People can name any number of them. */
+const MAX_RELAYS = 30;
 
 /** By the address of the picture. The first pack that has it counts. */
 export function indexEmojiSources(events: readonly Rumor[]): Map<string, EmojiSource> {
@@ -36,7 +39,7 @@ export function indexEmojiSources(events: readonly Rumor[]): Map<string, EmojiSo
 }
 
 export interface EmojiSourceSearch {
-  readonly pool: ReadingPool;
+  readonly pool: Pick<RelayPool, 'query' | 'asGuest'>;
   readonly store: Pick<EventStore, 'query' | 'event'>;
   /** Of the reader. */
   readonly relays: readonly string[];
@@ -51,11 +54,13 @@ export async function findRemoteEmojiSource(
 ): Promise<EmojiSource | undefined> {
   const stop = AbortSignal.any([signal, AbortSignal.timeout(LOOKUP_MS)]);
   const atHand: Rumor[] = [];
+  // Whoever has sent an emoji must not learn by the relays they name who looks at it.
+  const guest = { query: pool.query.bind(pool), relay: (address: string) => pool.asGuest.relay(address) };
   const gather = async (places: readonly string[], filters: readonly NostrFilter[]) => {
     if (places.length === 0) return [];
-    const found = await queryRelaySetEvents(pool, places, filters, stop, { graceMs: GRACE_MS }).catch(
-      (): NostrEvent[] => [],
-    );
+    const found = await queryRelaySetEvents(guest, places.slice(0, MAX_RELAYS), filters, stop, {
+      graceMs: GRACE_MS,
+    }).catch((): NostrEvent[] => []);
     atHand.push(...found);
     // The next reader of this device finds them here.
     for (const event of found) if (event.kind === EMOJI_PACK_KIND) void store.event(event).catch(() => {});
