@@ -26,7 +26,8 @@ export function LandingGlow() {
     <div aria-hidden className="pointer-events-none fixed inset-0 -z-1" style={{ background: LIGHT }}>
       <canvas
         ref={canvas}
-        className="size-full opacity-60 [image-rendering:pixelated]"
+        // In a low window it goes up with the crest, so that its slopes stay beside the text.
+        className="absolute bottom-0 h-[max(100%,50%+26rem)] w-full opacity-60 [image-rendering:pixelated]"
         style={{ mask: MASK, WebkitMask: MASK }}
       />
     </div>

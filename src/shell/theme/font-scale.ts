@@ -4,12 +4,12 @@ import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FONT_SCALE_KEY } from '#src/core/names/storage-keys.ts';
+import { textScaleChanges } from './text-scale.ts';
 
 export const FONT_SCALE = { min: 80, max: 150, step: 5, normal: 100 } as const;
 
 /** Read at the first question; a device without storage keeps it until the page closes. */
 let scale: number | undefined;
-const listeners = new Set<() => void>();
 
 export const clampFontScale = (percent: number): number =>
   Math.min(FONT_SCALE.max, Math.max(FONT_SCALE.min, Math.round(percent)));
@@ -26,13 +26,9 @@ export function setFontScale(percent: number): void {
   const isNormal = next === FONT_SCALE.normal;
   writeLocal(FONT_SCALE_KEY, isNormal ? null : String(next));
   document.documentElement.style.setProperty('--font-scale', isNormal ? '' : String(next / 100));
-  for (const listener of listeners) listener();
+  textScaleChanges.notify();
 }
 
-export function subscribeFontScale(listener: () => void): Release {
-  const own = () => listener();
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
+export const subscribeFontScale = (listener: () => void): Release => textScaleChanges.subscribe(listener);
 
 export const useFontScale = (): number => useSyncExternalStore(subscribeFontScale, getFontScale);

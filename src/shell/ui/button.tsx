@@ -36,7 +36,7 @@ export interface ButtonProps extends ButtonLook, ComponentProps<'button'> {
 /** Stands in the margin before the text, so that the button keeps its width. */
 const SpinnerBeside = () => (
   <span className="relative -me-2 h-2.5 w-0">
-    <Spinner className="absolute end-0.5 size-2.5 stroke-3 in-[.btn-small]:end-0 in-[.btn-small]:size-2" />
+    <Spinner className="absolute end-1 size-2.5 stroke-3 in-[.btn-small]:size-2" />
   </span>
 );
 
@@ -52,7 +52,7 @@ export function Button({ variant, size, icon, busy, className, onClick, children
       {...props}
       aria-busy={busy || undefined}
       aria-disabled={busy || props['aria-disabled']}
-      className={cn(buttonClass({ variant, size }), className)}
+      className={cn(buttonClass({ variant, size }), busy !== undefined && !icon && 'btn-waits', className)}
       onClick={press}
     >
       {waiting ? icon ? <Spinner className="size-4" /> : <SpinnerBeside /> : icon}

@@ -52,7 +52,7 @@ export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef 
         <div
           inert={isCollapsed}
           className={cn(
-            'overflow-hidden transition-[width,opacity] duration-200',
+            'overflow-clip transition-[width,opacity] duration-200 [overflow-clip-margin:4px]',
             isCollapsed ? 'w-0 opacity-0' : 'w-9 touch:w-11 touch:max-w-(--finger-width)',
           )}
         >

@@ -48,7 +48,10 @@ export function PollView({ event, tally, canVote, onVote, isFramed = false }: Po
     <section
       {...{ [QUOTE_SKIP]: '' }}
       aria-label={title}
-      className={cn('my-1 grid gap-2 text-ui', !isFramed && 'max-w-96 rounded-lg border border-line bg-card p-3')}
+      className={cn(
+        'my-1 grid grid-cols-1 gap-2 text-ui',
+        !isFramed && 'max-w-96 rounded-lg border border-line bg-card p-3',
+      )}
     >
       <div className="flex items-center gap-1.5 text-xs text-muted-foreground">
         <ListChecks aria-hidden className="size-3.5 stroke-2" />

@@ -15,6 +15,7 @@ import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
+import { cardPlaceClass } from '../quotes/card-place.ts';
 import { useToldCopy } from '../quotes/use-told-copy.ts';
 import { FaviconIcon } from './favicon-icon.tsx';
 import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
@@ -42,7 +43,7 @@ export function RichLinkCard({ url, media }: RichLinkCardProps) {
   const { data: embed, isLoading } = useRichEmbed(url);
   if (isLoading) {
     return (
-      <div className="my-1 grid h-29 max-w-md content-start gap-2.5">
+      <div className={cn('my-1 grid max-w-md content-start gap-2.5', cardPlaceClass())}>
         <span className="truncate">
           <PlainLink url={url} />
         </span>

@@ -66,11 +66,20 @@ const Poll = ({ canWrite = false, children, event, poll }: ChatMessageProps & { 
   <>
     {children}
     {poll && (
-      <SeldomPart>
+      <SeldomPart place={<PollPlace event={event} />}>
         <PollView event={event} tally={poll.tally} canVote={canWrite} onVote={(optionIds) => poll.vote(optionIds)} />
       </SeldomPart>
     )}
   </>
+);
+
+/** A row for each choice, and what stands around them. */
+const PollPlace = ({ event }: Pick<ChatMessageProps, 'event'>) => (
+  <div className="mt-1 pb-22.5 touch:pb-26.5">
+    {event.tags
+      .slice(0, 50)
+      .map(([name], index) => name === 'option' && <div key={index} className="h-8 touch:h-11" />)}
+  </div>
 );
 
 /** Puts the command into the composer, to be run again. */

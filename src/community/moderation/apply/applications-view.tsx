@@ -96,7 +96,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
     <div className="flex flex-1 flex-col gap-3">
       <PillTabs tabs={tabs} value={tab} onChange={changeTab} />
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
-      <div className="flex flex-1 items-start gap-4">
+      <div className="flex flex-1 items-start gap-4 empty:hidden">
         {(isWide || !selected) && listed.length > 0 && (
           <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
             <ul className="grid grid-cols-1 gap-1">

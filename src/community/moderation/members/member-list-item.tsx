@@ -77,8 +77,8 @@ const PROVENANCE = messageDescriptorMap({
 });
 
 /** What stands aside in a narrow list: first how somebody came, then when they were last here. */
-const WIDE = 'hidden @min-[470px]:inline';
-const MEDIUM = 'hidden @min-[280px]:inline';
+const WIDE = 'hidden @min-[29.375rem]:inline';
+const MEDIUM = 'hidden @min-[17.5rem]:inline';
 
 export interface MemberListItemProps {
   readonly row: MemberRow;

@@ -121,9 +121,9 @@ function InvitePreviewCard({ invite, preview: { bundle, channelCount, communityI
   return (
     <Frame>
       <div className="text-sm text-muted-foreground">{formatMessage(MESSAGES.invited)}</div>
-      <div className="flex items-center gap-3">
+      <div className="flex flex-wrap items-center gap-3">
         <PlaceFace name={name} src={icon} className="size-11 text-base" />
-        <div className="min-w-0 flex-1">
+        <div className="min-w-0 flex-[1_1_5rem]">
           <bdi className="block truncate font-semibold">{name}</bdi>
           <div className="flex items-center gap-1 text-sm text-muted-foreground">
             <Lock aria-hidden className="size-3 flex-none stroke-2" />
@@ -150,7 +150,7 @@ const Notice = ({ children }: { readonly children: ReactNode }) => (
 const Frame = ({ children }: { readonly children: ReactNode }) => (
   // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
   <div
-    className="my-1 grid h-26 max-w-md content-center gap-2.5 rounded-lg border border-line bg-card px-3 text-ui whitespace-normal"
+    className="my-1 grid min-h-26 max-w-md grid-cols-1 content-center gap-2.5 rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal"
     onClick={keepInside}
   >
     {children}

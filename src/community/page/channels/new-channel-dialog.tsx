@@ -150,7 +150,11 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
             disabled={isRunning}
             onChange={(event) => setText(event.currentTarget.value)}
           />
-          <div role="radiogroup" aria-label={formatMessage(MESSAGES.channelType)} className="grid grid-cols-3 gap-2">
+          <div
+            role="radiogroup"
+            aria-label={formatMessage(MESSAGES.channelType)}
+            className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
+          >
             {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
               <Button
                 key={id}

@@ -97,7 +97,7 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
       onSelect();
     });
   return (
-    <div ref={menu} className="column-wide mb-2 border-b border-line px-2 pb-2">
+    <div ref={menu} className="column-wide mb-2 overflow-y-auto border-b border-line px-2 pb-2">
       {byChannel.size > 0 && (
         <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
       )}

@@ -1,4 +1,6 @@
 import { CheckCheck, TextAlignStart } from 'lucide-react';
+import { useEffect } from 'react';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -29,6 +31,11 @@ export function AllMessagesPane() {
   const { byChannel, markAllRead } = useCommunityUnread();
   const { hasMore, isLoadingOlder, loadOlder, messages, ...feed } = useCommunityFeed(community, channels);
   const isLoading = feed.isLoading || !control;
+  // All that can wait begins once it is on the screen, the members beside it too.
+  const isDrawn = !isLoading || messages.length > 0;
+  useEffect(() => {
+    if (isDrawn) markBootSettled();
+  }, [isDrawn]);
   return (
     <FeedFrame>
       {byChannel.size > 0 && (

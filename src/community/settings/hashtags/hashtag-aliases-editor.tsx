@@ -95,7 +95,7 @@ export function HashtagAliasesEditor() {
             value={synonym}
             onChange={(event) => setSynonym(event.currentTarget.value)}
           />
-          <Button type="submit" busy={isUpdating} className="h-auto">
+          <Button type="submit" busy={isUpdating} className="sm:h-auto">
             {formatMessage(MESSAGES.add)}
           </Button>
         </form>

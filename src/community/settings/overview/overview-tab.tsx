@@ -127,7 +127,7 @@ export function OverviewTab() {
             {canManage && (
               <IconButton
                 label={formatMessage(MESSAGES.editDescription)}
-                className="ms-1 inline-grid align-middle"
+                className="-my-3 ms-1 inline-grid align-middle"
                 onClick={() => edit('description')}
               >
                 <Pencil className="size-4" />

@@ -1,6 +1,7 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useContext, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
@@ -21,6 +22,7 @@ import { PUBLIC_REPORT } from '#src/chat/timeline/panels/report/report.ts';
 import { DisappearingTimerNotice } from '#src/community/page/channel/timer-notice.tsx';
 import { useWhenSeen } from '#src/community/page/state/use-when-seen.ts';
 import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
+import { dm17FirstPageStored } from '../../inbox/scan-inbox.ts';
 import { useDm17ReplyParents } from '../../side/use-reply-parents.ts';
 import { useDmTyping } from '../../signals/use-typing.ts';
 import { LegacyFallbackRequired } from '../../transport/legacy-fallback-required.ts';
@@ -88,6 +90,11 @@ export function DmConversationView(props: DmConversationViewProps) {
   const controls = useDmTransport(conversation, focusMessageId);
   const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
   const { messages } = transport;
+  // There are no first rows that would say that the page stands.
+  const isEmptyHere = !transport.isLoading && messages.length === 0;
+  useEffect(() => {
+    if (self && isEmptyHere) void dm17FirstPageStored(self).then(markBootSettled);
+  }, [self, isEmptyHere]);
   const { typers, publishTyping } = useDmTyping(conversation, canDm17 && !isStranger, messages);
   const parents = useDm17ReplyParents(conversation, messages, replyParentIdOf);
   const { pref } = useDmProtocolPref(peer);

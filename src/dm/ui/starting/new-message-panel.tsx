@@ -123,7 +123,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
         )}
       </ChatHeaderBar>
       <div className="mx-auto flex min-h-0 w-full max-w-152 flex-1 flex-col">
-        <div className="grid flex-none gap-2 px-4 pt-4 pb-2">
+        <div className="grid flex-none grid-cols-1 gap-2 px-4 pt-4 pb-2">
           <div className="flex items-center gap-3">
             <label htmlFor={FIELD_ID} className="flex-none text-muted-foreground">
               {formatMessage(MESSAGES.to)}

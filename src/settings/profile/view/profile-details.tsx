@@ -177,7 +177,7 @@ function SharedFollowers({ pubkey }: DetailsProps) {
   const isCut = !showsAll && shared.length > FIRST_FOLLOWERS;
   return (
     <Section title={formatMessage(MESSAGES.sharedFollowers, { count: shared.length })} icon={<Users aria-hidden />}>
-      <ul className="grid gap-1">
+      <ul className="grid grid-cols-1 gap-1">
         {shared.slice(0, isCut ? FIRST_FOLLOWERS : undefined).map((follower) => (
           <SharedFollowerRow key={follower} pubkey={follower} />
         ))}

@@ -121,7 +121,9 @@ function RowContent({
         )}
       </span>
       {value !== undefined && (
-        <span className="ms-auto max-w-[45%] truncate text-end text-muted-foreground">{value}</span>
+        <span className="ms-auto max-w-[min(45%,100%-7.5rem)] flex-none truncate text-end text-muted-foreground">
+          {value}
+        </span>
       )}
       {children && <span className="settings-row-control">{children}</span>}
       {chevron && <ChevronRight aria-hidden className="ms-auto size-3.5 stroke-2 text-muted-foreground" />}

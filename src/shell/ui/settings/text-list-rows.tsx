@@ -89,7 +89,7 @@ export function TextListRows({
                 spellCheck={false}
                 className={cn('min-w-0 flex-1 touch:h-11', isCode && 'font-mono md:text-sm')}
               />
-              <Button type="submit" className="h-10" disabled={disabled || !text.trim()}>
+              <Button type="submit" className="h-10 touch:h-11" disabled={disabled || !text.trim()}>
                 {formatMessage(COMMON_MESSAGES.add)}
               </Button>
             </form>
