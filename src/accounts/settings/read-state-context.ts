@@ -15,8 +15,23 @@ export interface ReadStateContextValue {
 
 export const ReadStateContext = createContext<ReadStateContextValue | undefined>(undefined);
 
+/** Stays the same while messages are read. */
+export interface ReadMarker extends Pick<ReadStateContextValue, 'markRead'> {
+  /** As of now: nobody draws again when it changes. 0 for a room that has not been read. */
+  readonly lastReadNow: (key: string) => number;
+}
+
+export const ReadMarkerContext = createContext<ReadMarker | undefined>(undefined);
+
 export function useReadState(): ReadStateContextValue {
   const value = useContext(ReadStateContext);
   if (!value) throw new Error('useReadState must be used within a ReadStateProvider');
   return value;
+}
+
+/** For whoever shows nothing of what has been read, and need not draw again with every message that is seen. */
+export function useReadMarker(): ReadMarker {
+  const marker = useContext(ReadMarkerContext);
+  if (!marker) throw new Error('useReadMarker must be used within a ReadStateProvider');
+  return marker;
 }

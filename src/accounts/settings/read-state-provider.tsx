@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo, useSyncExternalStore, type ReactNode } from 'react';
 import { useCurrentUser } from '../login/current-user.ts';
-import { ReadStateContext, type ReadStateMap } from './read-state-context.ts';
+import { ReadMarkerContext, ReadStateContext, type ReadStateMap } from './read-state-context.ts';
 import { DeviceReadState } from './read-state.ts';
 
 const NOTHING_READ: ReadStateMap = {};
@@ -13,13 +13,14 @@ export function ReadStateProvider({ children }: { readonly children: ReactNode }
   const settled = useDeferredValue(newest);
   const readState = useDeferredValue(device) === device ? settled : newest;
   const hydrate = (map: ReadStateMap) => device?.merge(map);
-  const value = {
-    readState,
-    getLastRead: (key: string) => readState[key] ?? 0,
-    markRead: (key: string, seconds: number) => hydrate({ [key]: seconds }),
-    hydrate,
-  };
-  return <ReadStateContext value={value}>{children}</ReadStateContext>;
+  const markRead = (key: string, seconds: number) => hydrate({ [key]: seconds });
+  const marker = { markRead, lastReadNow: (key: string) => device?.read()[key] ?? 0 };
+  const value = { readState, getLastRead: (key: string) => readState[key] ?? 0, markRead, hydrate };
+  return (
+    <ReadMarkerContext value={marker}>
+      <ReadStateContext value={value}>{children}</ReadStateContext>
+    </ReadMarkerContext>
+  );
 }
 
 const subscribeToNothing = () => () => {};

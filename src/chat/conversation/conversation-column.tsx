@@ -10,7 +10,6 @@ import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
 import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '../timeline/message/menu/composer-anchor.ts';
 import { MessageExtraActionsContext } from '../timeline/message/menu/extra-actions.ts';
-import { TypingIndicator } from '../timeline/panels/typing-indicator.tsx';
 import { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
 import { ConversationComposer } from './conversation-composer.tsx';
 import { ConversationMessage, type ConversationMessageProps } from './conversation-message.tsx';
@@ -46,7 +45,7 @@ const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async 
 
 /** Messages, all that can be done with them, and a composer for more: a whole conversation, or one thread of it. */
 export function ConversationColumn(props: ConversationColumnProps) {
-  const { id, insteadOfComposer, transport, writing = NOWHERE } = props;
+  const { id, insteadOfComposer, renderMessage, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
   const { canAnswer = true, send: hand, shareAs, ...composing } = writing;
   const { hasMore, isLoading, loadOlder, messages } = transport;
@@ -125,13 +124,13 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   beginning={props.beginning}
                   handleRef={timelineRef}
                   renderMessage={(message, continuation) =>
-                    props.renderMessage?.(message, continuation) ?? (
+                    renderMessage?.(message, continuation) ?? (
                       <ConversationMessage {...messageProps(message)} continuation={continuation} />
                     )
                   }
                 />
               )}
-              {props.typers && <TypingIndicator pubkeys={props.typers} />}
+              {props.typing}
               {props.aboveComposer}
               {insteadOfComposer}
               {isWritten && (

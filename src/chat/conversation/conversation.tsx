@@ -1,15 +1,18 @@
+'use no memo';
+
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 import { tombstoneRoot } from '../timeline/list/threads/tombstone.ts';
 import { useThreadPanel } from '../timeline/panels/thread/use-thread-panel.ts';
+import { TypingIndicator } from '../timeline/panels/typing-indicator.tsx';
 import { ConversationColumn } from './conversation-column.tsx';
 import { ConversationThread } from './conversation-thread.tsx';
 import type { ConversationProps } from './types.ts';
 
-const NOBODY: readonly string[] = [];
+const NOBODY_TYPING = <TypingIndicator pubkeys={[]} />;
 
 /** Any chat: what was said, a composer below it, and the thread that is open beside it. */
 export function Conversation({ threads, ...props }: ConversationProps) {
-  const { allMessages, room, transport, typers = NOBODY } = props;
+  const { allMessages, room, transport, typing = NOBODY_TYPING } = props;
   const { canWrite, isLoading, messages } = transport;
   const thread = useThreadPanel({
     room: threads && room.kind !== 'dm' ? room : undefined,
@@ -20,7 +23,7 @@ export function Conversation({ threads, ...props }: ConversationProps) {
     <div className="relative flex min-h-0 flex-1 overflow-clip">
       <ConversationColumn
         {...props}
-        typers={typers}
+        typing={typing}
         onOpenThread={threads && thread.onOpenThread}
         className={thread.chatColumnClass}
       />

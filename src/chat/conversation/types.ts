@@ -51,7 +51,8 @@ export interface ConversationProps extends Pick<
   /** Missing while nobody knows yet where messages go. */
   readonly writing: ConversationWriting | undefined;
   readonly threads?: ConversationThreads | undefined;
-  readonly typers?: readonly string[] | undefined;
+  /** Who is typing, as a `TypingIndicator`. */
+  readonly typing?: ReactNode;
   /** Above the messages; a thread has its own. */
   readonly header?: ReactNode;
   /** What somebody has searched for and found. It lies over the messages and the composer, which stay as they are. */

@@ -2,7 +2,7 @@ import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -29,7 +29,7 @@ export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepPro
   useEffect(() => tell([...parents.values()]), [parents]);
 
   const rules = useCommunityMessageRules(community, false);
-  const { markRead } = useReadState();
+  const { markRead } = useReadMarker();
   const isCovered = useIsSettingsOverlayOpen();
   const mention = messages.findLast(
     ({ content, pubkey, tags }) =>

@@ -13,7 +13,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { ComposerPlace } from '#src/chat/conversation/conversation-composer.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -24,7 +24,7 @@ import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
 import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
-import { useChannelTypers } from '../typing/use-channel-typers.ts';
+import { ChannelTypers } from '../typing/channel-typers.tsx';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
 import { ChannelToolsContext, type ChannelTools } from './channel-tools.ts';
@@ -104,9 +104,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
 
   const notice = postingNoticeKind(page);
   const { state: pendingJoin } = usePendingGuestbookJoin(community);
-  const typers = useChannelTypers(community, channel, allMessages);
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
-  const { markRead } = useReadState();
+  const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
 
   return (
@@ -121,7 +120,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           newDividerId={newDividerId}
           syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
           syncFailed={status === 'error'}
-          typers={typers}
+          typing={<ChannelTypers messages={allMessages} />}
           writing={writing}
           threads={{
             rootId: route.threadRoot,

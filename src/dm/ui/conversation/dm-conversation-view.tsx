@@ -10,7 +10,7 @@ import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
 import { useBotFlags } from '#src/chat/composer/bots/use-bot-flags.ts';
 import type { ConversationWriting, MessageLook } from '#src/chat/conversation/types.ts';
@@ -19,6 +19,7 @@ import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { PUBLIC_REPORT } from '#src/chat/timeline/panels/report/report.ts';
+import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
 import { DisappearingTimerNotice } from '#src/community/page/channel/timer-notice.tsx';
 import { useWhenSeen } from '#src/community/page/state/use-when-seen.ts';
 import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
@@ -138,7 +139,7 @@ export function DmConversationView(props: DmConversationViewProps) {
           allMessages={[...messages, ...parents.values()]}
           entries={entries}
           syncing={controls.syncing}
-          typers={isSearching ? [] : typers}
+          typing={<TypingIndicator pubkeys={isSearching ? [] : typers} />}
           messageLook={lookOf}
           renderMessage={(message, continuation) => drawEncrypted(message, continuation) || undefined}
           renderEntry={(entry) =>
@@ -207,7 +208,7 @@ export function DmConversationView(props: DmConversationViewProps) {
 
 /** What somebody has before their eyes is read. */
 function useReadMark(conversation: DmConversationKey, latestAt: number): void {
-  const { markRead } = useReadState();
+  const { markRead } = useReadMarker();
   const isSettingsOpen = useIsSettingsOverlayOpen();
   const isCovered = useContext(PaneCoveredContext) || isSettingsOpen;
   useWhenSeen(`${latestAt} ${isCovered}`, () => {

@@ -1,7 +1,7 @@
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { ReadStateContext } from '#src/accounts/settings/read-state-context.ts';
+import { ReadMarkerContext } from '#src/accounts/settings/read-state-context.ts';
 import { useIdleComputed } from '../threads/use-idle-computed.ts';
 import { useUnreadDividerId } from './use-unread-divider-id.ts';
 
@@ -21,11 +21,11 @@ const Room = ({ name }: { readonly name: string }) => useUnreadDividerId(name, r
 test('the unread divider stays where the visit began, and another room has its own', () => {
   const draw = stage();
   const visit = (name: string, readState: Record<string, number>) => {
-    const getLastRead = (key: string) => readState[key] ?? 0;
+    const lastReadNow = (key: string) => readState[key] ?? 0;
     return draw(
-      <ReadStateContext value={{ readState, getLastRead, markRead: () => {}, hydrate: () => {} }}>
+      <ReadMarkerContext value={{ lastReadNow, markRead: () => {} }}>
         <Room name={name} />
-      </ReadStateContext>,
+      </ReadMarkerContext>,
     );
   };
   expect(visit('a', { a: 10 })).toBe('m20');

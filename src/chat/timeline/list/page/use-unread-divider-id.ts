@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { findUnreadDivider, type UnreadDivider, type UnreadRow } from './find-unread-divider.ts';
 
 interface Visit {
@@ -16,9 +16,9 @@ export function useUnreadDividerId(
   self: string | undefined,
   hasOlder = false,
 ): string | undefined {
-  const { getLastRead } = useReadState();
-  const [known, setVisit] = useState<Visit>({ readKey, lastRead: getLastRead(readKey) });
-  const visit = known.readKey === readKey ? known : { readKey, lastRead: getLastRead(readKey) };
+  const { lastReadNow } = useReadMarker();
+  const [known, setVisit] = useState<Visit>(() => ({ readKey, lastRead: lastReadNow(readKey) }));
+  const visit = known.readKey === readKey ? known : { readKey, lastRead: lastReadNow(readKey) };
   const divider = visit.settled ?? findUnreadDivider(rows, visit.lastRead, self, hasOlder);
   if (visit !== known || (divider.isSettled && !visit.settled)) {
     setVisit(divider.isSettled ? { ...visit, settled: divider } : visit);
