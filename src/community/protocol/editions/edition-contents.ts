@@ -1,6 +1,7 @@
 // What editions say, each read once for as long as it is kept. Nothing for a content that is out of order.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
+import { isShallow } from '../json/is-shallow.ts';
 import { EDITION } from '../kinds.ts';
 import { parseGrant } from '../roster/grant-content.ts';
 import { parseChannelSync, parseOverwrite } from '../roster/overwrite-content.ts';
@@ -15,9 +16,12 @@ import { type EditionLink } from './edition-link.ts';
 import { perEdition } from './per-object.ts';
 import type { EntityIds } from './entity-ids-of.ts';
 
-export const readCommunityMetadata = perEdition(({ content }) => parseCommunityMetadata(content));
-export const readChannel = perEdition(({ content }) => parseChannelMetadata(content));
-export const readCategory = perEdition(({ content }) => parseCategory(content));
+/** For contents whose unknown members stay: one that can't be written again would keep the whole state from being stored. */
+const ifShallow = <Content>(content: Content): Content | undefined => (isShallow(content) ? content : undefined);
+
+export const readCommunityMetadata = perEdition(({ content }) => ifShallow(parseCommunityMetadata(content)));
+export const readChannel = perEdition(({ content }) => ifShallow(parseChannelMetadata(content)));
+export const readCategory = perEdition(({ content }) => ifShallow(parseCategory(content)));
 export const readLegacyRole = perEdition(({ content }) => parseRoleV1(content));
 export const readRole = perEdition(({ content }) => parseRoleV2(content));
 export const readEveryone = perEdition(({ content }) => parseEveryone(content));

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { CommunityFixture, idOf, keyOf } from '../editions/community.fixture.ts';
 import { floorOf } from '../editions/edition-floor.ts';
 import { clearControlEditionMemos } from '../editions/opened-editions.ts';
@@ -435,6 +436,21 @@ describe('when editions are missing', () => {
     expect(state).toMatchObject({ roster: { roles: [], grants: [] }, banned: new Set() });
     expect([...state.incomplete]).toEqual([town.ids.community]);
   });
+});
+
+test('what nests without end counts for nothing, so that the state can be kept', () => {
+  const town = new Town();
+  const endless = `${'['.repeat(20_000)}${']'.repeat(20_000)}`;
+  const after = (name: string) => `{"name":"${name}","private":false,"x":${endless}}`;
+  town.rename(owner, 'Harbour');
+  town.channel(owner, 'general');
+  town.write(owner, EDITION.metadata, town.ids.community, after('Abyss'));
+  town.write(owner, EDITION.channel, CHANNEL, after('abyss'));
+  town.write(owner, EDITION.category, idOf('f'), after('Abyss'));
+  town.write(owner, EDITION.signal, town.ids.pause, `{"paused":true,"x":${endless}}`);
+  const state = town.fold();
+  expect([state.metadata?.name, channelName(state)]).toEqual(['Harbour', 'general']);
+  expect(() => encodeFolded(state)).not.toThrow();
 });
 
 test('editions of another community don’t count', () => {

@@ -16,6 +16,7 @@ const won = listAfter(first, ann, ben);
 const lost = listAfter(first, ann, cem);
 const restored = listAfter(won, ann, ben, cem);
 const lifted = listAfter(restored, ann, ben);
+const letOff = listAfter(lifted, ben);
 
 const stateOf = (head: ControlEdition, ...banned: readonly (typeof owner)[]) =>
   controlStateWith({ ownerHex: owner, banned: new Set(banned), headEditions: new Map([[ids.banList, head]]) });
@@ -25,4 +26,5 @@ test.each([
   ['one that was written again is not lost', [first, won, lost, restored], stateOf(restored, ann, ben, cem), []],
   ['nor one that was lifted since', [first, won, lost, restored, lifted], stateOf(lifted, ann, ben), []],
   ['whom only an older list names was let off', [first, won], stateOf(won, ben), []],
+  ['nor can that be told where lists in between have never come', [first, letOff], stateOf(letOff, ben), []],
 ])('%s', (_, editions, state, expected) => expect(lostBans(editions, state, communityId)).toEqual(expected));

@@ -23,11 +23,13 @@ export function lostBans(
   const lists = editions.filter(({ entityId, vsk }) => vsk === EDITION.banList && bytesToHex(entityId) === entity);
   const byHash = new Map(lists.map((list) => [bytesToHex(list.selfHash), list]));
   const kept = chainOf(state.headEditions.get(entity), byHash);
+  // Under a new root only the last list stands. Whom earlier ones banned may have been let off since.
+  const oldest = [...kept].at(-1)?.version ?? 0n;
   const { banned, ownerHex, roster } = state;
   const mayBan = (by: Pubkey, member: Pubkey) =>
     !banned.has(by) && canActOnMember(roster, by, ownerHex, member, PERMISSIONS.BAN);
   const lost = lists.flatMap((list) => {
-    if (kept.has(list) || (author && list.author !== author)) return [];
+    if (kept.has(list) || list.version < oldest || (author && list.author !== author)) return [];
     const before = new Set(list.prevHash ? targetsOf(byHash.get(bytesToHex(list.prevHash))) : []);
     const namedSince = new Set(
       [...kept].filter(({ version }) => version >= list.version).flatMap((newer) => targetsOf(newer)),

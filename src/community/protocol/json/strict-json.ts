@@ -6,7 +6,7 @@ import { DecimalNumber } from './decimal-number.ts';
 /** Stands where a number should have been an integer and is none. */
 export const NOT_AN_INTEGER: unique symbol = Symbol('not an integer');
 
-const MAX_DEPTH = 127;
+export const MAX_DEPTH = 127;
 const NO_KEYS: ReadonlySet<string> = new Set();
 
 const SPACE = /[ \t\n\r]*/y;

@@ -115,7 +115,8 @@ async function fetchSeals(
         }
       });
       const oldest = Math.min(...wraps.map(({ created_at }) => created_at));
-      if (wraps.length < RELAY_PAGE || seals.size === wanted.size || oldest === until) return;
+      // Some relays send less than they are asked for.
+      if (wraps.length === 0 || seals.size === wanted.size || oldest === until) return;
       until = oldest;
     }
   };

@@ -1,6 +1,6 @@
 // Looks whether somebody has founded the community anew, and moves along.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { deviceSeconds } from '#src/core/clock.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -96,7 +96,7 @@ async function look(
 /** The root before the present one, while others may still have gone another way from there. */
 function rivalledRoot({ heldRoots, rootEpoch }: Community): HeldRoot | undefined {
   const prior = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n);
-  const isRecent = prior?.retiredAt !== undefined && deviceSeconds() < prior.retiredAt + RIVAL_SECS;
+  const isRecent = prior?.retiredAt !== undefined && nowSeconds() < prior.retiredAt + RIVAL_SECS;
   return isRecent ? prior : undefined;
 }
 

@@ -3,15 +3,28 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { readControlPlane } from '../control/planes/read-planes.ts';
 
+/** A relay that says nothing would hold up the new keys by a minute, and with them all that is written meanwhile. */
+const GRACE_MS = 4_000;
+
 /**
  * What the relays say by now of who may change keys. `known` can be from the last visit: whoever was banned since then still
- * holds the old keys, and could hand out new ones.
+ * holds the old keys, and could hand out new ones. Once one relay has answered, the others get a moment to do the same.
  */
 export async function refreshState(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
   known: ControlState,
 ): Promise<ControlState> {
-  await readControlPlane(pool, community).catch(() => []);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  await new Promise<void>((resolve) => {
+    const onReached = () => {
+      timer ??= setTimeout(resolve, GRACE_MS);
+    };
+    readControlPlane(pool, community, { onReached }).then(
+      () => resolve(),
+      () => resolve(),
+    );
+  });
+  clearTimeout(timer);
   return (await foldKnownControl(community).catch(() => undefined)) ?? known;
 }

@@ -14,6 +14,8 @@ import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired }
 const SIDE_EVENTS_PER_MESSAGE = 4;
 /** They decide what a message says, or whether it shows at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
+/** Anybody can name a message in vain. That must not crowd out those who may correct it. */
+const SPARE_CORRECTIONS = 1000;
 const MAX_APP_RUMORS = 2000;
 const MAX_APP_STATES = 1000;
 
@@ -217,7 +219,8 @@ async function withSideEvents(
     found.length < maxSideEvents ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, options);
   const sideEvents = distinct([...found, ...corrections]);
   const undoable = sideEvents.filter(({ kind }) => kind !== DELETION_KIND);
-  const deletions = undoable.length > 0 ? await read([DELETION_KIND], undoable, undoable.length) : [];
+  const deletions =
+    undoable.length > 0 ? await read([DELETION_KIND], undoable, SPARE_CORRECTIONS + undoable.length) : [];
   return toChannelRows(distinct([...messages, ...sideEvents, ...deletions]), channelIdHex);
 }
 
@@ -237,7 +240,7 @@ const correctionsOf = (
           {
             kinds: CORRECTION_KINDS,
             '#e': messages.map(({ id }) => id),
-            limit: messages.length * SIDE_EVENTS_PER_MESSAGE,
+            limit: SPARE_CORRECTIONS + messages.length * SIDE_EVENTS_PER_MESSAGE,
           },
         ],
         options,

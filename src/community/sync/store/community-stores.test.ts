@@ -114,6 +114,17 @@ describe('reading a channel', () => {
     for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
   });
 
+  test('whoever goes on editing a deleted message, or deletes it in vain, does not bring it back', async () => {
+    const message = await general.row('rude', { from: ben, at: NOW - 100 });
+    const deletion = await about(message, 'rude indeed', 5, ana, NOW - 90);
+    const noise = Array.from({ length: 6 }, (_, index) =>
+      about(message, `again ${index}`, index % 2 ? 5 : 3302, ben, NOW - index),
+    );
+    await take(message, deletion, ...(await Promise.all(noise)));
+    const rows = await loadChannelMessagesById(general.communityIdHex, general.idHex, [message.rumorId]);
+    expect(contentsOf(rows)).toEqual(expect.arrayContaining(['rude', 'again 0', 'rude indeed']));
+  });
+
   test('pages and spans lose nothing of a second', async () => {
     const rows = await Promise.all(
       ['a', 'b', 'c', 'd', 'e'].map((text, index) => general.row(text, { at: index < 4 ? NOW : NOW - 5 })),

@@ -1,6 +1,7 @@
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { type EditionLink } from '../../editions/edition-link.ts';
 import { perEdition } from '../../editions/per-object.ts';
+import { isShallow } from '../../json/is-shallow.ts';
 import { EDITION } from '../../kinds.ts';
 import { PERMISSIONS } from '../../roster/permissions.ts';
 import type { ControlState } from '../../types.ts';
@@ -11,7 +12,7 @@ const MAX_PAUSE_SECS = 30 * 86_400;
 
 const readPause = perEdition(({ content, createdAt }): PauseSignal | undefined => {
   const { paused, until, ...rest } = parseJsonObject(content) ?? {};
-  if (typeof paused !== 'boolean') return undefined;
+  if (typeof paused !== 'boolean' || !isShallow(rest)) return undefined;
   if (until === undefined) return { ...rest, paused };
   const isTime = typeof until === 'number' && Number.isInteger(until);
   return isTime && until > 0 && until <= createdAt + MAX_PAUSE_SECS ? { ...rest, paused, until } : undefined;

@@ -26,19 +26,17 @@ export function mergeSightings(
   const startMs = channels[channelIdHex];
   const isBackdating = startMs === undefined || nowMs - startMs < BACKDATING_MS;
   const merged = new Map(Object.entries(authors) as [Pubkey, number][]);
-  let changed = false;
   for (const [author, ms] of seen) {
     const firstMs = isBackdating ? Math.min(ms, nowMs) : nowMs;
-    if ((merged.get(author) ?? Infinity) <= firstMs) continue;
-    merged.set(author, firstMs);
-    changed = true;
+    if ((merged.get(author) ?? Infinity) > firstMs) merged.set(author, firstMs);
   }
-  if (!changed && startMs !== undefined) return undefined;
-  const earliest = merged.size > MAX_AUTHORS ? [...merged].toSorted(([, a], [, b]) => a - b) : [...merged];
+  const earliest = [...merged].sort(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
+  // Somebody who is dropped at once is no news: the screens would come with them again and again.
+  if (startMs !== undefined && earliest.every(([author, ms]) => authors[author] === ms)) return undefined;
   return {
     v: 1,
     channels: { ...channels, [channelIdHex]: startMs ?? nowMs },
-    authors: Object.fromEntries(earliest.slice(0, MAX_AUTHORS)) as SightingsRecord['authors'],
+    authors: Object.fromEntries(earliest) as SightingsRecord['authors'],
   };
 }
 

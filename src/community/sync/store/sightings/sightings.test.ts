@@ -42,8 +42,11 @@ test('tells when a verdict changes, and when the next one will', () => {
 
 test('of too many people the latest are dropped', () => {
   const crowd = Array.from({ length: 5001 }, (_, index): [Pubkey, number] => [`${index}` as Pubkey, START - index]);
-  const { authors } = mergeSightings(undefined, channel, crowd, START)!;
+  const record = mergeSightings(undefined, channel, crowd, START)!;
+  const { authors } = record;
   expect([Object.keys(authors).length, '0' in authors, '5000' in authors]).toEqual([5000, false, true]);
+  // Screens note whom they show whenever there is something new. That must come to an end.
+  expect(mergeSightings(record, channel, [[ana, START]], START + DAY)).toBeUndefined();
 });
 
 test.each<[string, Partial<Parameters<typeof isMediaHeldFor>[1]>, boolean]>([

@@ -1,0 +1,7 @@
+import { MAX_DEPTH } from './strict-json.ts';
+
+/** Whether a value can be written again: engines read JSON that nests without end, and fail when they copy it. */
+export const isShallow = (value: unknown, depth = MAX_DEPTH): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (depth > 0 && Object.values(value).every((member) => isShallow(member, depth - 1)));
