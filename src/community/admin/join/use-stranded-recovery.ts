@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { every } from '#src/core/clock.ts';
+import { every, nowMs } from '#src/core/clock.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
@@ -25,10 +25,13 @@ export function useStrandedRecovery(community: Community | undefined, stranded: 
     if (!canRecover || !invite || isChecking.current) return false;
     isChecking.current = true;
     setChecking(true);
+    // Whoever leaves while the link is being opened has left.
+    const startedAtMs = nowMs();
     try {
       const bundle = await openInvite(access.pool, invite, access.fallbackRelays);
       if (BigInt(bundle.root_epoch) <= community.rootEpoch) return false;
-      await access.changeList({ type: 'add', entry: entryFromInviteBundle(bundle, { inviteRef }) });
+      const entry = { ...entryFromInviteBundle(bundle, { inviteRef }), added_at: startedAtMs };
+      await access.changeList({ type: 'add', entry });
       return true;
     } catch {
       return false; // The link leads nowhere, or no relay answered: it is tried again.

@@ -16,28 +16,45 @@ const look = vi.hoisted(() => vi.fn<() => Promise<RootStanding>>());
 vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot: look }));
 vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => ({ entryNow: () => ({}) }) }));
 
-function Page() {
+function Page({ isListening }: { readonly isListening: boolean }) {
   useRootRekeyWatch(community, { isOpen: true });
-  useKeyNews(community);
-  return useStranded(community) ? 'stranded' : 'current';
+  return (
+    <>
+      {useStranded(community) ? 'stranded' : 'current'}
+      {isListening && <Listener />}
+    </>
+  );
 }
 
-test('an open page looks for new keys as soon as they are announced', async () => {
+/** Begins some time after the page. */
+function Listener() {
+  useKeyNews(community);
+  return null;
+}
+
+test('an open page looks for new keys as soon as they are announced, also before anybody listened', async () => {
   look.mockReset().mockResolvedValue('current');
   const page = document.createElement('div');
   const root = createRoot(page);
   const client = new QueryClient();
-  act(() =>
-    root.render(
-      <QueryClientProvider client={client}>
-        <Page />
-      </QueryClientProvider>,
-    ),
-  );
+  const show = (isListening: boolean) =>
+    act(() =>
+      root.render(
+        <QueryClientProvider client={client}>
+          <Page isListening={isListening} />
+        </QueryClientProvider>,
+      ),
+    );
+  const announce = () => announceWireScopes([communityRekeyScope(community.idHex)]);
+  const expectText = (text: string) => act(() => vi.waitFor(() => expect(page.textContent).toBe(text), 5_000));
+  show(false);
   await act(() => vi.waitFor(() => expect(look).toHaveBeenCalled()));
   look.mockResolvedValue('stranded');
-  announceWireScopes([communityRekeyScope(community.idHex)]);
-  await act(() => vi.waitFor(() => expect(look).toHaveBeenCalledTimes(2), 5_000));
-  expect(page.textContent).toBe('stranded');
+  announce();
+  show(true);
+  await expectText('stranded');
+  look.mockResolvedValue('current');
+  announce();
+  await expectText('current');
   act(() => root.unmount());
 });

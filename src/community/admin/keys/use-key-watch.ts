@@ -80,6 +80,8 @@ export function useKeyNews(community: Community | undefined): void {
       clearTimeout(timer);
       timer = setTimeout(look, SETTLE_MS);
     });
+    // An open page has looked before anybody listened, and would look again only after a while.
+    look();
     return () => {
       clearTimeout(timer);
       unsubscribe();

@@ -9,7 +9,7 @@ import {
   listPrivateChannels,
   planMemberRemovalRekey,
 } from '#src/community/admin/roles/access/plan-removal-rekey.ts';
-import { type EditAccess, publishEditions, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
+import { type EditAccess, publishEditions, readQuickly, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
 import { grantCitation } from '#src/community/protocol/authority.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
@@ -128,10 +128,11 @@ async function cutChannels(
   });
 }
 
+/** The list is one entry: whoever wrote it without knowing the newest would lift what others have just banned. */
 const changeBanList = (access: EditAccess, change: (banned: readonly Pubkey[]) => readonly Pubkey[]): Promise<void> =>
   runEdit(access, async () => {
     const { community, user } = access;
-    const state = await newestControlState(community);
+    const { state } = await readQuickly(access);
     const fields = nextEditionFields(state, community.id, user.pubkey, banListEntityId(community.id));
     await publishEditions(access, [buildBanListEdition(community.id, change([...state.banned]), fields)]);
   });

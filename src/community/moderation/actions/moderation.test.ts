@@ -8,9 +8,15 @@ import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-m
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
 import { activateRankedRoles, createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
-import { buildChannelEdition, buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
+import {
+  buildBanListEdition,
+  buildChannelEdition,
+  buildInviteLinksEdition,
+} from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
-import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
+import { banListEntityId, editionBindingKey, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
 import type { Hex64, StreamRumor } from '#src/community/protocol/types.ts';
@@ -97,6 +103,19 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   const state = await fold();
   expect([[...state.banned], state.roster.grants.map(({ member }) => member)]).toEqual([[ana.pubkey], [guard.pubkey]]);
   expect(state.channels.get(bytesToHex(channel))?.name).toBe('pier');
+});
+
+test('a ban adds to what others have banned, also when this device has not heard of it yet', async () => {
+  const { community, relays } = device;
+  const fields = nextEditionFields(await fold(), community.id, mod.pubkey, banListEntityId(community.id));
+  const bound = addEditionBinding(
+    buildBanListEdition(community.id, [ben.pubkey], fields),
+    editionBindingKey(community.id),
+  );
+  const wrap = await wrapControlEdition(bound, controlWriteKey(community), new SecretKeySigner(mod.sk));
+  for (const relay of relays) relay.add(wrap);
+  await banMembers(accessOf(owner), { targets: [ana.pubkey] });
+  expect(new Set((await fold()).banned)).toEqual(new Set([ana.pubkey, ben.pubkey]));
 });
 
 test('only who outranks somebody bans or kicks them, and who may not give roles takes none', async () => {

@@ -2,7 +2,10 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
+import { sendOutbox } from '#src/core/publish/send-outbox.ts';
 import { AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import {
@@ -108,6 +111,21 @@ test('only staff answer an application, and only in the name of the form', async
   const decision = { verdict: 'reject', reason: 'rules', retryAfter: null, comment: 'x'.repeat(500) };
   expect(await stateOf(bo, 'b')).toMatchObject({ kind: 'rejected', decision: { content: decision } });
   expect((await entryOf(bo)).decision).toMatchObject({ ...decision, by: device.owner.pubkey });
+});
+
+test('an answer that no relay takes is sent later, as the staff have settled the application', async () => {
+  const ana = newMember();
+  await apply(ana, 'a', 'I sail');
+  const [entry] = await readQueue();
+  const isAnswer = ({ tags }: NostrEvent) => tags.some(([name, value]) => name === 'p' && value === ana.pubkey);
+  const refuseEvents = (event: NostrEvent) => (isAnswer(event) ? 'error: full' : undefined);
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  await expect(rejectApplication(access, { entry: entry!, reason: 'rules', comment: '' })).rejects.toThrow();
+  expect([applicationTab((await readQueue())[0]!), (await stateOf(ana, 'a')).kind]).toEqual(['decided', 'pending']);
+
+  for (const relay of device.relays) relay.script();
+  await sendOutbox(device.pool, 5_000, AbortSignal.timeout(9_000));
+  expect([(await stateOf(ana, 'a')).kind, await listOutbox()]).toEqual(['rejected', []]);
 });
 
 test('who comes back too early, or sends what others have sent, stands out', async () => {

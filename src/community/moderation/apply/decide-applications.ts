@@ -2,6 +2,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { deleteOutboxRecord, enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -41,8 +42,9 @@ export const claimApplication = (access: ReviewAccess, target: Target): Promise<
 /** The invite goes first: without it an approval would lead nowhere. */
 export async function approveApplication(access: ReviewAccess, target: Target): Promise<void> {
   await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
+  const answer = await wrapAnswer(access, target, { verdict: 'approve', inviter: access.user.pubkey });
   await sendReview(access, { type: 'decision', verdict: 'approve', targets: [targetOf(target)] });
-  await sendDecision(access, target, { verdict: 'approve', inviter: access.user.pubkey });
+  await sendAnswer(access, answer);
 }
 
 export interface Refusal {
@@ -57,8 +59,9 @@ export async function rejectApplication(access: ReviewAccess, { comment, entry, 
   const text = comment.trim().slice(0, MAX_COMMENT);
   const remark = text && { comment: text };
   const verdict = 'reject';
+  const answer = await wrapAnswer(access, entry, { verdict, reason, retryAfter, ...remark });
   await sendReview(access, { type: 'decision', verdict, reason, retryAfter, targets: [targetOf(entry)], ...remark });
-  await sendDecision(access, entry, { verdict, reason, retryAfter, ...remark });
+  await sendAnswer(access, answer);
 }
 
 /** The applicants are told nothing. */
@@ -73,12 +76,20 @@ async function sendReview(access: ReviewAccess, review: object): Promise<void> {
 }
 
 /** Comes from the form: the applicant takes an answer from nobody else. */
-async function sendDecision(access: ReviewAccess, { applicant, id }: Target, decision: DecisionPayload): Promise<void> {
-  const { pk: pubkey, sk } = access.formKey;
-  await send(
-    access,
-    await wrap({ pubkey, signer: new SecretKeySigner(sk) }, decisionRecordId(id), decision, applicant),
-  );
+function wrapAnswer(
+  { formKey: { pk: pubkey, sk } }: ReviewAccess,
+  { applicant, id }: Target,
+  decision: DecisionPayload,
+): Promise<NostrEvent> {
+  return wrap({ pubkey, signer: new SecretKeySigner(sk) }, decisionRecordId(id), decision, applicant);
+}
+
+/** To the staff the application is settled by now, so nobody would answer it again. What fails here is sent later. */
+async function sendAnswer(access: ReviewAccess, answer: NostrEvent): Promise<void> {
+  const { community, form } = access;
+  await enqueueOutbox(answer, undefined, applyRelays(community, form.descriptor)).catch(() => {});
+  await send(access, answer);
+  await deleteOutboxRecord(answer.id).catch(() => {});
 }
 
 const wrap = (

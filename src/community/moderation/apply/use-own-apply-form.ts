@@ -1,5 +1,5 @@
 // The application form of a community, for those of its staff who hold the control root.
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { APPLY_QUERIES_KEY, ownApplyFormKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -10,6 +10,9 @@ import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
 import { applyRelays, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+
+/** Whoever saves the form doesn't wait longer for slow relays. */
+const READ_MS = 3_000;
 
 export function useApplyFormKey(community: Community | undefined): ApplyFormKey | undefined {
   const root = community?.controlRoot;
@@ -32,20 +35,28 @@ export function useOwnApplyForm(community: Community | undefined, key: ApplyForm
       return read();
     },
     enabled: community !== undefined && key !== undefined,
+    // A ban changes the key while somebody is writing.
+    placeholderData: keepPreviousData,
     staleTime: 60_000,
   });
 }
 
+/** Others may have published since the form was opened here: `write` is given what they have. Resolves to the new form. */
 export function usePublishApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();
   return useMutation({
     networkMode: 'always',
-    mutationFn: async (form: ApplyForm) => {
+    mutationFn: async (write: (newest: ApplyForm | undefined) => Promise<ApplyForm>) => {
       if (!community || !key) throw new Error(translate(APPLY_TEXTS.notReady));
-      const replaced = queryClient.getQueryData<PublishedApplyForm | null>(ownApplyFormKey(key.pk));
-      const event = await buildApplyFormEvent(form, key, replaced);
+      const known = queryClient.getQueryData<PublishedApplyForm | null>(ownApplyFormKey(key.pk));
+      const signal = AbortSignal.timeout(READ_MS);
+      const read = await fetchApplyForm(pool, key.pk, community.relays, signal, 0).catch(() => null);
+      const newest = read && read.createdAt >= (known?.createdAt ?? 0) ? read : known;
+      const form = await write(newest?.descriptor);
+      const event = await buildApplyFormEvent(form, key, newest);
       await publishToAnyRelay(pool, applyRelays(community, form), event, translate(APPLY_TEXTS.sendFailed));
+      return form;
     },
     onSuccess: () => queryClient.invalidateQueries({ queryKey: APPLY_QUERIES_KEY }),
   });

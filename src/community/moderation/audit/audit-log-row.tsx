@@ -1,7 +1,7 @@
 import { Braces } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
+import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -90,7 +90,7 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
         <Braces className="size-4" />
       </IconButton>
       <time
-        dateTime={new Date(createdAt * 1000).toISOString()}
+        dateTime={toIsoTimestamp(createdAt)}
         data-tip={formatDateTime(createdAt)}
         className="text-xs text-muted-foreground"
       >

@@ -5,6 +5,7 @@ import { isAnswerValid, normalizeAnswer } from './answers.ts';
 import {
   applyFormLanguages,
   convertQuestionType,
+  joinApplyForms,
   lacksLanguage,
   normalizeApplyForm,
   validateApplyForm,
@@ -44,6 +45,35 @@ test('a form is published without what is empty, and not at all while something 
   expect(validateApplyForm({ ...formOf(), status: 'paused' })).toBeUndefined();
   expect(validateApplyForm(formOf(question, { ...question, text: {} }))).toEqual({ kind: 'noText', question: 1 });
   expect(validateApplyForm(formOf({ ...choice, options: [empty] }))).toEqual({ kind: 'noOptions', question: 0 });
+});
+
+test('of two who edit the form at once, neither undoes what the other has changed', () => {
+  const [kept, dropped, reworded] = ['a', 'b', 'c'].map((id) => ({ ...question, id })) as [
+    ApplyQuestion,
+    ApplyQuestion,
+    ApplyQuestion,
+  ];
+  const [fromMe, fromThem] = ['d', 'e'].map((id) => ({ ...question, id })) as [ApplyQuestion, ApplyQuestion];
+  const was = { ...formOf(kept, dropped, reworded), message: { en: 'Soon', de: 'Bald' } };
+  const text = { en: 'Why us?' };
+  const mine = {
+    ...formOf({ ...reworded, text }, kept, dropped, fromMe),
+    pow: 18,
+    message: { en: 'Later', de: 'Bald' },
+  };
+  const theirs = {
+    ...formOf({ ...kept, required: false }, { ...reworded, text: { en: 'Why now?' } }, fromThem),
+    pow: 14,
+    status: 'closed',
+    message: { en: 'Soon', fr: 'Bientôt' },
+  } as const;
+  expect(joinApplyForms(was, mine, theirs)).toEqual({
+    ...formOf({ ...reworded, text }, { ...kept, required: false }, fromMe, fromThem),
+    pow: 18,
+    status: 'closed',
+    message: { en: 'Later', fr: 'Bientôt' },
+  });
+  expect(joinApplyForms(was, was, theirs)).toEqual(theirs);
 });
 
 test('a written language has its button, and is missed where others have a text', () => {

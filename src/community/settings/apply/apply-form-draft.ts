@@ -35,6 +35,46 @@ export function normalizeApplyForm(form: ApplyForm): FormContent {
   };
 }
 
+/** What was changed here since the form was `was`; everything else as others have published it meanwhile. */
+export function joinApplyForms(was: ApplyForm, own: ApplyForm, others: ApplyForm): ApplyForm {
+  const [before, mine, theirs] = [normalizeApplyForm(was), normalizeApplyForm(own), normalizeApplyForm(others)];
+  const pick = <Field extends keyof FormContent>(field: Field) =>
+    mine[field] === before[field] ? theirs[field] : mine[field];
+  return {
+    ...own,
+    status: pick('status'),
+    pow: pick('pow'),
+    retryAfterDays: pick('retryAfterDays'),
+    dailyLimit: pick('dailyLimit'),
+    questions: joinQuestions(before.questions, mine.questions, theirs.questions),
+    message: joinTexts(before.message, mine.message, theirs.message),
+  };
+}
+
+function joinQuestions(
+  before: readonly ApplyQuestion[],
+  mine: readonly ApplyQuestion[],
+  theirs: readonly ApplyQuestion[],
+): readonly ApplyQuestion[] {
+  const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+  if (isSame(mine, before)) return theirs;
+  const inList = (list: readonly ApplyQuestion[], { id }: ApplyQuestion) => list.find((question) => question.id === id);
+  return [
+    ...mine.flatMap((question) =>
+      isSame(question, inList(before, question)) ? (inList(theirs, question) ?? []) : question,
+    ),
+    ...theirs.filter((question) => !inList(before, question) && !inList(mine, question)),
+  ];
+}
+
+/** The same for a text, language by language. */
+export function joinTexts(was: LanguageTexts = {}, own: LanguageTexts = {}, others: LanguageTexts = {}): LanguageTexts {
+  const texts = Object.keys({ ...others, ...own }).map(
+    (language) => [language, (own[language] === was[language] ? others : own)[language] ?? ''] as const,
+  );
+  return Object.fromEntries(texts.filter(([, text]) => text));
+}
+
 function normalizeQuestion(question: ApplyQuestion): ApplyQuestion {
   const { id, minLength, options = [], required, text, type } = question;
   const maxLength = clamp(question.maxLength || APPLY_TYPE_MAX_LENGTH[type], 1, APPLY_ANSWER_MAX);

@@ -35,6 +35,8 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import {
   applyFormLanguages,
   type ApplyFormProblem,
+  joinApplyForms,
+  joinTexts,
   MAX_MESSAGE,
   normalizeApplyForm,
   textsOfQuestion,
@@ -116,7 +118,8 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
     form: published?.descriptor,
     rules: readCommunityRules(metadata) ?? published?.descriptor.rules,
   }));
-  const [form, setForm] = useState(() => saved.form ?? defaultApplyForm(community.idHex, community.relays));
+  const firstForm = defaultApplyForm(community.idHex, community.relays);
+  const [form, setForm] = useState(saved.form ?? firstForm);
   const [rules, setRules] = useState(() => saved.rules ?? {});
   const [section, setSection] = useState<Section>('intake');
   const [wasTried, setWasTried] = useState(false);
@@ -148,25 +151,28 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
   const save = async () => {
     setWasTried(true);
     if (validateApplyForm(form)) return setSection('questions');
-    const nextRules = normalizeRulesTexts(rules);
-    const next: ApplyForm = {
-      ...normalizeApplyForm(form),
-      ...(nextRules && { rules: nextRules }),
-      community: community.idHex,
-      relays: form.relays.length > 0 ? form.relays : community.relays,
-    };
-    const failure = await run(async () => {
+    const write = async (newest: ApplyForm | undefined): Promise<ApplyForm> => {
+      const theirRules = readCommunityRules(metadata) ?? newest?.rules;
+      const [before, mine, theirs] = [saved.rules, rules, theirRules].map(normalizeRulesTexts);
+      const nextRules = normalizeRulesTexts(joinTexts(before, mine, theirs));
       if (!sameRulesTexts(nextRules, readCommunityRules(metadata))) {
         await updateMetadata({ custom: { [RULES_CUSTOM_KEY]: nextRules } });
       }
-      await publish(next);
+      return {
+        ...normalizeApplyForm(newest ? joinApplyForms(saved.form ?? firstForm, form, newest) : form),
+        ...(nextRules && { rules: nextRules }),
+        community: community.idHex,
+        relays: form.relays.length > 0 ? form.relays : community.relays,
+      };
+    };
+    await run(async () => {
+      const next = await publish(write);
+      setSaved({ form: next, rules: next.rules });
+      setForm(next);
+      setRules(next.rules ?? {});
+      setWasTried(false);
+      toast({ title: formatMessage(MESSAGES.saved), variant: 'success' });
     });
-    if (failure !== undefined) return undefined;
-    setSaved({ form: next, rules: nextRules });
-    setForm(next);
-    setRules(nextRules ?? {});
-    setWasTried(false);
-    toast({ title: formatMessage(MESSAGES.saved), variant: 'success' });
     return undefined;
   };
 

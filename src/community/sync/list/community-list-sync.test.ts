@@ -121,6 +121,20 @@ test('a new device gets every community with all its keys, and keeps none of the
   }
 });
 
+test('new keys do not bring back a community that was left on another device', async () => {
+  const entry = newEntry();
+  await join(entry);
+  const stored = await storedNow();
+  await openDevice();
+  await mutateCommunityList(device, { type: 'remove', communityId: entry.community_id as CommunityId });
+  await openDevice(stored);
+  await bootCommunityList(device);
+  const current = { ...entry.current, root_epoch: 901, community_root: hex(901) };
+  expect(idsIn(await mutateCommunityList(device, { type: 'refresh-current', current }))).toEqual([]);
+  await openDevice();
+  expect(idsIn((await sync()).list)).toEqual([]);
+});
+
 test('two devices that each join something end up with everything, and the screens have it before the relays answer', async () => {
   const [first, second, third] = [newEntry(), newEntry(), newEntry()];
   await join(first);

@@ -1,0 +1,58 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
+import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import type { ApplyForm } from '#src/community/admin/apply/types.ts';
+import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { ApplyFormEditor } from './apply-form-editor.tsx';
+
+let device: AdminDevice;
+beforeEach(async () => {
+  device = await AdminDevice.open();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', device.socketClass);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  signIn(device.owner);
+  await device.found();
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await device.close();
+});
+
+test('who saves the form keeps what others of the staff have changed since it was opened', async () => {
+  const { community, pool, urls } = device;
+  const key = deriveApplyFormKey(community.controlRoot!);
+  const read = async () => (await fetchApplyForm(pool, key.pk, urls))!;
+  const publish = async (form: ApplyForm, replaced?: { readonly createdAt: number }) =>
+    pool.relay(urls[0]!).event(await buildApplyFormEvent(form, key, replaced));
+  const question = { id: 'q', type: 'short', required: true, text: { en: 'Why?' }, maxLength: 300 } as const;
+  await publish({ ...defaultApplyForm(community.idHex, urls), questions: [question], rules: { en: 'Be kind.' } });
+
+  let screen: HTMLElement | null = null;
+  const click = (text: string) =>
+    vi.waitFor(() => {
+      const found = [...screen!.querySelectorAll('button, label')].find(({ textContent }) => textContent === text);
+      const control = found?.querySelector('input') ?? (found as HTMLButtonElement | undefined);
+      expect(control?.disabled).toBe(false);
+      control!.click();
+    }, 5_000);
+  const page = { community, control: await device.state(), can: { manageMetadata: true } } as CommunityPage;
+  const close = showScreen(
+    <CommunityPageContext value={page}>
+      <main ref={(node) => void (screen = node)}>
+        <ApplyFormEditor />
+      </main>
+    </CommunityPageContext>,
+    device.queryClient,
+  );
+  await click('Paused');
+  const opened = await read();
+  await publish({ ...opened.descriptor, pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } }, opened);
+  await click('Save');
+  await vi.waitFor(async () => expect((await read()).descriptor.status).toBe('paused'), 5_000);
+  expect((await read()).descriptor).toMatchObject({ pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } });
+  close();
+});
