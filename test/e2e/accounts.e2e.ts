@@ -30,6 +30,7 @@ afterAll(async () => {
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
   await Promise.all(signers.splice(0).map((signer) => signer.close()));
+  network.reset();
 });
 
 async function openDevice(): Promise<BrowserContext> {

@@ -73,34 +73,36 @@ test('somebody founds a community, and others come in by its link', async () => 
 });
 
 test('a moderator runs the channels; a member can’t, not even by hand', async () => {
-  const { channelIdHex } = await act(moderator, 'createChannel', { name: 'lost-and-found' });
-  await channelOn(member, 'lost-and-found').waitFor();
+  const run = Date.now();
+  const [first, name, category] = [`lost-and-found-${run}`, `lost-things-${run}`, `Attic ${run}`];
+  const { channelIdHex } = await act(moderator, 'createChannel', { name: first });
+  await channelOn(member, first).waitFor();
   const mine = { channelIdHex, name: 'mine' };
   await expect(act(member, 'renameChannel', mine)).rejects.toThrow('permission to manage channels');
   await expect(act(member, 'forgeChannelName', mine)).rejects.toThrow();
 
-  await act(moderator, 'renameChannel', { channelIdHex, name: 'lost-things' });
-  await channelOn(member, 'lost-things').waitFor();
-  await act(owner, 'nameCategory', { channelIds: [channelIdHex], name: 'Attic' });
-  await member.getByRole('button', { name: 'Attic' }).waitFor();
+  await act(moderator, 'renameChannel', { channelIdHex, name });
+  await channelOn(member, name).waitFor();
+  await act(owner, 'nameCategory', { channelIds: [channelIdHex], name: category });
+  await member.getByRole('button', { name: category }).waitFor();
 
   await act(owner, 'privatiseChannel', { channelIdHex });
-  await isGone(member, 'lost-things');
-  await channelOn(owner, 'lost-things').waitFor();
+  await isGone(member, name);
+  await channelOn(owner, name).waitFor();
   await act(owner, 'publiciseChannel', { channelIdHex });
-  await channelOn(member, 'lost-things').waitFor();
+  await channelOn(member, name).waitFor();
   await act(moderator, 'deleteChannel', { channelIdHex });
-  await isGone(member, 'lost-things');
+  await isGone(member, name);
 });
 
 test('channels stand where a moderator has put them', async () => {
-  const order = async () =>
-    (await act(member, 'listChannels', undefined)).filter((name) => /^[ab]$/.test(name)).join('');
+  const [a, b] = ['a', 'b'].map((name) => `${name}-${Date.now()}`);
+  const order = async () => (await act(member, 'listChannels', undefined)).filter((name) => name === a || name === b);
   const ids: ChannelId[] = [];
-  for (const name of ['a', 'b']) ids.push((await act(moderator, 'createChannel', { name })).channelIdHex);
-  expect(await order()).toBe('ab');
+  for (const name of [a!, b!]) ids.push((await act(moderator, 'createChannel', { name })).channelIdHex);
+  expect(await order()).toEqual([a, b]);
   await act(moderator, 'moveChannel', { channelIdHex: ids[1]!, direction: -1 });
-  expect(await order()).toBe('ba');
+  expect(await order()).toEqual([b, a]);
 });
 
 test('a link lets strangers in until it ends or is revoked', async () => {
@@ -123,18 +125,19 @@ test('a link lets strangers in until it ends or is revoked', async () => {
 });
 
 test('a restricted channel is written in by its writers, also after a reload, and by nobody else', async () => {
-  const { channelIdHex: scope } = await act(owner, 'createChannel', { name: 'log-book' });
+  const logBook = `log-book-${Date.now()}`;
+  const { channelIdHex: scope } = await act(owner, 'createChannel', { name: logBook });
   const { pubkey: id } = network.info.members.find(({ name }) => name === 'greta')!;
   const { SEND_MESSAGES } = PERMISSIONS;
   await act(owner, 'setOverwrite', { scope, target: { kind: 'everyone' }, allow: 0n, deny: SEND_MESSAGES });
   await act(owner, 'setOverwrite', { scope, target: { kind: 'member', id }, allow: SEND_MESSAGES, deny: 0n });
   const reader = await openDevice('bob');
-  await channelOn(reader, 'log-book').click();
+  await channelOn(reader, logBook).click();
   await reader.getByText("You can't send messages in this channel.").waitFor();
 
-  await channelOn(member, 'log-book').click();
+  await channelOn(member, logBook).click();
   const write = async (text: string) => {
-    const composer = member.getByRole('textbox', { name: 'Message #log-book' });
+    const composer = member.getByRole('textbox', { name: `Message #${logBook}` });
     await composer.fill(text);
     await composer.press('Enter');
     await reader.getByText(text).waitFor();
@@ -142,5 +145,5 @@ test('a restricted channel is written in by its writers, also after a reload, an
   await write('Fog until noon');
   await member.reload();
   await write('Clear since one');
-  expect(await reader.getByRole('textbox', { name: 'Message #log-book' }).count()).toBe(0);
+  expect(await reader.getByRole('textbox', { name: `Message #${logBook}` }).count()).toBe(0);
 });

@@ -61,6 +61,7 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
   await owner.getByRole('button', { name: 'Questions' }).click();
   // An earlier try may have left its question.
   const remove = owner.getByRole('listitem').getByRole('button', { name: 'Delete' });
+  await remove.first().waitFor();
   while ((await remove.count()) > 1) await remove.last().click();
   await owner.getByRole('button', { name: 'Question', exact: true }).click();
   await owner.getByRole('button', { name: 'Save' }).click();
@@ -75,8 +76,9 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
   await owner.getByText('Saved', { exact: true }).waitFor();
 
   const [newcomer, other] = [await knock(), await knock()];
-  await answer(newcomer, 'I like to look down', 'A spirit level');
-  await answer(other, 'BUY CHEAP MASTS NOW', 'An offer');
+  const [feeling, offer] = [`I like to look down ${Date.now()}`, `BUY ${Date.now()} CHEAP MASTS`];
+  await answer(newcomer, feeling, 'A spirit level');
+  await answer(other, offer, 'An offer');
 
   await forgeApproval(newcomer);
   await newcomer.reload();
@@ -84,13 +86,13 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
 
   await owner.getByRole('button', { name: /Community menu/ }).click();
   await owner.getByRole('button', { name: 'Moderation' }).click();
-  await owner.getByRole('button', { name: /I like to look down/ }).click();
+  await owner.getByRole('button', { name: feeling }).click();
   await owner.getByText('A spirit level').waitFor();
   await owner.getByRole('button', { name: 'Approve' }).click();
   await newcomer.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
   await newcomer.getByText('Ours only reaches the stairs.').first().waitFor();
 
-  await owner.getByRole('button', { name: /BUY CHEAP MASTS/ }).click();
+  await owner.getByRole('button', { name: offer }).click();
   await owner.getByRole('button', { name: 'Decline' }).click();
   const dialog = owner.getByRole('dialog', { name: 'Decline application' });
   await dialog.getByText('Breaks the rules').click();

@@ -140,10 +140,11 @@ test('pictures reach another member with their text, and the media server sees n
   await trayOf(alice).last().getByRole('button', { name: 'Edit attachment' }).click();
   await alice.getByLabel('Description (alt text)').fill('The second half of the roof');
   await alice.getByRole('button', { name: 'Save' }).click();
-  await composerOf(alice).fill('The roof is tight again.');
+  const words = `The roof is tight again ${Date.now()}`;
+  await composerOf(alice).fill(words);
   await send(alice);
 
-  const received = bob.getByRole('article').filter({ hasText: 'The roof is tight again.' });
+  const received = bob.getByRole('article').filter({ hasText: words });
   await received.getByRole('img', { name: 'The second half of the roof' }).waitFor();
   const isShown = () =>
     received
@@ -176,10 +177,11 @@ test('files of every kind reach another member, by button, drag and paste', asyn
   await bring(alice, 'paste', { name: 'wave.gif', mimeType: 'image/gif', buffer: GIF });
   await uploaded(alice, 4);
   await alice.getByRole('button', { name: 'Mark as spoiler: walk.mp4' }).click();
-  await composerOf(alice).fill('All that I have of the roof');
+  const words = `All that I have of the roof ${Date.now()}`;
+  await composerOf(alice).fill(words);
   await send(alice);
 
-  const files = await receivedFiles(bob, (content) => content.startsWith('All that I have of the roof'));
+  const files = await receivedFiles(bob, (content) => content.startsWith(words));
   const [walk, settings, plan, wave] = files;
   expect(walk).toMatchObject({ mime: 'video/mp4', name: 'walk.mp4', dim: '1280x720', spoiler: true });
   expect(walk?.tag).toContain('duration 1');
@@ -230,9 +232,10 @@ test('no picture or film tells where, when and with what it was made', async () 
   expect(files.filter(({ buffer }) => secretsIn(buffer).length === 0)).toEqual([]);
   await attach(alice, files);
   await uploaded(alice, files.length);
-  await composerOf(alice).fill('From all my cameras');
+  const words = `From all my cameras ${Date.now()}`;
+  await composerOf(alice).fill(words);
   await send(alice);
-  const received = await receivedFiles(bob, (content) => content.startsWith('From all my cameras'));
+  const received = await receivedFiles(bob, (content) => content.startsWith(words));
   expect(received.length).toBe(files.length);
   expect(received.flatMap(({ content }) => secretsIn(content))).toEqual([]);
 });
@@ -298,7 +301,7 @@ test('a voice message reaches another member, and a full one waits to be sent', 
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await alice.getByRole('button', { name: 'Voice message' }).click();
   const bar = alice.getByRole('group', { name: 'Voice message' });
-  await bar.getByText('0:01').waitFor();
+  await bar.getByText(/^0:\d*[1-9]/).waitFor();
   // A minute passes.
   await alice.evaluate(() => {
     const now = performance.now.bind(performance);

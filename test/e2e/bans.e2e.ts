@@ -62,5 +62,5 @@ test('a ban changes the keys for everybody else, also when the page closes in th
 
   await ban(owner, keyOf('yuki'), true);
   await expect.poll(() => epochOn(ines), SLOW).toBe(2n);
-  expect(await on(ines, ({ state }) => state.banned.size, undefined)).toBe(2);
+  await expect.poll(() => on(ines, ({ state }) => state.banned.size, undefined)).toBe(2);
 }, 600_000);

@@ -1,6 +1,6 @@
 // What stands behind the links of a message: quoted events and web pages as cards.
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
@@ -27,6 +27,9 @@ let network: Awaited<ReturnType<typeof startOwnRelays>>;
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
   network = await startOwnRelays();
   const picture = (digits: string) =>
     network.media.put(new Uint8Array(drawPortrait(digits.repeat(32))), 'image/png', member('alice').pubkey);
@@ -59,8 +62,8 @@ beforeAll(async () => {
   const wraps = await writeMessages('chat', messages);
   for (const relay of network.relays) relay.add(...wraps);
 });
-afterAll(async () => {
-  await browser.close();
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
   await network.close();
 });
 
@@ -110,10 +113,8 @@ test('quotes and pages show what they say, and only the services of their links 
   await messageOf(page, 'Look at these').getByText('+2').click();
   await page.getByRole('dialog', { name: 'Pictures' }).waitFor();
   await page.keyboard.press('Escape');
-  expect([...new Set(called.map((url) => new URL(url).host))].toSorted()).toEqual(
-    [...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted(),
-  );
-  await page.context().close();
+  const hosts = () => [...new Set(called.map((url) => new URL(url).host))].toSorted();
+  await expect.poll(hosts).toEqual([...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted());
 });
 
 test('cards fit on a phone', async () => {
@@ -128,7 +129,6 @@ test('cards fit on a phone', async () => {
   await messageOf(page, 'Look at these').getByText('+2').waitFor();
   const overflow = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth);
   expect(overflow).toBeLessThanOrEqual(0);
-  await page.context().close();
 });
 
 test('the seeded channel shows one card of each kind, and pictures of other sites wait for a press', async () => {
@@ -160,8 +160,8 @@ test('the seeded channel shows one card of each kind, and pictures of other site
   await deck.getByText('34 cards').waitFor();
   const hosts = () => [...new Set(called.map((url) => new URL(url).host))].toSorted();
   // The main chat has called its own; here only the letters of the magazines are fetched.
-  expect(hosts().filter((host) => !MAIN_CHAT_HOSTS.includes(host))).toEqual(['fonts.ostrel.example']);
+  const own = () => hosts().filter((host) => !MAIN_CHAT_HOSTS.includes(host));
+  await expect.poll(own).toEqual(['fonts.ostrel.example']);
   await deck.getByRole('button', { name: 'Visual' }).click();
   await expect.poll(hosts).toContain('api.scryfall.com');
-  await page.context().close();
 });

@@ -13,7 +13,7 @@ import { openMemberPages } from './member-pages.ts';
 import { publish } from './publish.ts';
 import { mainChat, member, signIn } from './steps.ts';
 
-const { arrive, openPage } = openMemberPages();
+const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
 /** Signed in, but not in the community any more. */
 async function arriveOutside(name: MemberName): Promise<Page> {
@@ -43,9 +43,9 @@ async function invite(page: Page, name: string): Promise<void> {
 
 test('an invite names who has sent it, and is declined or taken', async () => {
   const [alice, greta] = await Promise.all([arrive('alice'), arriveOutside('greta')]);
-  await invite(alice, 'Greta');
-  await greta.getByText('New community invite').waitFor();
-  await greta.getByRole('button', { name: 'View' }).click();
+  const notice = greta.getByRole('status').filter({ hasText: 'New community invite' });
+  // It is gone after some seconds.
+  await Promise.all([invite(alice, 'Greta'), notice.getByRole('button', { name: 'View' }).click()]);
   const row = greta.getByRole('button', { name: /Ostrel.*Invited by Alice/ });
   await row.click();
   await greta.getByRole('region', { name: 'Invited by' }).getByText('Alice').waitFor();
@@ -60,7 +60,7 @@ test('an invite names who has sent it, and is declined or taken', async () => {
 });
 
 test('a stranger’s invite loads nothing from outside before the person agrees', async () => {
-  const relay = inject('network').relays[0]!;
+  const relay = relayUrl();
   const watching = 'watching.example';
   const picture = `https://${watching}/pixel.png`;
   const stranger = new Person();

@@ -1,14 +1,17 @@
 // An event that two members plan, each by the clock on their own wall.
 import type { Page } from 'playwright-core';
-import { afterAll, expect, inject, test } from 'vitest';
-import { startRemoteSigner } from '../network/remote-signer.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { startRemoteSigner, type RemoteSigner } from '../network/remote-signer.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { DESK, openMemberPages } from './member-pages.ts';
 import { signIn } from './steps.ts';
 
-const { arrive, openPage } = openMemberPages();
-const signer = startRemoteSigner(inject('network').relays, memberNamed('owner').secretKey);
-afterAll(() => signer.close());
+const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
+let signer: RemoteSigner;
+beforeEach(() => {
+  signer = startRemoteSigner([relayUrl()], memberNamed('owner').secretKey);
+  return () => signer.close();
+});
 
 /** Among the events above the conversation. */
 const eventRow = (page: Page, title: string) =>

@@ -8,7 +8,6 @@ import {
   type Page,
 } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
@@ -21,13 +20,11 @@ const ABOVE_KEYBOARD = { width: 390, height: 500 };
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
-let seeded: readonly NostrEvent[];
 const devices: BrowserContext[] = [];
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   network = await startOwnRelays();
-  seeded = [...network.relays[0].events];
 });
 afterAll(async () => {
   await browser.close();
@@ -35,10 +32,7 @@ afterAll(async () => {
 });
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
-  for (const relay of network.relays) {
-    relay.clear();
-    relay.add(...seeded);
-  }
+  network.reset();
 });
 
 async function openPage(options?: BrowserContextOptions): Promise<Page> {

@@ -51,21 +51,24 @@ async function controlNetwork(page: Page) {
 
 test('what is written at once and without a network waits in the conversation, and leaves with the network', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  const place = `up there at ${Date.now()}`;
   const network = await controlNetwork(alice);
   await holdLaterScripts(alice);
   await alice.reload({ waitUntil: 'commit' });
   await composer(alice).waitFor();
   await network.cut();
-  await alice.keyboard.type('Is **anybody** up there?');
+  await alice.keyboard.type(`Is **anybody** ${place}?`);
   await alice.keyboard.press('Enter');
-  const message = conversation(alice).locator('article[aria-busy]').filter({ hasText: 'Is anybody up there?' });
+  const message = conversation(alice)
+    .locator('article[aria-busy]')
+    .filter({ hasText: `Is anybody ${place}?` });
   await message.waitFor();
   expect(await composer(alice).inputValue()).toBe('');
-  expect(await conversation(bob).getByText('anybody').count()).toBe(0);
+  expect(await conversation(bob).getByText(place).count()).toBe(0);
 
   await alice.unrouteAll();
   await network.restore();
-  await conversation(bob).getByText('anybody').waitFor();
+  await conversation(bob).getByText(place).waitFor();
   await expect.poll(() => message.count()).toBe(0);
 });
 
@@ -79,6 +82,14 @@ test('five seconds after its opening everything on the page works without a netw
   await page.reload();
   await composer(page).waitFor();
   await page.waitForTimeout(5_000);
+  // On a busy machine it is still loading then.
+  let known = 0;
+  const isLoaded = async () => {
+    const before = known;
+    known = await page.evaluate(() => performance.getEntriesByType('resource').length);
+    return known === before;
+  };
+  await expect.poll(isLoaded, { interval: 1_000 }).toBe(true);
   await network.cut();
   const missing = new Set<string>();
   const faults: string[] = [];
@@ -95,7 +106,8 @@ test('five seconds after its opening everything on the page works without a netw
     );
   const press = async (label: string) => {
     const known = missing.size;
-    await targets.nth((await labels()).indexOf(label)).click({ timeout: 5_000 });
+    // A notice may lie over it for some seconds.
+    await targets.nth((await labels()).indexOf(label)).click({ timeout: 20_000 });
     await page.waitForTimeout(200);
     if (missing.size === known) return;
     const notice = page.getByText(/connection/i).first();

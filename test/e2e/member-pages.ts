@@ -1,6 +1,6 @@
 // Members who look at the program on a desk or a phone; for files that need nothing of their own beside that.
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll } from 'vitest';
+import { afterAll, afterEach, beforeAll, inject } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
@@ -28,12 +28,13 @@ export function openMemberPages({ inOwnCommunity = false }: MemberPagesOptions =
   });
   afterEach(async () => {
     await Promise.all(devices.splice(0).map((device) => device.close()));
+    own?.reset();
   });
 
   /** For somebody whom the device doesn't know. */
   async function openPage(options: BrowserContextOptions = DESK): Promise<Page> {
     const permissions = ['clipboard-read', 'clipboard-write'];
-    const all: BrowserContextOptions = { ...options, permissions, reducedMotion: 'reduce', serviceWorkers: 'block' };
+    const all: BrowserContextOptions = { reducedMotion: 'reduce', ...options, permissions, serviceWorkers: 'block' };
     const device = await (own ? own.openDevice(browser, all) : browser.newContext(all));
     devices.push(device);
     return device.newPage();
@@ -45,5 +46,7 @@ export function openMemberPages({ inOwnCommunity = false }: MemberPagesOptions =
     await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
     return page;
   }
-  return { arrive, openPage };
+  /** Of a relay that takes what anybody sends. */
+  const relayUrl = (): string => own?.relays[0].url ?? inject('network').relays[0]!;
+  return { arrive, openPage, relayUrl };
 }

@@ -64,9 +64,12 @@ test('members are found, chosen and sent away together, and one who was banned i
   await choose(owner, 'Lin');
   await choose(owner, 'Sven Aas');
   await owner.getByRole('button', { name: 'Kick (2)' }).click();
-  await owner.getByRole('button', { name: 'Kick 2 members' }).click();
-  await owner.getByText('Kicked 2 members').waitFor();
-  await lin.getByText('You can rejoin with a new invite').waitFor();
+  // Both notices are gone after some seconds.
+  await Promise.all([
+    owner.getByText('Kicked 2 members').waitFor(),
+    lin.getByText('You can rejoin with a new invite').waitFor(),
+    owner.getByRole('button', { name: 'Kick 2 members' }).click(),
+  ]);
   await lin.getByRole('heading', { name: 'Join OSTREL' }).waitFor();
 
   await choose(owner, 'Jules Fontaine');

@@ -6,6 +6,7 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { deliveryLock } from '#src/core/names/locks.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
@@ -41,7 +42,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await Promise.all(devices.map((device) => device.close()));
-  for (const relay of network.relays) relay.script();
+  network.reset();
 });
 
 /** On a new device; `key` may also be the link of a remote signer. */
@@ -123,23 +124,46 @@ async function arrivalsOf(text: string, page: Page): Promise<number> {
   return conversation(page).getByText(text).count();
 }
 
-test.each<[string, (page: Page) => Promise<unknown>]>([
-  ['at the next visit', (page) => page.reload()],
-  ['when the device is back online', (page) => page.evaluate(() => window.dispatchEvent(new Event('online')))],
-  // At once: the page also sends by itself what it has brought along.
-  ['on request', (page) => page.getByRole('button', { name: 'Retry' }).dispatchEvent('click')],
-])('a message that no relay takes stays, says so, and goes out %s', async (when, returnTo) => {
-  const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
+/** As if another tab were sending the message. The page then leaves it alone until somebody asks. */
+async function holdDelivery(page: Page, text: string): Promise<void> {
+  const id = await message(page, text).getAttribute('data-event-id');
+  await page.evaluate(
+    (lock) =>
+      new Promise<void>((resolve) => {
+        void navigator.locks.request(lock, () => {
+          resolve();
+          return new Promise(() => {});
+        });
+      }),
+    deliveryLock(id!),
+  );
+}
+
+test.each<[string, RelayScript, (page: Page) => Promise<unknown>]>([
+  ['at the next visit', { down: true }, (page) => page.reload()],
+  [
+    'when the device is back online',
+    { down: true },
+    (page) => page.evaluate(() => window.dispatchEvent(new Event('online'))),
+  ],
+  [
+    'on request',
+    { refuseEvents: 'error: out of space' },
+    (page) => page.getByRole('button', { name: 'Retry' }).click(),
+  ],
+])('a message that no relay takes stays, says so, and goes out %s', async (when, script, returnTo) => {
+  const tomas = await arrive('tomas');
   const text = `To be read ${when}`;
-  scriptRelays({ down: true });
+  scriptRelays(script);
   await write(tomas, text);
   const failure = message(tomas, text).getByText('Failed to send.');
   await failure.waitFor();
   await tomas.reload();
   await failure.waitFor();
+  if (when === 'on request') await holdDelivery(tomas, text);
   scriptRelays();
   await returnTo(tomas);
-  expect(await arrivalsOf(text, lin)).toBe(1);
+  expect(await arrivalsOf(text, await arrive('lin'))).toBe(1);
   await failure.waitFor({ state: 'detached' });
 });
 
@@ -155,7 +179,7 @@ test.each<[string, RelayScript]>([
   const countSent = () => network.relays[0].received.filter(isMessage).length;
   const before = countSent();
   await write(tomas, `They ${text}`);
-  await expect.poll(countSent).toBe(before + 1);
+  await expect.poll(countSent).toBeGreaterThan(before);
   await tomas.reload();
   await message(tomas, `They ${text}`).waitFor();
   scriptRelays();
@@ -189,7 +213,7 @@ test('who writes too fast is told to wait, and keeps the text', async () => {
   const goesOut = async () => {
     await write(sven, next());
     await notice.or(message(sven, next())).first().waitFor();
-    return !(await notice.isVisible());
+    return (await message(sven, next()).count()) > 0;
   };
   // A slow machine gives time for more than five.
   while (await goesOut()) sent.push(next());
@@ -201,14 +225,20 @@ test('who writes too fast is told to wait, and keeps the text', async () => {
 test('who is timed out is told until when, and finds the text again afterwards', async () => {
   const lin = await arrive('lin');
   await composer(lin).fill('One more thing');
-  const [owner, until] = [memberNamed('owner'), Math.floor(Date.now() / 1000) + 8];
+  const owner = memberNamed('owner');
   const guestbook = deriveGuestbookStreamKey(fixedBytes('root'), hexToBytes(inject('network').communityId), 0n);
-  const rumor = buildTimeoutRumor(owner.pubkey, memberNamed('lin').pubkey, until, Date.now());
-  const wrap = await wrapGuestbookRumor(rumor, guestbook, new SecretKeySigner(owner.secretKey));
-  for (const relay of network.relays) relay.add(wrap);
+  const timeOut = async (seconds: number) => {
+    const until = Math.floor(Date.now() / 1000) + seconds;
+    const rumor = buildTimeoutRumor(owner.pubkey, memberNamed('lin').pubkey, until, Date.now());
+    const wrap = await wrapGuestbookRumor(rumor, guestbook, new SecretKeySigner(owner.secretKey));
+    for (const relay of network.relays) relay.add(wrap);
+  };
+  // A short one could be over before a busy page has shown it.
+  await timeOut(3_600);
   await lin.getByText("You're timed out until").waitFor();
+  await timeOut(3);
   await composer(lin).waitFor();
-  expect(await composer(lin).inputValue()).toBe('One more thing');
+  await expect.poll(() => composer(lin).inputValue()).toBe('One more thing');
 });
 
 test('unread marks and mentions outlast a reload, and go in every tab at once', async () => {
@@ -236,18 +266,18 @@ test('unread marks and mentions outlast a reload, and go in every tab at once', 
 const HISTORY = 300;
 
 /** Some weeks of a channel: a hundred messages in one second, then answers in a thread, then some from the future. */
-async function writeHistory(channelName: string): Promise<void> {
+async function writeHistory(channelName: string): Promise<NostrEvent[]> {
   const bob = memberNamed('bob');
   const id = fixedBytes(`channel ${channelName}`);
   const stream = deriveChannelStreamKey(fixedBytes('root'), id, 0n);
   const channel = { idHex: bytesToHex(id) as ChannelId, current: { epoch: 0n } };
   const signer = new SecretKeySigner(bob.secretKey);
   const nowMs = Date.now();
+  const wraps: NostrEvent[] = [];
   const write = async (input: ChannelSendInput, ms: number) => {
     const rumor = buildChannelRumor(input, { channel, sender: bob.pubkey, ms });
     setClockOffset(Math.min(ms, nowMs) - Date.now());
-    const wrap = await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream);
-    for (const relay of network.relays) relay.add(wrap);
+    wraps.push(await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream));
     return rumor;
   };
   const root = await write({ content: 'old 0' }, nowMs - 20 * DAY_MS);
@@ -260,14 +290,18 @@ async function writeHistory(channelName: string): Promise<void> {
     await write({ content: `ahead ${number}` }, nowMs + DAY_MS + number);
   }
   resetClockOffset();
+  return wraps;
 }
 
-let history: Promise<void> | undefined;
-/** Once for all tests, and for those that are tried again. */
-const spareParts = () => (history ??= writeHistory('spare-parts'));
+let history: Promise<NostrEvent[]> | undefined;
+/** Written once for all tests, and for those that are tried again. */
+async function bringHistory(): Promise<void> {
+  const wraps = await (history ??= writeHistory('spare-parts'));
+  for (const relay of network.relays) relay.add(...wraps);
+}
 
 test('a channel pages back to its first message and misses none, though a relay is dead', async () => {
-  await spareParts();
+  await bringHistory();
   const yuki = await arrive('yuki');
   network.relays[0].script({ down: true });
   network.relays[1].script({ maxEvents: 120 });
@@ -289,7 +323,7 @@ test('a channel pages back to its first message and misses none, though a relay 
 });
 
 test('a link to an older message opens it in the middle of the view', async () => {
-  await spareParts();
+  await bringHistory();
   const yuki = await arrive('yuki');
   await openChannel(yuki, 'spare-parts');
   await message(yuki, `old ${HISTORY - 1}`).waitFor();

@@ -24,9 +24,22 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
+/** Chromium loses a notification that is shown while somebody asks which ones there are. So each waits for the other. */
+function takeTurns(): void {
+  const methods = ServiceWorkerRegistration.prototype;
+  for (const name of ['getNotifications', 'showNotification'] as const) {
+    const work = methods[name] as (...input: unknown[]) => Promise<unknown>;
+    const inTurn = function (this: ServiceWorkerRegistration, ...input: unknown[]) {
+      return navigator.locks.request('notifications', () => work.apply(this, input));
+    };
+    Object.assign(methods, { [name]: inTurn });
+  }
+}
+
 /** In the main chat, with a program that notifies. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
+  await page.addInitScript(takeTurns);
   await signIn(page, member(name).nsec);
   const isHeard = async () => {
     await write(KNOCKING, 'Knock knock');
@@ -107,15 +120,16 @@ test('what is read on one device leaves the others', async () => {
 });
 
 test('the page of notifications has what was missed', async () => {
-  await write('weather-pictures', `nostr:${safeNpubEncode(memberNamed('yuki').pubkey)} is this yours?`, naming('yuki'));
+  const question = `is this yours of ${Date.now()}?`;
+  await write('weather-pictures', `nostr:${safeNpubEncode(memberNamed('yuki').pubkey)} ${question}`, naming('yuki'));
   const page = await (await browser.newContext({ reducedMotion: 'reduce' })).newPage();
   await signIn(page, member('yuki').nsec);
   await page.getByRole('link', { name: 'Notifications' }).first().click();
-  const row = page.getByRole('listitem').filter({ hasText: '@Yuki Mori is this yours?' });
+  const row = page.getByRole('listitem').filter({ hasText: `@Yuki Mori ${question}` });
   await row.filter({ hasText: 'Ostrel · #weather-pictures' }).waitFor(PATIENT);
   expect(await seriousFaults(page)).toEqual([]);
   await row.getByRole('button').click();
-  await page.getByRole('article').filter({ hasText: 'is this yours?' }).waitFor();
+  await page.getByRole('article').filter({ hasText: question }).waitFor();
   await page.goBack();
   await page.getByRole('button', { name: 'Unread', exact: true }).click();
   await page.getByText("You're all caught up.").waitFor();

@@ -80,15 +80,16 @@ test('without the web server the chat opens and takes a message, which leaves wi
   expect(answer?.headers()['content-security-policy']).toContain("default-src 'none'");
   await conversation(page).getByText(LAST_WORDS).waitFor();
   const composer = page.getByRole('textbox', { name: 'Message #Chat' });
-  await composer.fill('Written in the tunnel.');
+  const text = `Written in the tunnel at ${Date.now()}`;
+  await composer.fill(text);
   await composer.press('Enter');
-  await conversation(page).getByText('Written in the tunnel.').waitFor();
+  await conversation(page).getByText(text).waitFor();
 
   // The relays are back, the web server is not.
   await page.context().setOffline(false);
   const reader = await (await browser.newContext({ permissions: ['notifications'] })).newPage();
   await signIn(reader, member('bob').nsec);
-  await conversation(reader).getByText('Written in the tunnel.').waitFor();
+  await conversation(reader).getByText(text).waitFor();
   await reader.context().close();
 });
 

@@ -13,6 +13,7 @@ export async function startOwnRelays() {
   const media = await startMediaServer();
   await seedAvatars(media);
   const { inviteUrl } = await seedNetwork({ relays, media, site: app });
+  const seeded = relays[0].events;
   const shared = await (await fetch(`${app}/env.js`)).text();
   const urls = relays.map(({ url }) => url);
   const sharedSettings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
@@ -39,6 +40,14 @@ export async function startOwnRelays() {
       const body = `globalThis.ENV = ${JSON.stringify(settings)};`;
       await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
       return device;
+    },
+    /** As at the start, for the next test and for another try of the last one. */
+    reset(): void {
+      for (const relay of relays) {
+        relay.script();
+        relay.clear();
+        relay.add(...seeded);
+      }
     },
     close: () => Promise.all([media, ...relays].map((server) => server.close())),
   };

@@ -4,7 +4,7 @@ import { expect, inject, test } from 'vitest';
 import { openMemberPages, PHONE } from './member-pages.ts';
 import { mainChat, seriousFaults } from './steps.ts';
 
-const { arrive } = openMemberPages();
+const { arrive } = openMemberPages({ inOwnCommunity: true });
 
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 const openSettings = (page: Page, target: string) => page.goto(`${inject('network').app}/settings#${target}`);
@@ -31,11 +31,14 @@ const look = (page: Page) =>
     return { primary, font, hasPicture: document.documentElement.classList.contains('theme-bg') && picture !== '' };
   });
 
-/** Copies the link that the notice offers, and posts it in the main chat. */
-async function shareFromNotice(page: Page): Promise<void> {
+/** From the notice, which is gone after some seconds. */
+async function copyLink(page: Page): Promise<string> {
   await page.getByRole('button', { name: 'Copy link' }).click();
   await page.getByText('Link copied').waitFor();
-  const link = await page.evaluate(() => navigator.clipboard.readText());
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
+async function post(page: Page, link: string): Promise<void> {
   await page.goto(mainChat());
   await composer(page).fill(link);
   await composer(page).press('Enter');
@@ -60,11 +63,12 @@ test('a theme with colours, font and background holds after a reload and on a se
   expect(await seriousFaults(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Publish theme' }).click();
   await dialog.waitFor({ state: 'detached' });
+  const link = await copyLink(page);
 
   const harbour = { primary: '32 100% 50%', font: '"Lora"', hasPicture: true };
   expect(await look(page)).toEqual(harbour);
   await expect.poll(() => look(other)).toEqual(harbour);
-  await shareFromNotice(page);
+  await post(page, link);
   expect(await look(page)).toEqual(harbour);
   await openSettings(page, 'appearance');
   const tile = page.getByRole('button', { name: 'Harbour', exact: true });
@@ -94,15 +98,19 @@ test('an emoji pack is made, used, shared and added', async () => {
   expect(await seriousFaults(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Publish pack' }).click();
   await dialog.waitFor({ state: 'detached' });
+  const link = await copyLink(page);
   const row = page.getByRole('main').locator('.settings-row', { hasText: 'Harbour folk' }).last();
   await row.getByRole('img', { name: ':old_buoy:' }).waitFor();
   expect(await row.getByRole('img').first().ariaSnapshot()).toContain('old_buoy');
-  await shareFromNotice(page);
+  await post(page, link);
 
   const guest = await arrive('sven');
   const card = guest.getByRole('article', { name: 'Harbour folk' }).last();
   await card.getByRole('button', { name: 'Add 2 emojis' }).click();
   await card.getByRole('button', { name: 'Remove' }).waitFor();
+  // The text box comes to know the pack a moment later.
+  await composer(guest).pressSequentially('Look, a :tin_g');
+  await guest.getByRole('option', { name: 'tin_gull' }).waitFor();
   await composer(guest).fill('Look, a :tin_gull:');
   await composer(guest).press('Enter');
   const message = page.getByRole('article').filter({ hasText: 'Look, a' });

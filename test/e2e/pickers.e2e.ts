@@ -1,7 +1,7 @@
 // What people put beside their text: a photo that they turn first, a GIF that they find again on their next device.
 import { createRequire } from 'node:module';
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { publishSettings } from './published-settings.ts';
@@ -19,6 +19,10 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser.close();
   await network.close();
+});
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
+  network.reset();
 });
 
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };

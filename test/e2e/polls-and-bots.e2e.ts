@@ -1,6 +1,6 @@
 // What two members do with more than words: a poll, a bot's command, and the emoji of a pack.
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
@@ -13,6 +13,12 @@ let bob: Page;
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   network = await startOwnRelays();
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+beforeEach(async () => {
   [alice, bob] = (await Promise.all(
     ['alice', 'bob'].map(async (name) => {
       const page = await (await network.openDevice(browser, { viewport: { width: 1440, height: 900 } })).newPage();
@@ -21,9 +27,9 @@ beforeAll(async () => {
     }),
   )) as [Page, Page];
 });
-afterAll(async () => {
-  await browser.close();
-  await network.close();
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
+  network.reset();
 });
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -81,6 +87,9 @@ test('emoji of an added pack work in texts and as stickers', async () => {
   await bob.keyboard.press('Escape');
 
   const box = bob.getByRole('textbox', { name: 'Message #spare-parts' });
+  // The text box comes to know the pack a moment later.
+  await box.pressSequentially('Look at the :mast');
+  await bob.getByRole('option', { name: 'mast' }).first().waitFor();
   await box.fill('Look at the :mast: up there');
   await box.press('Enter');
   await button(bob, 'Emoji / Stickers').click();

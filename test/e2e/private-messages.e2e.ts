@@ -1,27 +1,19 @@
 // Private messages between members, each on a device of their own, and from somebody whom nobody knows.
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { Person } from '#src/dm/person.fixture.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
+import { openMemberPages } from './member-pages.ts';
 import { publish } from './publish.ts';
-import { member, signIn } from './steps.ts';
+import { member, signIn, typeUntilSeen } from './steps.ts';
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-});
-afterAll(() => browser.close());
-/** Pages of former tests would keep the machine busy. */
-afterEach(async () => {
-  await Promise.all(browser.contexts().map((context) => context.close()));
-});
+const { openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
 /** From the main chat to the private messages. */
-async function arrive(name: string, options: BrowserContextOptions = {}): Promise<Page> {
-  const page = await (await browser.newContext({ ...options, serviceWorkers: 'block' })).newPage();
+async function arrive(name: string): Promise<Page> {
+  const page = await openPage({ reducedMotion: 'no-preference' });
   await signIn(page, member(name).nsec);
   await page.getByRole('link', { name: /^Direct messages/ }).click();
   await page.getByRole('heading', { name: 'Messages' }).waitFor();
@@ -79,8 +71,7 @@ test('two members find each other, talk, and have it all after a reload', async 
   await alice.getByRole('button', { name: '❤️' }).first().click();
   await messageOf(bob, 'Since this morning').getByRole('button', { name: /❤️/ }).first().waitFor();
 
-  await composer(alice).pressSequentially('Th');
-  await bob.getByRole('status', { name: 'Someone is typing' }).waitFor();
+  await typeUntilSeen(composer(alice), bob);
   await alice.getByRole('button', { name: 'More options' }).click();
   await alice.getByRole('menuitem', { name: 'Disappearing messages' }).hover();
   await alice.getByRole('menuitemradio', { name: '1 day' }).click();
@@ -117,7 +108,7 @@ test('four people talk in a group, and each sees who it is with', async () => {
 });
 
 test('a stranger waits apart and loads nothing, until the first answer', async () => {
-  const relay = inject('network').relays[0]!;
+  const relay = relayUrl();
   const stranger = new Person();
   const picture = 'https://watching.example/pixel.png';
   const send = async (name: MemberName, content: string) => {

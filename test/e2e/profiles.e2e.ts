@@ -5,7 +5,7 @@ import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
 import { chooseFromAccountMenu, member, seriousFaults } from './steps.ts';
 
-const { arrive, openPage } = openMemberPages();
+const { arrive, openPage } = openMemberPages({ inOwnCommunity: true });
 
 const profileOf = (page: Page) => page.getByRole('dialog', { name: 'Profile', exact: true });
 

@@ -100,9 +100,18 @@ async function openPushServer() {
     registrationId = versions.find(({ status }) => status === 'activated')?.registrationId ?? registrationId;
   });
   await session.send('ServiceWorker.enable');
-  return async (data: object) => {
-    await expect.poll(() => registrationId).not.toBe('');
-    await session.send('ServiceWorker.deliverPushMessage', { origin: app, registrationId, data: JSON.stringify(data) });
+  let hasShown = false;
+  session.on('BackgroundService.backgroundServiceEventReceived', () => (hasShown = true));
+  await session.send('BackgroundService.setRecording', { shouldRecord: true, service: 'notifications' });
+  await session.send('BackgroundService.startObserving', { service: 'notifications' });
+  return {
+    deliver: async (data: object) => {
+      await expect.poll(() => registrationId).not.toBe('');
+      const message = { origin: app, registrationId, data: JSON.stringify(data) };
+      await session.send('ServiceWorker.deliverPushMessage', message);
+    },
+    /** Chromium loses a notification that is shown while somebody asks which ones there are. */
+    untilShown: () => expect.poll(() => hasShown).toBe(true),
   };
 }
 
@@ -122,12 +131,13 @@ test.each([
     await signIn(page, member(name).nsec);
     const { pk } = channelStream('chat');
     await expect.poll(async () => (await workerKnowledge(page)).policy, { timeout: 120_000 }).toContain(pk);
-    expect(await page.evaluate((key) => localStorage.getItem(key), registeredAt)).toContain(pk);
+    await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), registeredAt)).toContain(pk);
     await page.close();
 
-    const deliver = await openPushServer();
+    const { deliver, untilShown } = await openPushServer();
     const [wrap] = await writeMessages('chat', [{ text: 'The boat is back.', ms: Date.now() }]);
     await deliver(wrap!);
+    await untilShown();
     const witness = await context.newPage();
     await witness.goto(`${app}/logo.svg`);
     await expect

@@ -17,6 +17,7 @@ beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   network = await startOwnRelays();
   sentFilm = await recordFilm();
+  const forgery = new TextEncoder().encode('something else');
   const voice = { waveform: Array.from({ length: 60 }, (_, at) => 10 + ((at * 37) % 80)).join(' '), duration: '1' };
   await send([
     { text: 'The plan', name: 'roof plan.pdf', type: 'application/pdf', bytes: PDF },
@@ -25,6 +26,9 @@ beforeAll(async () => {
     { text: 'Listen', name: 'voice.wav', type: 'audio/wav', bytes: recordTone(''), about: voice },
     { text: 'The pass', name: 'pass.webm', type: 'video/webm', bytes: sentFilm, about: { dim: '640x360' } },
     { text: 'It moves', name: 'dot.gif', type: 'image/gif', bytes: GIF, about: { alt: 'A dot', dim: '100x100' } },
+    { text: 'The false plan', name: 'false.pdf', type: 'application/pdf', bytes: PDF, forgery },
+    { text: 'The false face', name: 'false.png', type: 'image/png', bytes: PICTURE, forgery },
+    { text: 'The false pass', name: 'false.webm', type: 'video/webm', bytes: sentFilm, forgery },
     { text: 'My face', name: 'bob.png', type: 'image/png', bytes: PICTURE, about: { alt: 'Two hills' } },
   ]);
 });
@@ -239,12 +243,6 @@ test('a finger opens, zooms and keeps them', async () => {
 });
 
 test('a file that is not the one that was sent is never shown or kept', async () => {
-  const forgery = new TextEncoder().encode('something else');
-  await send([
-    { text: 'The false plan', name: 'false.pdf', type: 'application/pdf', bytes: PDF, forgery },
-    { text: 'The false face', name: 'false.png', type: 'image/png', bytes: PICTURE, forgery },
-    { text: 'The false pass', name: 'false.webm', type: 'video/webm', bytes: sentFilm, forgery },
-  ]);
   const page = await arrive({ viewport: { width: 1440, height: 900 } });
   await messageOf(page, 'The false face').getByText('Image unavailable').waitFor();
   await messageOf(page, 'The false pass').getByText('Video unavailable').waitFor();

@@ -20,13 +20,11 @@ const LAST_VISIT_MS = 9 * 60_000;
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
-let seeded: readonly NostrEvent[];
 const devices: BrowserContext[] = [];
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   network = await startOwnRelays();
-  seeded = [...network.relays[0].events];
 });
 afterAll(async () => {
   await browser.close();
@@ -34,11 +32,7 @@ afterAll(async () => {
 });
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
-  for (const relay of network.relays) {
-    relay.script();
-    relay.clear();
-    relay.add(...seeded);
-  }
+  network.reset();
 });
 
 async function openDevice(): Promise<BrowserContext> {
@@ -216,7 +210,7 @@ test('a relay that is away gets a pause, and is followed again as soon as it is 
   relay.add(...(await bobSays('Back on air.')));
   await page.evaluate(() => window.dispatchEvent(new Event('online')));
   expect(await countOf(page, 'Back on air.')).toBe(1);
-  expect(await paused()).toBe('');
+  await expect.poll(paused).toBe('');
 });
 
 test('nothing goes on at the relays for an account that has been left', async () => {

@@ -66,7 +66,7 @@ test('rights hold on every device, also against what somebody writes by hand', a
     });
   await giveRoles(owner, inesKey, [warden]);
   await expect.poll(async () => (await rosterOn(ines)).grants[inesKey]).toEqual([warden]);
-  expect((await rosterOn(ines)).roles).toEqual(['Organisers', 'Warden', 'Painter']);
+  await expect.poll(async () => (await rosterOn(ines)).roles).toEqual(['Organisers', 'Warden', 'Painter']);
 
   // With her role came the key with which staff writes.
   await expect.poll(() => on(ines, ({ community }) => community.controlRoot !== undefined, undefined)).toBe(true);
@@ -113,7 +113,7 @@ test('rights hold on every device, also against what somebody writes by hand', a
   await expect(kick(tomas, inesKey)).rejects.toThrow("don't have permission to kick");
   await expect(ban(tomas, inesKey)).rejects.toThrow("don't have permission to ban");
   await expect(ban(ines, ownerKey)).rejects.toThrow("don't have permission to ban");
-  expect(await isMember(owner, yukiKey)).toBe(true);
+  await expect.poll(() => isMember(owner, yukiKey)).toBe(true);
   await kick(ines, yukiKey);
   await expect.poll(() => isMember(owner, yukiKey)).toBe(false);
   expect(await ban(ines, tomasKey)).toMatchObject({ publicBan: true, banned: [tomasKey] });

@@ -1,23 +1,10 @@
 // The road that everything else is built beside: two members sign in, read what was said, and talk.
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { mainChat, member, signIn } from './steps.ts';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openMemberPages } from './member-pages.ts';
+import { mainChat, typeUntilSeen } from './steps.ts';
 
-let browser: Browser;
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-});
-afterAll(() => browser.close());
-
-/** Each on a device of their own. */
-async function arrive(name: string): Promise<Page> {
-  const context = await browser.newContext({ serviceWorkers: 'block' });
-  const page = await context.newPage();
-  await signIn(page, member(name).nsec);
-  return page;
-}
+const { arrive } = openMemberPages({ inOwnCommunity: true });
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
@@ -37,8 +24,7 @@ test('two members read yesterday’s conversation and go on with it', async () =
     await yesterday.getByText('yuki').first().waitFor();
   }
 
-  await composer(alice).pressSequentially('Is');
-  await bob.getByRole('status', { name: 'Someone is typing' }).waitFor();
+  await typeUntilSeen(composer(alice), bob);
   await say('Is the roof door open?', alice, bob);
   await say('It is, and the kettle is on.', bob, alice);
   await conversation(alice).getByText('Is the roof door open?').waitFor();

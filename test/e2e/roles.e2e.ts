@@ -11,10 +11,8 @@ const KEYS_MS = 90_000;
 const channel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
 const handles = (page: Page) => page.getByRole('button', { name: /^Reorder / });
 
-test('a role is made, ranked by keyboard and given, and with it goes what it allows', async ({ task }) => {
-  // Whom a first try has let in can't be let in again.
-  const name = task.result?.retryCount ? 'amara' : 'sven';
-  const [owner, guest] = await Promise.all([arrive('owner'), arrive(name)]);
+test('a role is made, ranked by keyboard and given, and with it goes what it allows', async () => {
+  const [owner, guest] = await Promise.all([arrive('owner'), arrive('sven')]);
   const run = Date.now() % 100_000;
   const [stewards, lamps] = [`Stewards ${run}`, `Lamps ${run}`];
   const openRoles = async () => {
@@ -65,7 +63,7 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   const adding = owner.getByRole('dialog', { name: 'Add members to #key-holders' });
   await adding.getByRole('combobox', { name: 'Role to grant' }).click();
   await owner.getByRole('option', { name: stewards }).click();
-  await adding.getByRole('searchbox').fill(member(name).pubkey.slice(0, 16));
+  await adding.getByRole('searchbox').fill(member('sven').pubkey.slice(0, 16));
   await adding.getByRole('button', { name: /^Add / }).click();
   await adding.getByText('Added').waitFor();
   await owner.getByText('Channel keys sent').waitFor();

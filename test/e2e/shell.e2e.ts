@@ -90,7 +90,7 @@ test('on a phone a finger uncovers the channels, a tap opens one, and Back goes 
   await expect.poll(() => rail(page).isVisible()).toBe(true);
   expect(await page.evaluate('minimized')).toBe(0);
   await pressBack();
-  expect(await page.evaluate('minimized')).toBe(1);
+  await expect.poll(() => page.evaluate('minimized')).toBe(1);
   await page.context().close();
 });
 

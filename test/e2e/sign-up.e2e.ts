@@ -19,8 +19,8 @@ afterAll(async () => {
   await network.close();
 });
 afterEach(async () => {
-  for (const relay of network.relays) relay.script();
   await Promise.all(devices.splice(0).map((device) => device.close()));
+  network.reset();
 });
 
 async function openDevice(): Promise<BrowserContext> {
@@ -131,6 +131,14 @@ test('a key that was never saved is asked for until it is, and signs in elsewher
   await otherDevice.getByRole('button', { name: 'Vera', exact: true }).waitFor();
 });
 
+/** Else a fast machine has the messages before anybody has seen what covers their place. Returns how to go on. */
+function holdAnswers(): () => void {
+  let answer = () => {};
+  const held = new Promise<void>((resolve) => (answer = resolve));
+  for (const relay of network.relays) relay.script({ holdRequests: () => held });
+  return answer;
+}
+
 test('whoever comes to a new device sees one picture until the messages stand', async () => {
   const page = await (await openDevice()).newPage();
   await openLogin(page);
@@ -147,8 +155,10 @@ test('whoever comes to a new device sees one picture until the messages stand', 
     };
     look();
   });
+  const answer = holdAnswers();
   await enterKey(page, member('bob').nsec);
   await page.getByText('jacking in').waitFor();
+  answer();
   await page.getByRole('article').first().click();
   expect(await page.evaluate(() => (globalThis as unknown as { framesBetween: number }).framesBetween)).toBe(0);
 });
@@ -165,7 +175,9 @@ test('whoever comes back after the browser has emptied its databases sees it aga
       ),
     );
   });
+  const answer = holdAnswers();
   await page.reload();
   await page.getByText('jacking in').waitFor();
+  answer();
   await page.getByRole('article').first().click();
 });

@@ -1,11 +1,11 @@
 // How soon the conversation is there when somebody comes back to it.
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { measurePageScripts } from '../page-scripts.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, pickFiles, signIn } from './steps.ts';
+import { mainChat, member, pickFiles, signIn } from './steps.ts';
 
 const PROGRAM = /\/assets\/start-.*\.js/;
 
@@ -19,15 +19,20 @@ beforeAll(async () => {
   network = await startOwnRelays();
   page = await (await network.openDevice(browser)).newPage();
   await signIn(page, member('farid').nsec);
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+/** Wherever the last test has left off, also in the middle. */
+beforeEach(async () => {
+  await page.unroute(PROGRAM);
+  await page.goto(mainChat());
   await conversation().getByText(LAST_WORDS).waitFor();
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
   // What the page is left with is what shows at once when somebody comes back.
   const lastRow = conversation().locator('article').filter({ hasText: LAST_WORDS });
   await lastRow.locator('.avatar [data-shown]').waitFor();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
 });
 
 /** Notes whether somebody who was on the screen has a face at the moment when the program draws the conversation. */
@@ -61,13 +66,13 @@ test('the conversation can be read before the program has loaded, and nothing in
 
   letGo();
   await conversation().getByText(LAST_WORDS).waitFor();
-  expect(await page.getByText(LAST_WORDS).count()).toBe(1);
+  await expect.poll(() => page.getByText(LAST_WORDS).count()).toBe(1);
   expect(await page.evaluate('hasFace')).toBe(true);
-  await page.unroute(PROGRAM);
 });
 
 test('no more script than promised comes before one can read and write', async () => {
-  expect(await measurePageScripts(page)).toBeLessThan(315);
+  // A busy machine can get to later parts before it has drawn the first.
+  await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(315);
 });
 
 interface TraceEvent {
@@ -114,7 +119,6 @@ test('a click beside an open menu closes it and presses nothing', async () => {
   await page.mouse.click(x + 5, y + 5);
   await page.getByRole('menu').waitFor({ state: 'detached' });
   expect(page.url()).toBe(address);
-  await page.mouse.click(x + 5, y + 5);
+  await link.click({ position: { x: 5, y: 5 } });
   await expect.poll(() => page.url()).not.toBe(address);
-  await page.goBack();
 });

@@ -1,7 +1,7 @@
 // What people do again and again in these tests.
 import axe from 'axe-core';
-import type { FileChooser, Page } from 'playwright-core';
-import { inject } from 'vitest';
+import type { FileChooser, Locator, Page } from 'playwright-core';
+import { expect, inject } from 'vitest';
 
 /** Somebody whom the local network knows. */
 export function member(name: string) {
@@ -56,6 +56,15 @@ export async function pickFiles(page: Page, files: Parameters<FileChooser['setFi
     page.getByRole('menuitem', { name: 'Upload a file' }).click(),
   ]);
   await chooser.setFiles(files);
+}
+
+/** The others hear of it twice a minute, and whoever doesn't listen yet misses it. */
+export async function typeUntilSeen(composer: Locator, reader: Page): Promise<void> {
+  const isSeen = async () => {
+    await composer.pressSequentially('Is ');
+    return reader.getByRole('status', { name: 'Someone is typing' }).isVisible();
+  };
+  await expect.poll(isSeen, { timeout: PATIENCE_MS, interval: 500 }).toBe(true);
 }
 
 /** What keeps people from using the page as it stands, such as text that can't be read. */

@@ -73,7 +73,11 @@ export function SearchTokenSuggestions({ filters, inputRef, onChange }: SearchTo
 
   const write = (text: string, position: number, filter: Partial<SearchFilters> = {}) => {
     onChange({ ...filters, ...filter, query: text });
-    requestAnimationFrame(() => inputRef.current?.setSelectionRange(position, position));
+    requestAnimationFrame(() => {
+      const field = inputRef.current;
+      // Whoever has typed on meanwhile would go on in the middle of their word.
+      if (field?.value === text) field.setSelectionRange(position, position);
+    });
   };
   /** The token has become a filter, and leaves the text. */
   const take = (filter: Partial<SearchFilters>) => {
