@@ -64,7 +64,8 @@ async function openKey(login: KeyLogin): Promise<Uint8Array> {
   try {
     return await openLoginKey(login);
   } catch (cause) {
-    const isLocked = cause instanceof VaultError && cause.code === 'locked';
-    throw new Error(translate(isLocked ? KEY_MESSAGES.locked : KEY_MESSAGES.unreadable), { cause });
+    // Nobody may log out, and lose the key with it, for what passes by itself.
+    const isLost = !(cause instanceof VaultError) || cause.code === 'unreadable';
+    throw new Error(translate(isLost ? KEY_MESSAGES.unreadable : KEY_MESSAGES.locked), { cause });
   }
 }

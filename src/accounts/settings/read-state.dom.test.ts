@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DeviceReadState } from './read-state.ts';
 
@@ -25,13 +26,24 @@ test.each([
 test('two tabs keep what either of them has read', () => {
   const [one, other] = [new DeviceReadState(ME), new DeviceReadState(ME)];
   const onChange = vi.fn<() => void>();
-  other.subscribe(onChange);
+  onTestFinished(other.subscribe(onChange));
   one.merge({ a: 1 });
   window.dispatchEvent(new StorageEvent('storage', { key: `ostrel:read-state:${ME}` }));
   expect([other.read(), onChange.mock.calls.length]).toEqual([{ a: 1 }, 1]);
   one.merge({ b: 2 });
   other.merge({ c: 3 });
   expect(new DeviceReadState(ME).read()).toEqual({ a: 1, b: 2, c: 3 });
+});
+
+test('a clock that is behind when the page opens takes back nothing that was read', () => {
+  onTestFinished(resetClockOffset);
+  new DeviceReadState(ME).merge({ yesterday: 100, lately: NOW_SECS });
+  vi.setSystemTime((NOW_SECS - 3_600) * 1000);
+  const state = new DeviceReadState(ME);
+  onTestFinished(state.subscribe(() => {}));
+  state.merge({ yesterday: 200 });
+  setClockOffset(3_600_000);
+  expect(state.read()).toEqual({ yesterday: 200, lately: NOW_SECS });
 });
 
 test('a broken record costs its broken parts', () => {

@@ -1,6 +1,6 @@
 // Until when each room has been read. Times only ever move forward, so that tabs and devices can be put together in any
 // order.
-import { nowSeconds } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds, onClockCorrected } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
@@ -34,20 +34,23 @@ export class DeviceReadState {
 
   readonly merge = (incoming: ReadStateMap): void => {
     // Another tab may have stored more.
-    const merged = mergeReadState(mergeReadState(this.#map, this.#load(), nowSeconds()), incoming, nowSeconds());
+    const stored = this.#load();
+    const merged = mergeReadState(mergeReadState(this.#map, stored, nowSeconds()), incoming, nowSeconds());
     if (merged === this.#map) return;
     this.#map = merged;
-    writeLocal(this.#storageKey, JSON.stringify(merged));
+    // On a device whose clock is behind, all that was read lately seems to lie ahead until the relays' time is known.
+    const kept = isClockMeasured() ? merged : mergeReadState(merged, stored, Infinity);
+    writeLocal(this.#storageKey, JSON.stringify(kept));
     this.#listeners.notify();
   };
 
   readonly subscribe = (listener: () => void): Release => {
     const onStorage = ({ key }: StorageEvent) => key === this.#storageKey && this.merge({});
     window.addEventListener('storage', onStorage);
-    const stop = this.#listeners.subscribe(listener);
+    const releases = [this.#listeners.subscribe(listener), onClockCorrected(() => this.merge({}))];
     return () => {
       window.removeEventListener('storage', onStorage);
-      stop();
+      for (const release of releases) release();
     };
   };
 

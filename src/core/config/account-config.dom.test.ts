@@ -50,3 +50,9 @@ test('the active account is read once, and listeners hear only of changes', asyn
   setActivePubkey(bob);
   expect(heard).toHaveBeenCalledTimes(2);
 });
+
+test('a sign-in does not change who was there when the page opened', async () => {
+  const { getBootActivePubkey, setActivePubkey } = await import('./active-account.ts');
+  setActivePubkey(alice);
+  expect(getBootActivePubkey()).toBeNull();
+});

@@ -11,7 +11,8 @@ const listeners = new Set<() => void>();
 
 /** The account that was active when this page opened. */
 export function getBootActivePubkey(): Pubkey | null {
-  boot ??= parsePubkey(readLocal(ACTIVE_PUBKEY_KEY)) ?? null;
+  // Null is an answer too: whoever signs in later was not there.
+  if (boot === undefined) boot = parsePubkey(readLocal(ACTIVE_PUBKEY_KEY)) ?? null;
   return boot;
 }
 

@@ -2,8 +2,11 @@
 import { sleep } from '../clock.ts';
 import { OWED_DELETIONS_KEY } from '../names/storage-keys.ts';
 
-/** Other tabs let go as soon as their running transactions end; a tab that hangs must not hold up a logout. */
-const BLOCKED_WAIT_MS = 2000;
+/**
+ * Other tabs let go as soon as their running transactions end; a tab that hangs must not hold up a logout. Browsers say
+ * that it does only to the first who asks, so nobody waits longer than this.
+ */
+export const LONGEST_WAIT_MS = 2000;
 
 /** Deletes databases, and waits only a moment for those that are held open: the next start finishes them. */
 export async function deleteDatabases(names: readonly string[]): Promise<void> {
@@ -25,7 +28,7 @@ function deleteDatabase(name: string): Promise<void> {
       resolve();
     };
     request.onerror = () => resolve();
-    request.onblocked = () => void sleep(BLOCKED_WAIT_MS).then(resolve);
+    void sleep(LONGEST_WAIT_MS).then(resolve);
   });
   return deleted.catch(() => {}); // A browser that refuses the request leaves the name noted.
 }

@@ -52,7 +52,9 @@ test('what another page holds open is deleted by the next start', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   await localDb.getLocalDb().tenant('main').event(letter);
   await open('ostrel:t:main');
-  const wiping = localDb.wipeLocalDatabases();
+  const { deleteDatabases } = await import('./delete-databases.ts');
+  // The second request waits behind the first one, and no browser says so.
+  const wiping = localDb.wipeLocalDatabases().then(() => deleteDatabases(['ostrel:t:main']));
   while (!(await settled(wiping))) vi.advanceTimersByTime(100);
   vi.useRealTimers();
   const noted = [...storage];

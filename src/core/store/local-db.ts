@@ -1,9 +1,10 @@
 // The device's one database: the shell's own where there is one, else the browser's.
+import { sleep } from '../clock.ts';
 import type { SarvikDB } from '../contracts/store.ts';
 import { isAndroid, isIos } from '../config/platform.ts';
 import { getDesktopShell } from '../desktop/desktop-shell.ts';
 import { isNativePluginAvailable } from '../native/native-plugin.ts';
-import { deleteDatabases, finishOwedDeletions } from './delete-databases.ts';
+import { deleteDatabases, finishOwedDeletions, LONGEST_WAIT_MS } from './delete-databases.ts';
 import { hasIndexedDb } from './idb.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import type { NativeSarvikDB } from './native-sarvik-db.ts';
@@ -43,7 +44,8 @@ function openLocalDb(): SarvikDB {
 export async function wipeLocalDatabases(): Promise<void> {
   const current = getLocalDb();
   if (!(current instanceof IndexedDBSarvikDB)) return (current as NativeSarvikDB).wipe().catch(() => {});
-  const tenants = await current.tenantIds().catch(() => []);
+  // It does not open while another tab that hangs holds up an earlier deletion.
+  const tenants = await Promise.race([current.tenantIds().catch(() => []), sleep(LONGEST_WAIT_MS).then(() => [])]);
   current.close();
   database = undefined;
   if (!hasIndexedDb()) return;

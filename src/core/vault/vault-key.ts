@@ -46,7 +46,10 @@ export async function forgetVaultKey(): Promise<void> {
 }
 
 async function readKey(): Promise<CryptoKey | undefined> {
-  const record = await inKeyStore<unknown>('readonly', (store) => store.get(RECORD));
+  const record = await inKeyStore<unknown>('readonly', (store) => store.get(RECORD)).catch((cause: unknown) => {
+    // It may work again in a moment, so this says nothing about the key.
+    throw new VaultError('unavailable', 'the browser gives no database for the key of its secrets', { cause });
+  });
   if (record !== undefined && record !== KEPT_BY_PHONE) return record as CryptoKey;
   if (record === undefined && !hasSecureStorage()) return undefined;
   try {
@@ -97,15 +100,10 @@ async function inKeyStore<Result>(
   }
 }
 
-async function openDatabase(): Promise<IDBDatabase> {
-  try {
-    return await new Promise((resolve, reject) => {
-      const request = indexedDB.open(VAULT_DATABASE, 1);
-      request.onupgradeneeded = () => request.result.createObjectStore(STORE);
-      request.onsuccess = () => resolve(request.result);
-      request.onerror = () => reject(request.error ?? new Error('failed'));
-    });
-  } catch (cause) {
-    throw new VaultError('unavailable', 'the browser gives no database for the key of its secrets', { cause });
-  }
-}
+const openDatabase = (): Promise<IDBDatabase> =>
+  new Promise((resolve, reject) => {
+    const request = indexedDB.open(VAULT_DATABASE, 1);
+    request.onupgradeneeded = () => request.result.createObjectStore(STORE);
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error ?? new Error('failed'));
+  });

@@ -1,4 +1,4 @@
-import { IDBFactory } from 'fake-indexeddb';
+import { IDBDatabase, IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { KvStore } from '../contracts/store.ts';
 import { installPhoneShell } from '../native/scripted-phone-shell.ts';
@@ -87,6 +87,20 @@ test('without a database nothing is sealed and nothing is kept plain; only a pla
   vi.stubGlobal('isSecureContext', false);
   vi.stubGlobal('crypto', {});
   expect(await openSecret(await sealSecret(SECRET))).toBe(SECRET);
+});
+
+test('a database that fails for now says nothing about the secrets', async () => {
+  const sealed = await (await reload()).sealSecret(SECRET);
+  const { openSecret, secretKv } = await reload();
+  const kv = memoryKv();
+  kv.values.set('key', sealed);
+  const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+    throw new DOMException('Connection to Indexed Database server lost', 'UnknownError');
+  });
+  await expect(openSecret(sealed)).rejects.toMatchObject({ code: 'unavailable' });
+  await expect(secretKv(kv).get('key')).rejects.toMatchObject({ code: 'unavailable' });
+  transaction.mockRestore();
+  expect(await openSecret(sealed)).toBe(SECRET);
 });
 
 test("the desktop shell's store seals; while it is locked the sealed text stays", async () => {

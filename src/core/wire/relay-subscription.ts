@@ -88,6 +88,7 @@ export class RelaySubscription {
     let pauseMs = FIRST_PAUSE_MS;
     for (let isFirst = true; !this.#isStopped; isFirst = false) {
       await relayTimeSettled();
+      if (this.#isStopped) return;
       const startMs = steadyMs();
       this.#wake = new AbortController();
       this.#round = new Round(this.#setup, this.#catchUp, this.#wake.signal);

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { resetClockOffset, setClockOffset } from '../clock.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
@@ -8,6 +8,7 @@ import type { EventStore } from '../contracts/store.ts';
 import type { Release } from '../contracts/release.ts';
 import { runExitResets } from '../exit-resets.ts';
 import { CachingQueryLayer } from '../relay/caching-query-layer.ts';
+import { watchRelayClock } from '../relay/relay-clock.ts';
 import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { getEventStore } from '../store/event-store.ts';
@@ -189,6 +190,22 @@ describe('as time goes by', () => {
     relays[0].add(...history(1));
     await vi.advanceTimersByTimeAsync(22_000);
     await expect.poll(() => relays.map(requestsOf)).toEqual([3, 2]);
+  });
+
+  test('what is no longer wanted once the time is known is not asked for', async () => {
+    vi.stubGlobal('location', { origin: 'https://ostrel.example' });
+    vi.stubGlobal('fetch', () => new Promise(() => {}));
+    onTestFinished(watchRelayClock());
+    onTestFinished(() => void vi.unstubAllGlobals());
+    start();
+    await vi.advanceTimersByTimeAsync(100);
+    stop();
+    subscribe({ kinds: [1, 2], authors });
+    start();
+    await vi.advanceTimersByTimeAsync(3_100);
+    relays[0].add(...history(1));
+    await expect.poll(() => arrived.length).toBe(1);
+    expect(relays.map(requestsOf)).toEqual([1, 1]);
   });
 
   test('changes of the plan wait for each other, unless they only add something', async () => {

@@ -9,6 +9,8 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 
 /** A browser whose storage hangs must not keep the person out. */
 const FINISH_TIMEOUT_MS = 10_000;
+/** Other tabs read a few milliseconds longer what this one has changed in local storage. */
+const STORAGE_DELAY_MS = 100;
 
 const isWipeOwed = (): boolean => readLocal(OWED_WIPE_KEY) !== null;
 
@@ -28,6 +30,9 @@ export async function finishOwedWipe(): Promise<void> {
     if (!isWipeOwed()) return;
     await forgetLogins();
     await eraseDevice();
+    // With the mark still before them, they would wipe once more what this one is about to begin.
+    writeLocal(OWED_WIPE_KEY, null);
+    await sleep(STORAGE_DELAY_MS);
   });
   await Promise.race([finishing.catch(() => {}), sleep(FINISH_TIMEOUT_MS)]);
   // In any case: left behind, the mark would cost the next account its data.

@@ -14,6 +14,7 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { getStoredCredential } from '../backup/credential-manager.ts';
 import type { Attempt } from './extension-login.tsx';
+import { LoginNotKeptError } from './log-in.ts';
 import { useLoginActions } from './use-login-actions.ts';
 import { useRunSignal } from './use-run-signal.ts';
 
@@ -71,7 +72,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
   const actions = useLoginActions();
   const bunkerRun = useRunSignal();
   const [text, setText] = useState('');
-  const [error, setError] = useState<MessageDescriptor>();
+  const [error, setError] = useState<MessageDescriptor | string>();
   const [isReadingFile, setIsReadingFile] = useState(false);
   const input = useRef<HTMLInputElement>(null);
   const file = useRef<HTMLInputElement>(null);
@@ -84,8 +85,9 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
     setError(undefined);
     try {
       await attempt(action);
-    } catch {
-      setError(failure); // The cause would speak of things that only developers know.
+    } catch (cause) {
+      // Other causes speak of things that only developers know.
+      setError(cause instanceof LoginNotKeptError ? cause.message : failure);
     }
   };
   const logInWithKey = (nsec: string) => logIn(() => actions.nsec(nsec), ERRORS.nsec);
@@ -172,7 +174,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
         {error && (
           <p id="login-key-error" role="alert" className="mt-2 flex gap-1.5 text-sm text-destructive">
             <CircleAlert className="mt-px size-4 stroke-2" />
-            {formatMessage(error)}
+            {typeof error === 'string' ? error : formatMessage(error)}
           </p>
         )}
       </div>

@@ -10,6 +10,7 @@ import { Nip46Client } from '#src/accounts/signers/nip46-client.ts';
 import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { writeBech32 } from '#src/core/nostr/bech32.ts';
@@ -30,10 +31,17 @@ export type NostrconnectPhase = 'awaiting-connect' | 'getting-public-key';
 const ANSWER_KIND = 24_133;
 const HANDSHAKE_TIMEOUT_MS = 120_000;
 
+/** Nothing is wrong with the login, but the device did not keep it. Its text is for the person. */
+export class LoginNotKeptError extends Error {}
+
 /** Before an account writes anything, a new device is as this build wants it. */
 async function addLogin(login: LoginRecord): Promise<void> {
   await markNewSchema(getLocalDb().kv).catch(() => {}); // It is looked at again when the account is there.
-  await storeLogin(login);
+  try {
+    await storeLogin(login);
+  } catch (cause) {
+    throw new LoginNotKeptError(reasonOf(cause), { cause });
+  }
 }
 
 export const logInWithSecretKey = async (nsec: string): Promise<void> => addLogin(createNsecLogin(nsec));

@@ -149,6 +149,16 @@ describe('a remote signer', () => {
   });
 });
 
+test('a full device is not taken for a wrong key', async () => {
+  const refuse = vi.fn<Storage['setItem']>(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  vi.stubGlobal('localStorage', { getItem: () => '[]', setItem: refuse });
+  await submit(nsec);
+  await act(async () => vi.waitFor(() => expect(refuse).toHaveBeenCalledWith('ostrel:login', expect.anything())));
+  expect(errorText()).toContain('This device did not keep your login.');
+});
+
 test('where accounts can be made, that is offered first', async () => {
   const onSignupClick = vi.fn<() => void>();
   await draw(true, onSignupClick);
