@@ -4,7 +4,7 @@ import page from '../../../index.html?raw';
 import { buildThemePalette, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
 import { describeElement } from './describe-element.ts';
-import type { LastScreen } from './last-screen.ts';
+import type { LastScreen } from './picture-of-page.ts';
 
 const ALICE = 'a'.repeat(64);
 const BOB = 'b'.repeat(64);

@@ -1,0 +1,51 @@
+import { deviceMs } from '#src/core/clock.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
+import { readLocal } from '#src/core/local-storage.ts';
+import { ACTIVE_PUBKEY_KEY } from '#src/core/names/storage-keys.ts';
+import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { EXPIRES_AT } from '#src/chat/timeline/dom-attributes.ts';
+import { describeElement, type ElementPicture } from './describe-element.ts';
+
+/** public/boot/last-screen.js knows it too. */
+export interface LastScreen {
+  /** Class names mean something only together with the styles of their build. */
+  readonly build: string;
+  readonly pubkey: string;
+  readonly untilMs: number;
+  /** The addresses that lead there. */
+  readonly paths: readonly string[];
+  readonly width: number;
+  readonly styles: readonly string[];
+  readonly page: readonly ElementPicture[];
+}
+
+/** A page with more on it than this is not kept. */
+const MAX_LENGTH = 1_000_000;
+
+/** Nothing where the page holds no conversation, or where another tab has left the account. */
+export function pictureOfPage(): string | null {
+  const { pathname } = location;
+  const route = parseRoutePath(pathname);
+  const pubkey = getActivePubkey();
+  if (!pubkey || readLocal(ACTIVE_PUBKEY_KEY) !== pubkey || route?.kind !== 'tavrine' || route.pane) return null;
+  const root = document.getElementById('root');
+  const screen: LastScreen = {
+    build: document.querySelector('meta[name="build"]')?.getAttribute('content') ?? '',
+    pubkey,
+    untilMs: truthEndsMs(root),
+    paths: pathname === MAIN_CHAT_ROUTE ? ['/', pathname] : [pathname],
+    width: window.innerWidth,
+    styles: [...document.querySelectorAll('link[rel="stylesheet"]')].map((link) => link.getAttribute('href') ?? ''),
+    page: [...(root?.children ?? [])].flatMap((element) => describeElement(element) ?? []),
+  };
+  const text = JSON.stringify(screen);
+  return text.length <= MAX_LENGTH ? text : null;
+}
+
+/** At midnight "today" is yesterday, and some messages disappear before. */
+function truthEndsMs(root: HTMLElement | null): number {
+  const expiring = [...(root?.querySelectorAll(`[${EXPIRES_AT}]`) ?? [])];
+  const midnightMs = new Date(deviceMs()).setHours(24, 0, 0, 0);
+  return Math.min(midnightMs, ...expiring.map((element) => Number(element.getAttribute(EXPIRES_AT)) * 1_000));
+}
