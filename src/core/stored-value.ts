@@ -2,7 +2,8 @@ import type { Release } from './contracts/release.ts';
 import { Listeners } from './store/listeners.ts';
 
 export interface StoredFormat<Value> {
-  readonly serialize?: (value: Value) => string;
+  /** `before` is what was stored until now. */
+  readonly serialize?: (value: Value, before: string | null) => string;
   readonly deserialize?: (text: string) => Value;
 }
 
@@ -10,7 +11,7 @@ export interface StoredFormat<Value> {
 export class StoredValue<Value> {
   readonly key: string;
   readonly #initialValue: Value;
-  readonly #serialize: (value: Value) => string;
+  readonly #serialize: (value: Value, before: string | null) => string;
   readonly #deserialize: (text: string) => Value;
   readonly #listeners = new Listeners();
   #listening = 0;
@@ -19,7 +20,7 @@ export class StoredValue<Value> {
   constructor(
     key: string,
     initialValue: Value,
-    { serialize = JSON.stringify, deserialize = JSON.parse }: StoredFormat<Value> = {},
+    { serialize = (value) => JSON.stringify(value), deserialize = JSON.parse }: StoredFormat<Value> = {},
   ) {
     this.key = key;
     this.#initialValue = initialValue;
@@ -34,7 +35,7 @@ export class StoredValue<Value> {
     const changed = next instanceof Function ? next(this.#value) : next;
     if (Object.is(changed, this.#value)) return;
     try {
-      localStorage.setItem(this.key, this.#serialize(changed));
+      localStorage.setItem(this.key, this.#serialize(changed, localStorage.getItem(this.key)));
     } catch (error) {
       console.warn(`Failed to save ${this.key} to localStorage:`, error);
     }
@@ -47,7 +48,7 @@ export class StoredValue<Value> {
       window.addEventListener('storage', this.#onStorage);
       // Nobody told of what was written in the meantime.
       const stored = this.#load();
-      if (this.#serialize(stored) !== this.#serialize(this.#value)) this.#show(stored);
+      if (this.#serialize(stored, null) !== this.#serialize(this.#value, null)) this.#show(stored);
     }
     return () => {
       stopListening();

@@ -1,7 +1,7 @@
 // Every time that the interface shows. Ages are measured by the relays' clock, so a device whose clock is wrong still
 // shows them right. Components pass `now` when an age must stay current: without it the compiler keeps the first result.
 import { currentLocale, translate } from '#src/i18n/translate.ts';
-import { nowSeconds } from './clock.ts';
+import { deviceMs, nowSeconds } from './clock.ts';
 
 const MINUTE = 60;
 const HOUR = 60 * MINUTE;
@@ -111,13 +111,16 @@ function parseTime(seconds: number): Date | undefined {
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-/** Lists format many times in a row, and a formatter is dear: one is kept until the language changes. */
+/** Lists format many times in a row, and a formatter is dear: one is kept until the language or the time zone changes. */
 function localeFormat(options: Intl.DateTimeFormatOptions) {
-  let kept: { readonly locale: string; readonly format: Intl.DateTimeFormat } | undefined;
+  let key = '';
+  let kept: Intl.DateTimeFormat;
   return (date: Date | undefined): string => {
     if (!date) return '';
     const locale = currentLocale();
-    if (kept?.locale !== locale) kept = { locale, format: new Intl.DateTimeFormat(locale, options) };
-    return kept.format.format(date);
+    const present = locale + new Date(deviceMs()).getTimezoneOffset();
+    if (key !== present) kept = new Intl.DateTimeFormat(locale, options);
+    key = present;
+    return kept.format(date);
   };
 }

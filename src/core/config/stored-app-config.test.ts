@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_APP_CONFIG, type AppConfig } from './app-config.ts';
-import { parseStoredAppConfig } from './stored-app-config.ts';
+import { parseStoredAppConfig, writeStoredAppConfig } from './stored-app-config.ts';
 
 test.each([['{'], ['null'], ['[1]'], ['"x"'], ['']])('%j holds no settings and gives the defaults', (text) => {
   expect(parseStoredAppConfig(text)).toBe(DEFAULT_APP_CONFIG);
@@ -49,4 +49,10 @@ test('a custom theme with good colours loses only its bad parts', () => {
   const customTheme = { colors, font: { family: '' }, titleFont: font, background: { url: 'no address' }, source: {} };
   const config = parseStoredAppConfig(JSON.stringify({ customTheme }));
   expect(config.customTheme).toEqual({ colors, titleFont: font });
+});
+
+test('a setting of a newer build outlives a change by this one', () => {
+  const before = JSON.stringify({ newerSetting: 1, mutedWords: ['old'], powDifficulty: 8 });
+  const written: unknown = JSON.parse(writeStoredAppConfig({ ...DEFAULT_APP_CONFIG, mutedWords: [] }, before));
+  expect(written).toEqual({ ...DEFAULT_APP_CONFIG, newerSetting: 1, mutedWords: [] });
 });

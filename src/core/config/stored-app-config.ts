@@ -37,6 +37,13 @@ export function parseStoredAppConfig(text: string | null): AppConfig {
   return stored ? { ...DEFAULT_APP_CONFIG, ...pickAppConfigFields(stored) } : DEFAULT_APP_CONFIG;
 }
 
+/** A newer build that is open in another tab may have settings that this one doesn't know. They stay in the record. */
+export function writeStoredAppConfig(config: AppConfig, before: string | null): string {
+  const stored = Object.entries(parseJsonObject(before ?? '') ?? {});
+  const unknown = stored.filter(([key]) => !Object.hasOwn(APP_CONFIG_SHAPES, key));
+  return JSON.stringify({ ...Object.fromEntries(unknown), ...config });
+}
+
 /** The valid settings of a record from storage or from another device; everything else is left out. */
 export function pickAppConfigFields(stored: Readonly<Record<string, unknown>>): Partial<AppConfig> {
   const entries = Object.entries(APP_CONFIG_SHAPES).flatMap(([key, shape]) => {

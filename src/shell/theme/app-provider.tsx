@@ -4,7 +4,7 @@ import { getActivePubkey, subscribeActivePubkey } from '#src/core/config/active-
 import { DEFAULT_APP_CONFIG, type AppConfig } from '#src/core/config/app-config.ts';
 import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import { isIos } from '#src/core/config/platform.ts';
-import { parseStoredAppConfig } from '#src/core/config/stored-app-config.ts';
+import { parseStoredAppConfig, writeStoredAppConfig } from '#src/core/config/stored-app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { accountScopedKey } from '#src/core/names/storage-keys.ts';
 import type { StoredValue } from '#src/core/stored-value.ts';
@@ -20,7 +20,7 @@ export interface AppProviderProps {
   readonly children: ReactNode;
 }
 
-const STORED_FORMAT = { deserialize: parseStoredAppConfig };
+const STORED_FORMAT = { deserialize: parseStoredAppConfig, serialize: writeStoredAppConfig };
 
 /** Holds the settings of the active account, and gives the page their look. */
 export function AppProvider({ storageKey, onPowDifficulty, children }: AppProviderProps) {

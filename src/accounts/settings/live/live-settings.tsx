@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useContext, useEffect, useEffectEvent, useRef } from 'react';
+import { every } from '#src/core/clock.ts';
 import { savePushPrefs } from '#src/core/config/account-config.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
@@ -20,6 +21,9 @@ import { useThemeSettingsSync } from '../sync/use-theme-settings-sync.ts';
 import { ALL_SELF_STATE_QUERY_KEYS, queryKeyForEvent } from './self-state.ts';
 import { useListsInConfig } from './use-lists-in-config.ts';
 import { watchSelfState } from './watch-self-state.ts';
+
+/** Each position that is read makes an edition, and some pages stay open for weeks. */
+const DAY_MS = 86_400_000;
 
 /** Keeps the account's settings and lists the same on all its devices. */
 export function LiveSettings(): null {
@@ -80,7 +84,10 @@ function useSelfState(): void {
 
   const forget = useEffectEvent(async () => forgetOldEditions(await eventStore, keys));
   useEffect(() => {
-    if (keyringIds) forget().catch(() => {}); // The next start tries again.
+    if (!keyringIds) return undefined;
+    const tidy = () => void forget().catch(() => {}); // The next day tries again.
+    tidy();
+    return every(DAY_MS, tidy);
   }, [keyringIds]);
 
   const refresh = (queryKeys: readonly (readonly unknown[])[]) => {

@@ -1,13 +1,15 @@
 // The settings of one document on this device. Beside them lies the log of its editions, and both change together.
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
 import { ancestryOf } from '../documents/ancestry.ts';
 import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
-import { type ConfigDocName, docToConfigPatch, pickDocFields, settingsOfDoc } from './config-fields.ts';
-import { addOwnEdition, type EditionLog, knownIds, startEditionLog, takeInEdition } from './edition-log.ts';
-import { isSameValue, type SettingsValues } from './merge-settings.ts';
+import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
+import { type ConfigDocName, pickDocFields } from './config-fields.ts';
+import { addOwnEdition, knownIds, takeInEdition, withNewSettings } from './edition-log.ts';
+import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
+import { type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
 
 export class ConfigDoc {
   readonly #name: ConfigDocName;
@@ -18,11 +20,6 @@ export class ConfigDoc {
     this.#name = name;
     this.#storageKey = settingsEditionsKey(name, pubkey);
     this.#updateConfig = updateConfig;
-  }
-
-  /** What is changed from now on counts as changed on this device, however late the other editions come. */
-  begin(): void {
-    this.#openLog(this.values());
   }
 
   /** Chosen here, even if it was so before: on a device that has seen no edition yet, theirs doesn't replace it. */
@@ -85,19 +82,24 @@ export class ConfigDoc {
   }
 
   #openLog(values: SettingsValues): EditionLog {
-    const stored = readLocalObject(this.#storageKey);
-    if (isEditionLog(stored)) return stored;
-    const log = startEditionLog(values);
-    this.#storeLog(log);
-    return log;
+    const log = openEditionLog(this.#storageKey, values);
+    return withNewSettings(log, pickDocFields(DEFAULT_APP_CONFIG, this.#name));
   }
 
   #storeLog(log: EditionLog): void {
-    writeLocal(this.#storageKey, JSON.stringify(log));
+    storeEditionLog(this.#storageKey, log);
   }
 }
 
-const isEditionLog = (value: unknown): value is EditionLog => {
-  const { editions, ancestors } = (value ?? {}) as Partial<EditionLog>;
-  return Array.isArray(editions) && editions.length > 0 && Array.isArray(ancestors);
-};
+/** The settings that a document holds. */
+function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {
+  const railLayout = name === 'rail' ? railLayoutOf(doc) : undefined;
+  return pickDocFields(railLayout ? { ...doc, railLayout } : doc, name);
+}
+
+/** What an account's settings take over from a document that comes to them for the first time. */
+function docToConfigPatch(name: ConfigDocName, doc: SettingsDoc, config: SettingsValues): SettingsValues {
+  const values = settingsOfDoc(name, doc);
+  // Conversations of both sides are wanted.
+  return name === 'dms' ? applyEdits({}, values, pickDocFields(config, name)) : values;
+}

@@ -7,8 +7,7 @@ import {
   SYNCED_CONFIG_KEYS,
 } from '#src/core/config/app-config.ts';
 import { isIos } from '#src/core/config/platform.ts';
-import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
-import { applyEdits, type SettingsValues } from './merge-settings.ts';
+import type { SettingsValues } from './merge-settings.ts';
 
 const FIELDS = {
   metadata: SYNCED_CONFIG_KEYS,
@@ -28,17 +27,4 @@ export function pickDocFields(config: SettingsValues, name: ConfigDocName): Sett
   return JSON.parse(
     JSON.stringify(Object.fromEntries(chosen.map((field) => [field, config[field]]))),
   ) as SettingsValues;
-}
-
-/** The settings that a document holds. */
-export function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {
-  const railLayout = name === 'rail' ? railLayoutOf(doc) : undefined;
-  return pickDocFields(railLayout ? { ...doc, railLayout } : doc, name);
-}
-
-/** What an account's settings take over from a document that comes to them for the first time. */
-export function docToConfigPatch(name: ConfigDocName, doc: SettingsDoc, config: SettingsValues): SettingsValues {
-  const values = settingsOfDoc(name, doc);
-  // Conversations of both sides are wanted.
-  return name === 'dms' ? applyEdits({}, values, pickDocFields(config, name)) : values;
 }

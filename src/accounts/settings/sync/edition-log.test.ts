@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { shortId } from '../documents/ancestry.ts';
-import { addOwnEdition, type Edition, type EditionLog, startEditionLog, takeInEdition } from './edition-log.ts';
+import { addOwnEdition, takeInEdition } from './edition-log.ts';
 import type { SettingsValues } from './merge-settings.ts';
+import { type Edition, type EditionLog, startEditionLog } from './stored-editions.ts';
 
 const edition = (name: string, createdAt: number, values: SettingsValues): Edition => ({
   id: name.repeat(64),

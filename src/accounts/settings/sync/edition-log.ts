@@ -3,29 +3,24 @@
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { isAncestor, shortId } from '../documents/ancestry.ts';
 import { applyEdits, type SettingsValues } from './merge-settings.ts';
-
-export interface Edition {
-  /** Empty for the settings from before the first edition. */
-  readonly id: string;
-  readonly createdAt: number;
-  readonly values: SettingsValues;
-}
-
-export interface EditionLog {
-  /** Never empty; the newest first. */
-  readonly editions: readonly [Edition, ...Edition[]];
-  /** Of editions that are a part of these, the beginnings of their ids. */
-  readonly ancestors: readonly string[];
-}
+import type { Edition, EditionLog } from './stored-editions.ts';
 
 const MAX_EDITIONS = 5;
 /** All that can lie between those, so that none of them is taken for a new one. */
 const MAX_ANCESTORS = 200;
 
-export const startEditionLog = (values: SettingsValues): EditionLog => ({
-  editions: [{ id: '', createdAt: 0, values }],
-  ancestors: [],
-});
+/**
+ * An older build didn't know all settings of today. Nobody had changed those here, so they were as in `defaults`; and the
+ * last edition is taken in once more for what it says of them.
+ */
+export function withNewSettings(log: EditionLog, defaults: SettingsValues): EditionLog {
+  const [{ createdAt, id, values }] = log.editions;
+  if (id === '' || Object.keys(defaults).every((field) => field in values)) return log;
+  return {
+    editions: [{ id: 'before', createdAt: createdAt - 1, values: { ...defaults, ...values } }],
+    ancestors: knownIds(log).filter((known) => known !== shortId(id)),
+  };
+}
 
 const isTakenIn = ({ editions, ancestors }: EditionLog, id: string): boolean =>
   isAncestor(ancestors, id) || editions.some((edition) => edition.id === id);

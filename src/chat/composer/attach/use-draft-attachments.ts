@@ -1,5 +1,5 @@
 import { useEffect, useRef, type Dispatch, type SetStateAction } from 'react';
-import { composerDrafts, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
+import { draftReady, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
 import { attachmentLabelFromUrl, entryOf } from './attachment-entries.ts';
 import type { TrayItem } from './types.ts';
 
@@ -15,7 +15,7 @@ export function useDraftAttachments(
   const stored = useRef<string>(undefined);
   useEffect(() => {
     let isGone = false;
-    void composerDrafts.ready().then(() => {
+    void draftReady(key).then(() => {
       if (isGone) return;
       const { attachments } = readComposerDraft(key);
       stored.current = JSON.stringify(attachments);

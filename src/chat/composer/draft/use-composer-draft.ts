@@ -5,6 +5,7 @@ import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import {
   composerDrafts,
+  draftReady,
   listenForReturns,
   readComposerDraft,
   returnText,
@@ -33,10 +34,12 @@ export function useComposerDraft(key: string) {
   useEffect(() => {
     let isGone = false;
     registerExitReset('drafts', () => composerDrafts.reset());
-    void composerDrafts.ready().then(() => {
+    const shown = readComposerDraft(key).content;
+    void draftReady(key).then(() => {
       if (isGone) return;
       setLoaded(true);
       const { content } = readComposerDraft(key);
+      if (!content) setText((current) => (current === shown ? '' : current));
       if (content === textOnItsWay.current) return;
       // Letters typed before the draft was read go on where it ended.
       setText((current) => (current.startsWith(content) ? current : content + current));

@@ -1,6 +1,6 @@
 import { ChevronDown, Copy, Link, Share2 } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
@@ -198,7 +198,7 @@ function InviteLinks({ onError }: PartProps) {
         confirmLabel: formatMessage(LINKS.invite),
       }));
     if (!wantsIt) return undefined;
-    return create({ ...(days > 0 && { expiresAtMs: deviceMs() + days * DAY_MS }), ...(label && { label }) });
+    return create({ ...(days > 0 && { expiresAtMs: nowMs() + days * DAY_MS }), ...(label && { label }) });
   };
   const share = async (url: string) => {
     const title = name ? formatMessage(LINKS.shareTitle, { name }) : formatMessage(LINKS.shareTitleGeneric);

@@ -1,4 +1,5 @@
 import { nowMs } from '#src/core/clock.ts';
+import { holdsCommunity, isCommunityExcluded } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
 import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
@@ -17,16 +18,19 @@ export function applyCommunityListAction(
     return mergeCommunityLists(list, { entries: [], tombstones: [tombstone] });
   }
   const communityId = action.type === 'refresh-current' ? action.current.community_id : action.communityId;
-  const entries = list.entries.map((entry) =>
-    entry.community_id === communityId ? changeEntry(entry, action, atMs) : entry,
-  );
+  const isHeld = holdsCommunity(list, communityId);
+  const entries = list.entries.map((entry) => {
+    if (entry.community_id !== communityId) return entry;
+    // Who has left on another device stays away, though this one still follows the community's keys.
+    return changeEntry(entry, action, isHeld || isCommunityExcluded(entry) ? atMs : 0);
+  });
   return { ...list, entries };
 }
 
 function changeEntry(
   entry: CommunityListEntry,
   action: Exclude<CommunityListAction, { type: 'add' | 'remove' }>,
-  atMs: number,
+  joinedMs: number,
 ): CommunityListEntry {
   const { channel_cuts: cuts, current } = entry;
   switch (action.type) {
@@ -40,7 +44,7 @@ function changeEntry(
         ...rest,
         // The new material may come from a screen that didn't know all keys.
         current: withKeysOf(action.current, current, cuts),
-        added_at: Math.max(entry.added_at, atMs),
+        added_at: Math.max(entry.added_at, joinedMs),
         ...(excludedAt > action.current.root_epoch && { excluded_at_epoch: excludedAt }),
       };
     }

@@ -174,6 +174,20 @@ test('a member who was cut out and gets the new root is a member again', () => {
   expect(back.excluded_at_epoch).toBeUndefined();
 });
 
+test.each([
+  ['has left it on another device stays away', {}, false],
+  ['was cut out comes back', { excluded_at_epoch: 1 }, true],
+])('with the new root of a community, who %s', (_, entry, isBack) => {
+  const left = applyCommunityListAction(listOf(entryOf({}, entry)), {
+    type: 'remove',
+    communityId: ID,
+    removedAt: 200,
+  });
+  const current = { ...material, root_epoch: 1, community_root: hex(9) };
+  const list = applyCommunityListAction(left, { type: 'refresh-current', current }, 500);
+  expect(holdsCommunity(list, ID)).toBe(isBack);
+});
+
 test('a delivered key replaces the older one and keeps its name; an older one changes nothing', () => {
   const entry = entryOf({ channels: [channel(2, 7)] });
   const deliver = (delivered: ChannelKeyEntry) =>

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import { nowMs, onClockCorrected } from '#src/core/clock.ts';
 
-/** Timers can't wait longer. */
-const MAX_DELAY_MS = 2_147_483_647;
+/** Timers stand still while the device sleeps, so none waits for long. */
+const MAX_DELAY_MS = 60_000;
 
 /** Calls back once the time has come, and when the time turns out to be another. */
 export function useWakeAt(ms: number | undefined, wake: () => void): void {

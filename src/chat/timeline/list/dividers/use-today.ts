@@ -2,6 +2,9 @@ import { useSyncExternalStore } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 
+/** Timers stand still while the device sleeps, so none waits until midnight. */
+const MAX_DELAY_MS = 60_000;
+
 /** One timer for every row that shows a day. */
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -29,6 +32,6 @@ function waitForMidnight(): ReturnType<typeof setTimeout> {
       timer = waitForMidnight();
       for (const listener of listeners) listener();
     },
-    new Date(now).setHours(24, 0, 0, 0) - now,
+    Math.min(new Date(now).setHours(24, 0, 0, 0) - now, MAX_DELAY_MS),
   );
 }

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { type AppConfig, DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
+import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
+import { shortId } from '../documents/ancestry.ts';
+import { ConfigDoc } from './config-doc.ts';
+import { pickDocFields } from './config-fields.ts';
+
+const PUBKEY = 'a'.repeat(64) as Pubkey;
+const { absoluteTimestamps: _, ...FORMER } = pickDocFields(DEFAULT_APP_CONFIG, 'metadata');
+
+const version = (name: string, createdAt: number, doc: Partial<AppConfig>, builtOn: readonly string[] = []) =>
+  ({
+    event: { id: name.repeat(64), created_at: createdAt },
+    doc: { ...FORMER, ...doc, builtOn: { at: createdAt, ids: builtOn } },
+  }) as unknown as SettingsDocVersion;
+
+/** A device on which an older build has taken in an edition, all but a setting that it didn't know. */
+function updatedDevice(chosen: Partial<AppConfig> = {}) {
+  const log = { editions: [{ id: '1'.repeat(64), createdAt: 100, values: FORMER }], ancestors: [] };
+  localStorage.setItem(settingsEditionsKey('metadata', PUBKEY), JSON.stringify(log));
+  let config: AppConfig = { ...DEFAULT_APP_CONFIG, ...chosen };
+  const doc = new ConfigDoc('metadata', PUBKEY, (next) => (config = next instanceof Function ? next(config) : next));
+  return { doc, isAbsolute: () => config.absoluteTimestamps };
+}
+
+test.each([
+  ['that an older build has passed over', [version('1', 100, { absoluteTimestamps: true })]],
+  ['that came after it', [version('2', 200, { absoluteTimestamps: true }, [shortId('1'.repeat(64))])]],
+])('a new setting is taken from an edition %s, and not replaced by its default', (_name, versions) => {
+  const { doc, isAbsolute } = updatedDevice();
+  expect(doc.hasUnsent()).toBe(false);
+  doc.takeIn(versions);
+  expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, false]);
+});
+
+test('a new setting that was chosen here before the editions come stays', () => {
+  const { doc, isAbsolute } = updatedDevice({ absoluteTimestamps: true });
+  doc.takeIn([version('1', 100, { absoluteTimestamps: false })]);
+  expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, true]);
+});

@@ -1,0 +1,19 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useToday } from './use-today.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+test('a new day has begun on a device that slept through midnight', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: new Date(2026, 2, 4, 20) });
+  const screen = document.createElement('div');
+  const Today = () => new Date(useToday() * 1_000).getDate();
+  const root = createRoot(screen);
+  act(() => root.render(<Today />));
+  expect(screen.textContent).toBe('4');
+  vi.setSystemTime(new Date(2026, 2, 5, 8));
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect(screen.textContent).toBe('5');
+  act(() => root.unmount());
+});
