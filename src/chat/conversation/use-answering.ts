@@ -28,7 +28,7 @@ export function useAnswering({ id, initialReply, onSend, onSent, ...writing }: A
       giveBack(answered);
       throw error;
     });
-  });
+  }, id);
   return {
     replyTo,
     answer: (target: ReplyTarget) => setAnswering({ id, replyTo: target }),

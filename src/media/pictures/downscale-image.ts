@@ -24,10 +24,12 @@ export interface CopyRequest {
 
 const SNIFFED_BYTES = 4_096;
 const QUALITY = 0.9;
+/** Six pictures of a server that never answers would hold up all others. */
+const LIMIT_MS = 15_000;
 
 const fetchInTurn = createQueue(6);
 const decodeInTurn = createQueue(2);
-/** Their servers don't let the page read their pictures; elements may still show them. */
+/** Their servers don't let the page read their pictures, or not in time; elements may still show them. */
 const closedHosts = new Set<string>();
 
 export const forgetClosedHosts = (): void => closedHosts.clear();
@@ -75,7 +77,8 @@ async function fetchImageBlob(url: string): Promise<Blob | undefined> {
   const host = /^(?:blob|data):/i.test(url) ? undefined : parseUrl(url)?.host;
   if (!host || !closedHosts.has(host)) {
     try {
-      const response = await fetch(url, { credentials: 'omit', referrerPolicy: 'no-referrer' });
+      const signal = AbortSignal.timeout(LIMIT_MS);
+      const response = await fetch(url, { signal, credentials: 'omit', referrerPolicy: 'no-referrer' });
       return response.ok ? await response.blob() : undefined;
     } catch {
       if (!host) return undefined;

@@ -5,11 +5,15 @@ import { page, userEvent } from 'vitest/browser';
 import { renderMessages } from '../../timeline/message/message.fixture.tsx';
 import { ChatComposer, type ChatComposerProps } from '../chat-composer.tsx';
 
+const slowUpload = vi.hoisted(() => Promise.withResolvers<void>());
 vi.mock(import('#src/media/upload/use-upload-file.ts'), async (original) => ({
   ...(await original()),
   useMediaUploads: () => ({
     preflight: () => Promise.resolve(undefined),
-    upload: ({ name }) => Promise.resolve([['url', `https://media.example/${name}`]]),
+    upload: async ({ name }) => {
+      if (name.startsWith('slow')) await slowUpload.promise;
+      return [['url', `https://media.example/${name}`]];
+    },
   }),
 }));
 
@@ -68,4 +72,16 @@ test('a 3D model travels with its picture', async () => {
   await page.getByRole('button', { name: 'Send message' }).click();
   const [, tags] = send.mock.lastCall ?? [];
   expect(tags?.find(([name]) => name === 'imeta')).toContain('thumb https://media.example/foot.png');
+});
+
+test('a file that is still on its way stays when a command is sent meanwhile', async () => {
+  await renderMessages(composer('commands'));
+  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
+  await userEvent.upload(page.getByLabelText('Attach').last(), new File(['sky'], 'slow.txt', { type: 'text/plain' }));
+  await expect.poll(() => files.elements().length).toBe(1);
+  await box.fill('/shru');
+  await page.getByRole('option', { name: '/shrug' }).click();
+  await expect.poll(() => send.mock.lastCall?.[0]).toBe('¯\\_(ツ)_/¯');
+  slowUpload.resolve();
+  await expect.element(page.getByRole('button', { name: 'Edit slow.txt' })).toBeVisible();
 });

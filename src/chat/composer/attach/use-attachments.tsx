@@ -220,13 +220,15 @@ function attachedOf(
 ): Attached {
   if (items.length === 0) return NOTHING_ATTACHED;
   const attachments = items.filter((item) => item.kind === 'attachment');
+  // A command can be sent while a file is on its way, which then waits for the next message.
+  const handed: readonly TrayItem[] = attachments;
   return {
     urls: attachments.map(({ url }) => url),
     tags: attachments.map(imetaTagOf),
     isPending: attachments.length < items.length,
     handOver: () => {
-      setItems((current) => current.filter((item) => !items.includes(item)));
-      return () => setItems((current) => [...items, ...current]);
+      setItems((current) => current.filter((item) => !handed.includes(item)));
+      return () => setItems((current) => [...handed, ...current]);
     },
   };
 }

@@ -31,20 +31,29 @@ export const canRecordVoice = (): boolean =>
   typeof MediaRecorder !== 'undefined' && navigator.mediaDevices?.getUserMedia !== undefined;
 
 /** Fails when there is no microphone or it may not be used. */
-export async function recordVoice({ signal, onLevel }: VoiceRecorderOptions): Promise<VoiceRecorder> {
+export async function recordVoice(options: VoiceRecorderOptions): Promise<VoiceRecorder> {
   const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-  const closeMicrophone = () => microphone.getTracks().forEach((track) => track.stop());
-  if (signal.aborted) {
-    closeMicrophone();
-    throw signal.reason;
+  try {
+    options.signal.throwIfAborted();
+    return record(microphone, options);
+  } catch (error) {
+    closeMicrophone(microphone);
+    throw error;
   }
+}
+
+const closeMicrophone = (microphone: MediaStream): void => microphone.getTracks().forEach((track) => track.stop());
+
+function record(microphone: MediaStream, { signal, onLevel }: VoiceRecorderOptions): VoiceRecorder {
+  // First what some browsers refuse: nothing else has begun by then.
+  const mimeType = preferredVoiceMime((mime) => MediaRecorder.isTypeSupported(mime));
+  const recorder = new MediaRecorder(microphone, { mimeType, audioBitsPerSecond: voiceBitrateFor(mimeType) });
+  recorder.start(CHUNK_MS);
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: FFT_SIZE });
   context.createMediaStreamSource(microphone).connect(analyser);
   const samples = new Uint8Array(analyser.fftSize);
 
-  const mimeType = preferredVoiceMime((mime) => MediaRecorder.isTypeSupported(mime));
-  const recorder = new MediaRecorder(microphone, { mimeType, audioBitsPerSecond: voiceBitrateFor(mimeType) });
   const chunks: Blob[] = [];
   let levels: readonly number[] = [];
   const startedMs = steadyMs();
@@ -60,7 +69,7 @@ export async function recordVoice({ signal, onLevel }: VoiceRecorderOptions): Pr
   });
   const release = () => {
     stopSampling();
-    closeMicrophone();
+    closeMicrophone(microphone);
     void context.close();
   };
   recorder.ondataavailable = ({ data }) => {
@@ -79,7 +88,6 @@ export async function recordVoice({ signal, onLevel }: VoiceRecorderOptions): Pr
     stop();
   };
   signal.addEventListener('abort', discard, { once: true });
-  recorder.start(CHUNK_MS);
   return { stop, recording };
 }
 

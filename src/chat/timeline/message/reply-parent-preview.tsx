@@ -32,7 +32,11 @@ function ParentLine({ onClick, parent }: ParentLineProps) {
   const isRevealed = useIsMediaRevealed(id);
   const isHostHeld = useMediaHostHold(pubkey, id);
   const image = firstImageOf(parent);
-  const thumbnail = image && !isHostHeld(image.url) ? image : undefined;
+  // What the sender names as further places of the picture may lie anywhere.
+  const thumbnail =
+    image && !isHostHeld(image.url)
+      ? { ...image, fallbacks: image.fallbacks?.filter((url) => !isHostHeld(url)) }
+      : undefined;
   return (
     <ReplyContextLine
       name={name}

@@ -1,12 +1,16 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { SenderFixture } from './channel-sender.fixture.ts';
@@ -66,5 +70,35 @@ test('what a member writes is there before any relay has it, and goes again; the
   await vi.waitFor(() => expect(pause?.isPaused).toBe(true));
   await pause!.clearPause.mutateAsync();
   await vi.waitFor(() => expect(pause?.isPaused).toBe(false));
+  close();
+});
+
+test('what was written for one channel goes there, also when another one is open by then', async () => {
+  const { channel, community, owner, state } = new SenderFixture([relay.url]);
+  signIn(owner);
+  await writeFolded(foldStateKey(community.idHex), state);
+  const queryClient = new QueryClient();
+  const next = { ...channel, idHex: 'd'.repeat(64) as ChannelId };
+  for (const { idHex } of [channel, next]) queryClient.setQueryData(channelQueryKey(idHex), []);
+
+  const sends = new Map<ChannelId, ReturnType<typeof useSendChannelMessage>>();
+  let go!: (channel: CommunityChannel) => void;
+  function Channel() {
+    const [open, setOpen] = useState(channel);
+    const { user } = useCurrentUser();
+    const send = useSendChannelMessage(community, open);
+    useEffect(() => {
+      go = setOpen;
+      if (user) sends.set(open.idHex, send);
+    }, [open, send, user]);
+    return null;
+  }
+  const close = showScreen(<Channel />, queryClient);
+  await vi.waitFor(() => expect(sends.has(channel.idHex)).toBe(true));
+  go(next);
+  await vi.waitFor(() => expect(sends.has(next.idHex)).toBe(true));
+  await sends.get(channel.idHex)!({ content: 'for the first' });
+  expect(queryClient.getQueryData(channelQueryKey(channel.idHex))).toMatchObject([{ content: 'for the first' }]);
+  expect(queryClient.getQueryData(channelQueryKey(next.idHex))).toEqual([]);
   close();
 });

@@ -11,7 +11,7 @@ const TEXTS = messageDescriptorMap({
   noChannel: { id: 'useChannel.noChannel', defaultMessage: 'No channel selected.' },
 });
 
-/** Writes in a channel. It fails only with a reason for the person, whose text the caller keeps. */
+/** Writes in a channel, also when another one is open by then. It fails only with a reason for the person, whose text the caller keeps. */
 export function useSendChannelMessage(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -21,5 +21,5 @@ export function useSendChannelMessage(
   return useSteady(async (input) => {
     if (!sender) throw new Error(translate(isSignedIn ? TEXTS.noChannel : TEXTS.signIn));
     return sendChannelMessage(sender, input);
-  });
+  }, channel?.idHex);
 }

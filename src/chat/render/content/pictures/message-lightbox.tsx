@@ -18,5 +18,10 @@ export function MessageLightbox({ tokens, opened, onOpen, holdReason }: MessageL
   const index = images.includes(opened) ? images.indexOf(opened) : images.findIndex(({ url }) => url === opened.url);
   if (index < 0) return null;
   const step = (by: number) => () => onOpen(images[(index + by + images.length) % images.length]);
-  return <Lightbox media={images} currentIndex={index} onClose={() => onOpen()} onNext={step(1)} onPrev={step(-1)} />;
+  // So may what the sender names as further places of a picture.
+  const media = images.map((image) => ({
+    ...image,
+    fallbacks: image.fallbacks?.filter((url) => holdReason(url) === undefined),
+  }));
+  return <Lightbox media={media} currentIndex={index} onClose={() => onOpen()} onNext={step(1)} onPrev={step(-1)} />;
 }

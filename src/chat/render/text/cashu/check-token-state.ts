@@ -7,14 +7,17 @@ import { hashToCurve } from './hash-to-curve.ts';
 export type CashuTokenState = 'unspent' | 'pending' | 'spent';
 
 const TIMEOUT_MS = 10_000;
+/** Each costs the page a calculation. An honest token has a few dozen. */
+const MAX_SECRETS = 500;
 
 /** Asks the mint whether somebody has redeemed the token (Cashu NUT-07). Nothing when it doesn't say. */
 export async function checkCashuTokenState(
   { mint, secrets }: Pick<CashuTokenInfo, 'mint' | 'secrets'>,
   signal: AbortSignal = AbortSignal.timeout(TIMEOUT_MS),
 ): Promise<CashuTokenState | undefined> {
+  if (secrets.length === 0 || secrets.length > MAX_SECRETS) return undefined;
   // Whoever sent the token has chosen the address: it must not lead into the reader's own network.
-  if (secrets.length === 0 || parseUrl(mint)?.protocol !== 'https:' || isPrivateHost(mint)) return undefined;
+  if (parseUrl(mint)?.protocol !== 'https:' || isPrivateHost(mint)) return undefined;
   try {
     const response = await fetch(`${mint.replace(/\/+$/, '')}/v1/checkstate`, {
       method: 'POST',

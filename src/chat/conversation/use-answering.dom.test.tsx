@@ -1,0 +1,28 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useAnswering } from './use-answering.ts';
+
+test('what takes a while to be ready goes to the conversation that it was written in', async () => {
+  const sendTo = vi.fn<(id: string, text: string) => Promise<void>>().mockResolvedValue(undefined);
+  let send!: ReturnType<typeof useAnswering>['send'];
+  function Column({ id }: { readonly id: string }) {
+    const nothing = () => {};
+    const options = { initialReply: undefined, onSend: nothing, onSent: nothing };
+    ({ send } = useAnswering({ id, ...options, send: (text) => sendTo(id, text) }));
+    return null;
+  }
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(<Column id="first" />));
+  const sendVoice = send;
+  act(() => root.render(<Column id="second" />));
+  await act(async () => {
+    await sendVoice('a voice message', []);
+    await send('a text', []);
+  });
+  expect(sendTo.mock.calls).toEqual([
+    ['first', 'a voice message'],
+    ['second', 'a text'],
+  ]);
+  act(() => root.unmount());
+});

@@ -1,0 +1,32 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { downscaleImage, forgetClosedHosts } from './downscale-image.ts';
+
+vi.mock('#src/shell/ui/people/canvas-readback.ts', () => ({ isCanvasReadbackReliable: () => true }));
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  forgetClosedHosts();
+});
+
+it("doesn't let a server that never answers hold up the pictures of others", async () => {
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal);
+  const fetched = vi.fn<(url: string, init?: RequestInit) => Promise<Response>>((url, init) =>
+    url.includes('dead.example')
+      ? new Promise((_resolve, reject) => {
+          init?.signal?.addEventListener('abort', () => reject(new Error('too late')));
+        })
+      : Promise.resolve(new Response(null, { status: 404 })),
+  );
+  vi.stubGlobal('fetch', fetched);
+  const hung = Array.from({ length: 6 }, (_, at) =>
+    downscaleImage({ url: `https://dead.example/${at}.png`, size: 32, still: false }),
+  );
+  const other = downscaleImage({ url: 'https://alive.example/a.png', size: 32, still: false });
+  await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(6));
+
+  limit.abort();
+  await Promise.all([...hung, other]);
+  expect(fetched).toHaveBeenLastCalledWith('https://alive.example/a.png', expect.anything());
+});
