@@ -14,6 +14,11 @@ test.each([
   ['nothing but such characters', ' \u200b\u2800\u115f', ''],
 ])('a name loses %s', (_, name, visible) => expect(visibleName(name)).toBe(visible));
 
+test('a name as long as a book is cut, since it stands at each message', () => {
+  expect(visibleName(`Ana${'\u200b'.repeat(1_000_000)}${'a'.repeat(1_000_000)}`)).toBe('Ana');
+  expect(visibleName('a'.repeat(1_000_000)).length).toBeLessThan(500);
+});
+
 test.each([
   ['a family', '👩‍👩‍👧'],
   ['a heart on fire', '❤️‍🔥'],

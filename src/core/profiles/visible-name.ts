@@ -17,8 +17,12 @@ const MONGOLIAN_FORM = /[\u180b-\u180d\u180f]/;
 const FLAG = /\u{1f3f4}/u;
 const FLAG_LETTER = /[\u{e0030}-\u{e0039}\u{e0061}-\u{e007a}\u{e007f}]/u;
 
+/** A name stands at each message and in each list, and its author could make it as long as a book. */
+const MAX_LENGTH = 256;
+
 /** Joiners stay where they hold an emoji together or shape letters. */
-export function visibleName(name: string): string {
+export function visibleName(fullName: string): string {
+  const name = fullName.slice(0, MAX_LENGTH);
   if (!INVISIBLE.test(name)) return name.trim();
   const characters = Array.from(name);
   const kept: string[] = [];

@@ -18,6 +18,11 @@ const hold = {
   host: (_: string, url: string) => url.includes('spy'),
 };
 
+test('a short text of nothing but emoji does not fill the page with pictures', () => {
+  const [text, pubkey] = [':wave:'.repeat(10_000), 'friend'];
+  expect(drawEmojiText({ pubkey, text, tags })).toBe(text);
+});
+
 test.each([
   ['whose media load, but for one host', 'friend', 'Mira  :spy:'],
   ['whose media is held back', 'stranger', 'Mira :wave: :spy:'],

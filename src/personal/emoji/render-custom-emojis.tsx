@@ -56,9 +56,12 @@ export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: 
   return pieces;
 }
 
+/** Two colons for each emoji. A name stands at each message, so it may not bring hundreds of pictures along. */
+const FEW_EMOJI = /^(?:[^:]*:){2,60}[^:]*$/;
+
 /** For names and other short texts of people: what `EmojiTextContext` asks for. */
 export const drawEmojiText = (props: EmojiTextProps): ReactNode =>
-  props.text.includes(':') && props.tags.some(([name]) => name === 'emoji') ? <EmojiText {...props} /> : props.text;
+  FEW_EMOJI.test(props.text) && props.tags.some(([name]) => name === 'emoji') ? <EmojiText {...props} /> : props.text;
 
 function EmojiText({ pubkey, text, tags }: EmojiTextProps): ReactNode {
   const isHeld = useMediaHostHold(pubkey, undefined);

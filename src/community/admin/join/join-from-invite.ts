@@ -8,7 +8,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { holdsCommunity } from '#src/community/sync/list/live-entries.ts';
+import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type {
   CommunityList,
@@ -16,6 +16,7 @@ import type {
   CommunityListEntry,
   CommunityListQueryData,
 } from '#src/community/sync/list/types.ts';
+import { wasLeftBehind } from '#src/community/sync/rekey/was-left-behind.ts';
 import { savePendingGuestbookJoin } from '../guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookJoin } from '../guestbook/publish-guestbook-join.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
@@ -102,7 +103,7 @@ export async function joinByBundle(
   bundle: InviteBundle,
   { invite, pendingId }: { readonly invite?: ParsedInviteLink; readonly pendingId?: string | undefined } = {},
 ): Promise<JoinResult> {
-  const { changeList, pool, queryClient } = access;
+  const { pool, queryClient } = access;
   const user = requireUser(access.user);
   const communityId = bundle.community_id;
   await checkNotBlocked(pool, communityId);
@@ -119,13 +120,9 @@ export async function joinByBundle(
   const accepted = pendingJoin();
   if (pendingId && !accepted) return result; // Settled on another way meanwhile.
   const addedAt = accepted ? accepted.added_at : entry.added_at;
-  const list = await changeList({
-    type: 'add',
-    entry: { ...entry, added_at: addedAt },
-    replay: pendingId !== undefined,
-  });
+  const joined = await addToList(access, user, { ...entry, added_at: addedAt }, pendingId !== undefined);
   void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
-  if (!holdsCommunity(list, communityId) || (pendingId && !pendingJoin())) return result;
+  if (!joined || (pendingId && !pendingJoin())) return result;
 
   const { creator_npub: creator, label } = bundle;
   savePendingGuestbookJoin({
@@ -134,6 +131,24 @@ export async function joinByBundle(
     ms: Math.min(addedAt, nowMs()),
     ...(creator && { attribution: { creator, ...(label && { label }) } }),
   });
-  void publishGuestbookJoin(pool, community, user.signer, user.pubkey);
+  void publishGuestbookJoin(pool, communityFromEntry(joined) ?? community, user.signer, user.pubkey);
   return result;
+}
+
+/**
+ * The community as it stands in the list then; nothing when it was left. Who is in it already keeps the keys: anybody can
+ * make a link with keys of their own, and would read what a member writes under them.
+ */
+async function addToList(
+  { changeList, pool }: JoinAccess,
+  user: SignedInUser,
+  entry: CommunityListEntry,
+  replay: boolean,
+): Promise<CommunityListEntry | undefined> {
+  const find = (list: CommunityList) =>
+    liveCommunityEntries(list).find(({ community_id }) => community_id === entry.community_id);
+  const held = find(await changeList({ type: 'add', entry, replay, keepsKeys: true }));
+  const isSameRoot = held?.current.community_root === entry.current.community_root;
+  if (!held || isSameRoot || !(await wasLeftBehind(pool, user, held))) return held;
+  return find(await changeList({ type: 'add', entry }));
 }

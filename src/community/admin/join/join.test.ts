@@ -19,8 +19,12 @@ import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bund
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/protocol/kinds.ts';
+import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
+import { applyCommunityListAction } from '#src/community/sync/list/apply-list-action.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
@@ -104,6 +108,30 @@ test('whoever has left on a device with a faster clock can come back', async () 
   expect(liveCommunityEntries(list!)).toEqual([]);
   await joinFromInvite(access, { invite: invite() });
   expect(liveCommunityEntries(list!)).toHaveLength(1);
+});
+
+const FORGED = 'e1'.repeat(32);
+
+test.each([
+  ['a later root', { root_epoch: 7, community_root: FORGED }],
+  ['a newer key of a private channel', { channels: [{ id: 'ab'.repeat(32), key: FORGED, epoch: 9, name: '' }] }],
+])('no link gives a member %s: anybody could have made it up', async (_, change) => {
+  const { community } = town;
+  const room = { id: parseHex32('ab'.repeat(32)), key: randomKey32(), epoch: 1n, name: 'staff', priors: [] };
+  const current = joinMaterialFromCommunity({ ...community, privateChannels: [room] }, { relays: community.relays });
+  list = { entries: [{ community_id: community.idHex, seed: current, current, added_at: 1_000 }], tombstones: [] };
+  const changeList: JoinAccess['changeList'] = async (action) => (list = applyCommunityListAction(list!, action));
+  at(5_000);
+  const { pk: controlPk } = deriveControlSignerKey(community.controlRoot!, community.id, 7n);
+  const trap = { ...community, root: parseHex32(FORGED), rootEpoch: 7n, controlPk };
+  const control = 'root_epoch' in change && { control_pk: controlPk };
+  relays[0].add(await town.bundleEvent({ ...change, ...control }), await town.newChannel('trap', trap));
+  vi.useRealTimers();
+  expect(await joinFromInvite({ ...access, changeList }, { invite: invite() })).toMatchObject({ name: 'Harbour' });
+  const [entry] = liveCommunityEntries(list);
+  expect(entry?.current).toMatchObject({ community_root: current.community_root, channels: current.channels });
+  // The guestbook that others read.
+  await vi.waitFor(() => expect(guestbook()).toHaveLength(1));
 });
 
 const replaceBundle = async (change: Partial<InviteBundle>) => {

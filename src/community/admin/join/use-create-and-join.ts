@@ -3,9 +3,12 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isCommunityBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { holdsCommunity } from '#src/community/sync/list/live-entries.ts';
 import { addPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { BlockedCommunityError } from './join-errors.ts';
 import {
@@ -69,6 +72,9 @@ async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinRe
   const { community_id: communityId, name } = bundle;
   if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
   requireUsableRelays(bundle);
+  // As a pending join the link's keys would stand in for those of the list until that is read.
+  const known = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey));
+  if (known && holdsCommunity(known.list, communityId)) return joinFromInvite(access, { invite });
   await addPendingJoin(pubkey, entryOfNewcomer(access, bundle, invite));
   void settleJoin(access, { invite, communityId, name });
   return { communityId, name };

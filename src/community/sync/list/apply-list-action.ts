@@ -1,5 +1,5 @@
 import { nowMs } from '#src/core/clock.ts';
-import { holdsCommunity, isCommunityExcluded } from './live-entries.ts';
+import { holdsCommunity, isCommunityExcluded, liveCommunityEntries } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
 import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
@@ -11,7 +11,12 @@ export function applyCommunityListAction(
   action: CommunityListAction,
   atMs = nowMs(),
 ): CommunityList {
-  if (action.type === 'add') return mergeCommunityLists(list, { entries: [action.entry], tombstones: [] });
+  if (action.type === 'add') {
+    const { entry, keepsKeys = false } = action;
+    const held = liveCommunityEntries(list).find(({ community_id }) => community_id === entry.community_id);
+    const added = held && keepsKeys ? { ...held, added_at: entry.added_at } : entry;
+    return mergeCommunityLists(list, { entries: [added], tombstones: [] });
+  }
   if (action.type === 'remove') {
     const { communityId, removedAt = atMs } = action;
     const tombstone = { community_id: communityId, removed_at: removedAt };

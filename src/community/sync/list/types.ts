@@ -94,8 +94,14 @@ export interface PendingJoinEntry extends CommunityListEntry {
 }
 
 export type CommunityListAction =
-  /** A replayed one gives way to whatever the list already knows of the community. */
-  | { readonly type: 'add'; readonly entry: CommunityListEntry; readonly replay?: boolean }
+  | {
+      readonly type: 'add';
+      readonly entry: CommunityListEntry;
+      /** It gives way to whatever the list already knows of the community. */
+      readonly replay?: boolean;
+      /** Of a community that is joined already, the list keeps the keys it has. */
+      readonly keepsKeys?: boolean;
+    }
   | { readonly type: 'remove'; readonly communityId: string; readonly removedAt?: number }
   | { readonly type: 'exclude'; readonly communityId: string; readonly epoch: number }
   | { readonly type: 'refresh-current'; readonly current: JoinMaterial }

@@ -52,6 +52,7 @@ import { accessDeliveriesOf, readChannelAccessDeliveries } from './read-access-d
 import { refoundCommunity } from './refound-community.ts';
 import { rekeyChannel } from './rekey-channel.ts';
 import { sendKeyRumor } from './send-key-rumor.ts';
+import { wasLeftBehind } from './was-left-behind.ts';
 import type { ChannelRekeyRequest, RefoundAccess, RefoundRequest } from './types.ts';
 
 const NO_RELAYS = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
@@ -146,6 +147,9 @@ export class KeyDevice {
     );
     return standing;
   }
+
+  wasLeftBehind = (): Promise<boolean> =>
+    wasLeftBehind(this.access.pool, this.access.user, this.access.entryNow(this.#idHex)!);
 
   /** Brings what this member has changed too late to the present root. */
   carryLate = (): Promise<number> => carryLateEditions(this.access.pool, this.community, this.member.pubkey);

@@ -31,7 +31,10 @@ test('whoever is left out reads nothing that comes after, and all others read on
   await mod.say(general, 'after');
   await mod.say(backRoom, 'among us');
 
+  // Only who got no key may take one from elsewhere.
+  expect([await alice.wasLeftBehind(), await eve.wasLeftBehind()]).toEqual([false, true]);
   expect([await alice.follow(), await bob.follow(), await eve.follow()]).toEqual(['current', 'current', 'cut']);
+  expect([await alice.wasLeftBehind(), await eve.wasLeftBehind()]).toEqual([false, true]);
   expect(await alice.read(general)).toEqual(['after', 'before']);
   expect(await alice.read(backRoom)).toEqual(['among us']);
   expect(await bob.read(general)).toEqual(['after', 'before']);

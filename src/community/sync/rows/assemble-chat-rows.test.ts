@@ -179,7 +179,7 @@ test.each([
   ['a little ahead', 9, 5_999, true, undefined],
   ['further ahead', 9, 6_000, false, NOW_MS + 6_000],
   ['hours ahead', 1111, 7_200_000, false, undefined],
-  ['a poll ahead', 1068, 7_200_000, true, undefined],
+  ['a poll further ahead', 1068, 6_000, false, NOW_MS + 6_000],
 ])('a message dated %s', (_, kind, aheadMs, isShown, nextRevealMs) => {
   const folded = assembleChatRows([rowOf('soon', 'ann', { kind, ms: NOW_MS + aheadMs })]);
   expect(folded.messages).toHaveLength(isShown ? 1 : 0);
@@ -222,6 +222,23 @@ test('the channel decides what is held back and what is folded away', () => {
   expect(folded.paused).toEqual(new Set([idOf('paused')]));
   expect(folded.ruled).toEqual(new Set([idOf('silenced')]));
   expect(folded.quarantined).toEqual(new Set([idOf('paused'), idOf('silenced')]));
+});
+
+test('no calendar event stands below all messages for good, or was written by somebody who may not write here', () => {
+  const options: ChatRowOptions = {
+    self: personOf('me'),
+    hold: ({ author }) => author === personOf('eve'),
+    collapse: ({ author }) => author !== personOf('ann'),
+  };
+  const events = [
+    rowOf('picnic', 'ann', { kind: 31923 }),
+    rowOf('years ahead', 'ann', { kind: 31923, ms: NOW_MS * 2 }),
+    rowOf('without the right', 'eve', { kind: 31922 }),
+    rowOf('in a time-out', 'ben', { kind: 31922 }),
+    rowOf('my own', 'me', { kind: 31922 }),
+  ];
+  const shown = assembleChatRows(events, rules, options).calendarEvents.map(({ rumorId }) => rumorId);
+  expect(new Set(shown)).toEqual(new Set([idOf('picnic'), idOf('my own')]));
 });
 
 test('only who may set the timer has a notice of it', () => {

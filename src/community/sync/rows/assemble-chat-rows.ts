@@ -1,6 +1,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
+import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,
@@ -29,7 +30,7 @@ import { foldZaps } from './fold-zaps.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import { orderRepliesAfterParents } from './order-replies-after-parents.ts';
 import { rememberRetraction } from './retracted-reactions.ts';
-import { FUTURE_SKEW_MS, isHeldUntilDue, MAX_WAIT_MS } from './scheduled-ahead.ts';
+import { FUTURE_SKEW_MS, MAX_WAIT_MS } from './scheduled-ahead.ts';
 import type { ChatDeletion, ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
 /**
@@ -63,6 +64,8 @@ export function assembleChatRows(
   const removed = new Set(edited.filter(isDeleted));
   const standing = edited.filter((row) => !removed.has(row));
   const { shown, nextRevealMs } = holdBack(standing, nowSecs, options.hold);
+  // A calendar folds nothing away, so who may not write here has no events in it.
+  const isOff = (event: ChatRow) => isDeleted(event) || isMessageSuppressed(options, event, options.self);
 
   return {
     messages: orderRepliesAfterParents(shown),
@@ -71,7 +74,7 @@ export function assembleChatRows(
     reactions: foldReactions(ofKind(REACTION_KIND), isDeletedByAuthor),
     zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
     pollVotes: collectVotes(ofKind(POLL_RESPONSE_KIND)),
-    calendarEvents: ofKind(CALENDAR_DATE_KIND, CALENDAR_TIME_KIND).filter((row) => !isDeleted(row)),
+    calendarEvents: holdBack(ofKind(CALENDAR_DATE_KIND, CALENDAR_TIME_KIND), nowSecs, isOff).shown,
     rsvps: collectRsvps(ofKind(CALENDAR_RSVP_KIND)),
     timerNotices: ofKind(TIMER_NOTICE_KIND).filter(
       (row) => disappearTimerOf(row) !== undefined && rules?.canSetTimer?.(row.author) !== false,
@@ -133,9 +136,9 @@ const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow
   ],
 }));
 
-function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ChatRowOptions['hold']) {
+function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ((row: ChatRow) => boolean) | undefined) {
   const secondEndMs = nowSecs * 1000 + 999;
-  const isDue = ({ kind, ms }: ChatRow) => !isHeldUntilDue(kind) || ms <= secondEndMs + FUTURE_SKEW_MS;
+  const isDue = ({ ms }: ChatRow) => ms <= secondEndMs + FUTURE_SKEW_MS;
   const admitted = hold ? messages.filter((row) => !hold(row)) : messages;
   const next = admitted.find((row) => !isDue(row));
   return {

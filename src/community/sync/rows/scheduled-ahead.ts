@@ -1,13 +1,10 @@
 // Messages dated ahead: clocks differ a little, and whoever dates further ahead must not stand below all others for good.
-import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 
 /** A message is shown as long as it is dated no further ahead. */
 export const FUTURE_SKEW_MS = 5_000;
 /** What is dated further ahead is not waited for. */
 export const MAX_WAIT_MS = 3_600_000;
 
-export const isHeldUntilDue = (kind: number): boolean => kind === CHAT_MESSAGE_KIND || kind === COMMENT_KIND;
-
 /** Whether the message will show by itself before long. */
-export const isScheduledAhead = (kind: number, ms: number, nowMs: number): boolean =>
-  isHeldUntilDue(kind) && ms - nowMs > FUTURE_SKEW_MS && ms - nowMs <= MAX_WAIT_MS;
+export const isScheduledAhead = (ms: number, nowMs: number): boolean =>
+  ms - nowMs > FUTURE_SKEW_MS && ms - nowMs <= MAX_WAIT_MS;

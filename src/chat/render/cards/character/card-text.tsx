@@ -57,7 +57,7 @@ function renderBlock(block: MarkdownBlock): ReactNode {
     case 'math':
       return <p>{block.raw}</p>;
     case 'text': {
-      const text = block.text.replaceAll(/^\n+|\n+$/g, '');
+      const text = block.text.replaceAll(/^\n+|(?<!\n)\n+$/g, '');
       return text && <p className="whitespace-pre-wrap">{renderText(text)}</p>;
     }
   }

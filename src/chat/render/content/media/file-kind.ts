@@ -6,7 +6,8 @@ import type { FileToken } from '#src/chat/render/text/types.ts';
 /** No browser plays films of these types, so they are only saved. */
 const OLD_FILM_TYPE =
   /^video\/(?:x-msvideo|vnd\.avi|avi|msvideo|x-ms-wmv|x-ms-asf|x-flv|flv|mpeg|vnd\.rn-realvideo|divx)$/i;
-const OLD_FILM = /[^/.][^/]*\.(?:avi|flv|wmv|asf|mpe?g|vob|rm|rmvb|divx)$/i;
+/** It looks from each "/" on only, since a name can be as long as a message. */
+const OLD_FILM = /(?:^|\/)\.*[^/.][^/]*\.(?:avi|flv|wmv|asf|mpe?g|vob|rm|rmvb|divx)$/i;
 
 export type FileKind = 'audio' | 'video' | 'gif' | 'old film' | 'file' | 'app';
 

@@ -2,13 +2,14 @@ import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { isPlainObject, type CashuTokenInfo } from './cashu-token.ts';
+import { withoutTrailing } from '../trailing-marks.ts';
 import { hashToCurve } from './hash-to-curve.ts';
 
 export type CashuTokenState = 'unspent' | 'pending' | 'spent';
 
 const TIMEOUT_MS = 10_000;
-/** Each costs the page a calculation. An honest token has a few dozen. */
-const MAX_SECRETS = 500;
+/** Amounts are split in powers of two, so that a few dozen are many. The points of thousands would stop the page. */
+const MAX_SECRETS = 200;
 
 /** Asks the mint whether somebody has redeemed the token (Cashu NUT-07). Nothing when it doesn't say. */
 export async function checkCashuTokenState(
@@ -19,7 +20,7 @@ export async function checkCashuTokenState(
   // Whoever sent the token has chosen the address: it must not lead into the reader's own network.
   if (parseUrl(mint)?.protocol !== 'https:' || isPrivateHost(mint)) return undefined;
   try {
-    const response = await fetch(`${mint.replace(/\/+$/, '')}/v1/checkstate`, {
+    const response = await fetch(`${withoutTrailing(mint, '/')}/v1/checkstate`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ Ys: secrets.map((secret) => hashToCurve(utf8ToBytes(secret))) }),

@@ -29,13 +29,16 @@ export interface ReactionBarProps extends ReactingProps {
   readonly leading?: ReactNode;
 }
 
+/** The most frequent stand first. One person could react with thousands. */
+const MAX_PILLS = 60;
+
 /** What others thought of a message, one pill for each emoji. */
 export function ReactionBar({ tallies, leading, ...reacting }: ReactionBarProps) {
   if (tallies.length === 0 && !leading) return null;
   return (
     <div className="mt-1 mb-0.5 flex flex-wrap gap-1">
       {leading}
-      {tallies.map((tally) => (
+      {tallies.slice(0, MAX_PILLS).map((tally) => (
         <ReactionPill key={tally.key} tally={tally} {...reacting} />
       ))}
     </div>

@@ -1,6 +1,6 @@
 // Reads further parts of a channel for its pager. The store answers first; what it lacks is fetched into it.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
-import { FUTURE_SKEW_MS, isHeldUntilDue } from '../../rows/scheduled-ahead.ts';
+import { FUTURE_SKEW_MS } from '../../rows/scheduled-ahead.ts';
 import { loadScopeCursor, updateScopeCursor } from '../../history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '../../history/channel-sources.ts';
 import type { ChannelRow } from '../../send/channel-rows.ts';
@@ -180,8 +180,8 @@ function endHistory(pager: ChannelPager): void {
 
 function countShown(pager: ChannelPager): number {
   const { from = -Infinity, to = Infinity } = pager.paging().span ?? {};
-  const now = nowMs();
-  const isDue = ({ kind, ms }: ChannelRow) => !isHeldUntilDue(kind) || ms <= now + FUTURE_SKEW_MS;
-  const isShown = (row: ChannelRow) => isTopLevel(row) && row.createdAt >= from && row.createdAt <= to && isDue(row);
+  const endMs = nowMs() + FUTURE_SKEW_MS;
+  const isShown = (row: ChannelRow) =>
+    isTopLevel(row) && row.createdAt >= from && row.createdAt <= to && row.ms <= endMs;
   return (pager.loaded.rows ?? []).filter(isShown).length;
 }

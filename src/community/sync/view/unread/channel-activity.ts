@@ -55,7 +55,7 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
     (rumor) => isAfterJoin(rumor.ms, input.joinedAtMs) && mentionsMember(rumor, viewer, rules),
   );
   const work = gitActivity.filter((activity) => !isIgnored(authorOf(activity)));
-  const waiting = counted.filter(({ kind, ms }) => isScheduledAhead(kind, ms, nowMs)).map(({ ms }) => ms);
+  const waiting = counted.filter(({ ms }) => isScheduledAhead(ms, nowMs)).map(({ ms }) => ms);
   return {
     latest: latestOf([...due.map(({ createdAt }) => createdAt), ...work.map(({ createdAt }) => createdAt)]),
     latestMention: latestOf(mentions.map(({ createdAt }) => createdAt)),
