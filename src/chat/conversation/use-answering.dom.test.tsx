@@ -5,10 +5,10 @@ import { useAnswering } from './use-answering.ts';
 
 test('what takes a while to be ready goes to the conversation that it was written in', async () => {
   const sendTo = vi.fn<(id: string, text: string) => Promise<void>>().mockResolvedValue(undefined);
+  const scrollDown = vi.fn<() => void>();
   let send!: ReturnType<typeof useAnswering>['send'];
   function Column({ id }: { readonly id: string }) {
-    const nothing = () => {};
-    const options = { initialReply: undefined, onSend: nothing, onSent: nothing };
+    const options = { initialReply: undefined, onSend: scrollDown, onSent: () => {} };
     ({ send } = useAnswering({ id, ...options, send: (text) => sendTo(id, text) }));
     return null;
   }
@@ -16,10 +16,10 @@ test('what takes a while to be ready goes to the conversation that it was writte
   act(() => root.render(<Column id="first" />));
   const sendVoice = send;
   act(() => root.render(<Column id="second" />));
-  await act(async () => {
-    await sendVoice('a voice message', []);
-    await send('a text', []);
-  });
+  await act(() => sendVoice('a voice message', []));
+  expect(scrollDown).not.toHaveBeenCalled();
+  await act(() => send('a text', []));
+  expect(scrollDown).toHaveBeenCalledOnce();
   expect(sendTo.mock.calls).toEqual([
     ['first', 'a voice message'],
     ['second', 'a text'],

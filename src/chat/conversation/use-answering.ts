@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { ReplyTarget } from '../timeline/fold/types.ts';
 import type { ConversationWriting } from './types.ts';
 import { useSteady } from './use-steady.ts';
@@ -8,7 +8,7 @@ export interface AnsweringOptions {
   readonly id: string | undefined;
   readonly initialReply: ReplyTarget | undefined;
   readonly send: ConversationWriting['send'];
-  /** The message is about to stand in the conversation. */
+  /** The message is about to stand in the conversation, which is still open. */
   readonly onSend: () => void;
   /** The message is on its way. */
   readonly onSent: () => void;
@@ -22,8 +22,13 @@ export function useAnswering({ id, initialReply, onSend, onSent, ...writing }: A
   const giveBack = (failed: ReplyTarget | undefined) =>
     setAnswering((current) => (current.id === id && !current.replyTo ? { id, replyTo: failed } : current));
 
+  const openId = useRef(id);
+  useLayoutEffect(() => {
+    openId.current = id;
+  });
   const send = useSteady((text: string, tags: string[][], answered: ReplyTarget | undefined): Promise<void> => {
-    onSend();
+    // A voice message can be ready only when another conversation is open.
+    if (openId.current === id) onSend();
     return writing.send(text, tags, answered).then(onSent, (error: unknown) => {
       giveBack(answered);
       throw error;

@@ -43,8 +43,11 @@ test('tells what another tab has deleted from what no store could keep', async (
   const { map, prefix } = await storedMap({ a: 1, b: 1 });
   await map.ready();
   map.set('c', 1);
+  const set = vi.spyOn(kv, 'set').mockRejectedValue(new Error('The device is full'));
+  map.set('d', 1);
+  set.mockRestore();
   await kv.delete(`${prefix}b`);
-  expect(await Promise.all(['a', 'b', 'c'].map((id) => map.isStored(id)))).toEqual([true, false, true]);
+  expect(await Promise.all(['a', 'b', 'c', 'd'].map((id) => map.isStored(id)))).toEqual([true, false, true, true]);
   // Without a usable database reads find nothing.
   const get = vi.spyOn(kv, 'get').mockResolvedValue(undefined);
   expect(await map.isStored('a')).toBe(true);

@@ -24,6 +24,8 @@ export class KvPrefixMap<Value> {
   #generation = 0;
   /** Deleted while the store was still being read. */
   #deleted = new Set<string>();
+  /** Not taken by the store, as on a full device: only this page has them. */
+  readonly #refused = new Set<string>();
 
   constructor({ prefix }: { prefix: string }) {
     this.#prefix = prefix;
@@ -49,7 +51,10 @@ export class KvPrefixMap<Value> {
     this.#listeners.notify();
     getLocalDb()
       .kv.set(this.#prefix + id, value)
-      .catch(() => {});
+      .then(
+        () => this.#refused.delete(id),
+        () => this.#refused.add(id),
+      );
   }
 
   delete(id: string): void {
@@ -61,12 +66,12 @@ export class KvPrefixMap<Value> {
       .catch(() => {});
   }
 
-  /** False when another tab has deleted the entry since this one has read the store. Without a store there is no other. */
+  /** False when another tab has deleted the entry since this one has read the store. It can't have what was never kept. */
   async isStored(id: string): Promise<boolean> {
     const { kv } = getLocalDb();
     const reads = [this.#prefix + id, SCHEMA_VERSION_KEY].map((key) => kv.get(key));
     const [value, version] = await Promise.all(reads).catch(() => []);
-    return value !== undefined || version === undefined;
+    return value !== undefined || version === undefined || this.#refused.has(id);
   }
 
   /** Resolves once the stored entries are in memory. After a failure the next call tries again. */
@@ -106,6 +111,7 @@ export class KvPrefixMap<Value> {
   #empty(): void {
     this.#entries = new Map();
     this.#deleted = new Set();
+    this.#refused.clear();
     this.#generation++;
   }
 

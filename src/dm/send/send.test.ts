@@ -76,6 +76,13 @@ test('a message arrives where the reader looks, then on the own devices', async 
   expect(addressedTo(home, me)).toHaveLength(2);
 });
 
+test('messages that leave in one moment keep their order', async () => {
+  const texts = ['one', 'two', 'three', 'four'];
+  for (const text of texts) writeMessage(writerTo([ana]), text);
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  expect(await readBy(ana, me)).toEqual(texts);
+});
+
 test('a message has not arrived while only the own relay has it, and is sent when the other is back', async () => {
   away.script({ down: true });
   writeMessage(writerTo([ana]), 'are you there?');

@@ -5,6 +5,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { joinPeerKey } from '../conversation-key.ts';
 import { editDm17Message } from '../protocol/edit-message.ts';
 import { APP_UPDATE_KIND, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import { arrivalTimeOf, buildDmRumor, dm17RowOf } from '../protocol/rumor.ts';
@@ -17,7 +18,7 @@ import {
 } from '../protocol/rumor-tags.ts';
 import { storeDm17Rows } from '../store/store-rows.ts';
 import type { AppUpdateInfo, Dm17RumorRow } from '../types.ts';
-import { getDmOutboxEntry } from './dm-outbox.ts';
+import { getDmOutboxEntry, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, sendLetters } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
 
@@ -78,7 +79,9 @@ function write(
   content: string,
   tagsFor: (peers: readonly Pubkey[], expiresAt: number | undefined) => string[][],
 ): void {
-  const createdAt = dateAfter(latest && arrivalTimeOf(latest));
+  // What leaves in the same moment as another message has not seen that one.
+  const unsent = unsentLettersOf(delivery.self, joinPeerKey(peers)).map(({ entry }) => entry.rumors[0]!.created_at);
+  const createdAt = dateAfter(Math.max(latest ? arrivalTimeOf(latest) : 0, ...unsent));
   const tags = tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs));
   const rumor = newRumor({ kind, content, tags, createdAt, pubkey: delivery.self });
   sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });

@@ -30,3 +30,14 @@ it("doesn't let a server that never answers hold up the pictures of others", asy
   await Promise.all([...hung, other]);
   expect(fetched).toHaveBeenLastCalledWith('https://alive.example/a.png', expect.anything());
 });
+
+it('goes on reading the pictures of a server that has sent one of them too slowly', async () => {
+  const fetched = vi
+    .fn<typeof fetch>()
+    .mockImplementation(() => Promise.resolve(new Response(new ReadableStream({ start: (body) => body.error() }))));
+  vi.stubGlobal('fetch', fetched);
+  for (const name of ['large', 'small']) {
+    await downscaleImage({ url: `https://slow.example/${name}.png`, size: 32, still: false });
+  }
+  expect(fetched).toHaveBeenCalledTimes(2);
+});

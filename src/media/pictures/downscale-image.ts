@@ -29,7 +29,7 @@ const LIMIT_MS = 15_000;
 
 const fetchInTurn = createQueue(6);
 const decodeInTurn = createQueue(2);
-/** Their servers don't let the page read their pictures, or not in time; elements may still show them. */
+/** Their servers don't let the page read their pictures, or don't answer in time; elements may still show them. */
 const closedHosts = new Set<string>();
 
 export const forgetClosedHosts = (): void => closedHosts.clear();
@@ -76,14 +76,13 @@ async function copyFirstFrame(blob: Blob, size: number, still: boolean): Promise
 async function fetchImageBlob(url: string): Promise<Blob | undefined> {
   const host = /^(?:blob|data):/i.test(url) ? undefined : parseUrl(url)?.host;
   if (!host || !closedHosts.has(host)) {
-    try {
-      const signal = AbortSignal.timeout(LIMIT_MS);
-      const response = await fetch(url, { signal, credentials: 'omit', referrerPolicy: 'no-referrer' });
-      return response.ok ? await response.blob() : undefined;
-    } catch {
-      if (!host) return undefined;
-      closedHosts.add(host);
-    }
+    const signal = AbortSignal.timeout(LIMIT_MS);
+    const request = fetch(url, { signal, credentials: 'omit', referrerPolicy: 'no-referrer' });
+    const response = await request.catch(() => undefined);
+    // One large picture over a slow network says nothing about the others of its server.
+    if (response) return response.ok ? response.blob() : undefined;
+    if (!host) return undefined;
+    closedHosts.add(host);
   }
   return canDesktopFetchImage() ? ((await desktopFetchImage(url)) ?? undefined) : undefined;
 }

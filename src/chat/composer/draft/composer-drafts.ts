@@ -40,7 +40,9 @@ export function readComposerDraft(key: string): ComposerDraft {
 /** Resolves when the draft can be read as the device has it: another tab may have sent it since this one was opened. */
 export async function draftReady(key: string): Promise<void> {
   await composerDrafts.ready();
-  if (composerDrafts.get(key) && !(await composerDrafts.isStored(key))) composerDrafts.delete(key);
+  const draft = composerDrafts.get(key);
+  // Somebody may write on meanwhile.
+  if (draft && !(await composerDrafts.isStored(key)) && composerDrafts.get(key) === draft) composerDrafts.delete(key);
 }
 
 /** The text box and the files beside it each keep their part. */

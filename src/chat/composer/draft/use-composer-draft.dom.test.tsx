@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { until } from '#src/core/until.fixture.ts';
-import { composerDrafts, saveComposerDraft } from './composer-drafts.ts';
+import { composerDrafts, draftReady, readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
 import { type ComposerDraft, useComposerDraft } from './use-composer-draft.ts';
 
 test('what was sent while the draft was still being read does not come back', async () => {
@@ -44,4 +44,14 @@ test('what another tab has sent since this one was opened does not come back', a
   act(() => root.render(['sent', 'unsent'].map((chat) => <Composer key={chat} chat={chat} />)));
   await until(() => expect(Object.fromEntries(texts)).toEqual({ sent: '', unsent: 'unsent' }));
   act(() => root.unmount());
+});
+
+test('what somebody writes while the device is asked for the draft stays', async () => {
+  saveComposerDraft('chat', { content: 'old' });
+  vi.spyOn(composerDrafts, 'isStored').mockImplementation(async () => {
+    saveComposerDraft('chat', { content: 'new' });
+    return false;
+  });
+  await draftReady('chat');
+  expect(readComposerDraft('chat').content).toBe('new');
 });

@@ -121,18 +121,24 @@ test('a new device gets every community with all its keys, and keeps none of the
   }
 });
 
-test('new keys do not bring back a community that was left on another device', async () => {
+test.each([
+  ['do not bring back a community', false],
+  ['bring back who was cut out of a community', true],
+])('new keys %s that was left on another device', async (_, isExcluded) => {
   const entry = newEntry();
+  const communityId = entry.community_id as CommunityId;
   await join(entry);
+  if (isExcluded) await mutateCommunityList(device, { type: 'exclude', communityId, epoch: 901 });
   const stored = await storedNow();
   await openDevice();
-  await mutateCommunityList(device, { type: 'remove', communityId: entry.community_id as CommunityId });
+  await mutateCommunityList(device, { type: 'remove', communityId });
   await openDevice(stored);
   await bootCommunityList(device);
   const current = { ...entry.current, root_epoch: 901, community_root: hex(901) };
-  expect(idsIn(await mutateCommunityList(device, { type: 'refresh-current', current }))).toEqual([]);
+  const left = isExcluded ? [communityId] : [];
+  expect(idsIn(await mutateCommunityList(device, { type: 'refresh-current', current }))).toEqual(left);
   await openDevice();
-  expect(idsIn((await sync()).list)).toEqual([]);
+  expect(idsIn((await sync()).list)).toEqual(left);
 });
 
 test('two devices that each join something end up with everything, and the screens have it before the relays answer', async () => {

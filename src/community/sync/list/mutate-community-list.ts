@@ -9,7 +9,7 @@ import { saveDeviceCopy } from './save-device-copy.ts';
 import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
 import { heldFragmentCount } from './fragment-set.ts';
 import { getListData, type ListAccess, listHomeRelays, setListData } from './list-access.ts';
-import { EMPTY_LIST, holdsCommunity, replayVerdict } from './live-entries.ts';
+import { EMPTY_LIST, replayVerdict } from './live-entries.ts';
 import { keepNewerTombstones, mergeCommunityLists } from './merge-community-lists.ts';
 import { knownCopiesOf, NIP44_UNSUPPORTED, publishCommunityListFragments } from './publish-fragments.ts';
 import type { CommunityList, CommunityListAction } from './types.ts';
@@ -48,9 +48,6 @@ export async function mutateCommunityList(access: ListAccess, action: CommunityL
       return known;
     }
   }
-
-  // New keys can arrive while a community is being left, here or on another device. They don't bring it back.
-  if (action.type === 'refresh-current' && !holdsCommunity(known, action.current.community_id)) return known;
 
   // The change must win over what this device knew as well, which can be newer than what the relays hold.
   const changed = bumpRevisions(known, applyCommunityListAction(known, action));

@@ -1,3 +1,4 @@
+import { sleep } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
@@ -15,16 +16,9 @@ export async function refreshState(
   community: Community,
   known: ControlState,
 ): Promise<ControlState> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  await new Promise<void>((resolve) => {
-    const onReached = () => {
-      timer ??= setTimeout(resolve, GRACE_MS);
-    };
-    readControlPlane(pool, community, { onReached }).then(
-      () => resolve(),
-      () => resolve(),
-    );
-  });
-  clearTimeout(timer);
+  let onReached = () => {};
+  const isReached = new Promise<void>((resolve) => (onReached = resolve));
+  const reading = readControlPlane(pool, community, { onReached }).catch(() => []);
+  await Promise.race([reading, isReached.then(() => sleep(GRACE_MS))]);
   return (await foldKnownControl(community).catch(() => undefined)) ?? known;
 }

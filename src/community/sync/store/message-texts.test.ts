@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -63,6 +63,21 @@ test.each([
   );
   await texts?.update();
   expect([await search('new'), await search('place-77-')]).toEqual([['a new place'], ['place-77-']]);
+});
+
+test('what is removed while it is being read is forgotten too, though as many events are left', async () => {
+  const store = communityStore(general.communityIdHex);
+  const query = store.query.bind(store);
+  const reading = vi.spyOn(store, 'query').mockImplementation(async (...request) => {
+    const found = await query(...request);
+    if (found.some(({ id }) => id === secret.id)) {
+      reading.mockRestore();
+      await stripAuthorFromStore(general.communityIdHex, secret.pubkey as Pubkey);
+    }
+    return found;
+  });
+  await startSearching();
+  expect(messageTextsOf(general.communityIdHex)?.find(({ text }) => text.includes('secret'), 9)).toEqual([]);
 });
 
 test('the next visit finds old messages, and those that have come since from long ago', async () => {

@@ -104,8 +104,10 @@ export class MessageTexts {
       this.#tell();
     }
     if (this.#isOver) return;
-    // Only now: had the reading failed, the next one would find nothing changed.
-    for (const [name, page] of divided) this.#pages.set(name, page);
+    // Only now: had the reading failed, the next one would find nothing changed. With news, it looks everywhere again.
+    for (const [name, { count, texts }] of divided) {
+      this.#pages.set(name, { count: this.#hasNews ? NEVER_CURRENT : count, texts });
+    }
     this.#newestFirst = undefined;
     if (changed.length > 0 || !this.#state.isComplete) this.#tell(true);
   }
