@@ -213,6 +213,31 @@ test('a relay that is away gets a pause, and is followed again as soon as it is 
   await expect.poll(paused).toBe('');
 });
 
+test.each([
+  ['the page is looked at again', () => document.dispatchEvent(new Event('visibilitychange'))],
+  ['there is a network again', () => window.dispatchEvent(new Event('online'))],
+])('connections that have died without a word are replaced when %s', async (_, comeBack) => {
+  const device = await openDevice();
+  let death = new AbortController();
+  await device.routeWebSocket(/^ws:/, (socket) => {
+    const relay = socket.connectToServer();
+    const { signal } = death;
+    socket.onMessage((text) => signal.aborted || relay.send(text));
+    relay.onMessage((text) => signal.aborted || socket.send(text));
+  });
+  const page = await device.newPage();
+  await signIn(page, member('alice').nsec);
+  await seesChat(page);
+  // One has to have been open for a while to count as dead.
+  await page.waitForTimeout(7_000);
+  death.abort();
+  death = new AbortController();
+  network.relays[0].add(...(await bobSays('Are you there?')));
+  await page.evaluate(comeBack);
+  // Without that it takes half a minute and more.
+  await conversation(page).getByText('Are you there?').waitFor({ timeout: 20_000 });
+});
+
 test('nothing goes on at the relays for an account that has been left', async () => {
   const page = await arrive('alice');
   await chooseFromAccountMenu(page, 'Alice', 'Log out');

@@ -151,9 +151,10 @@ test('a lost socket is replaced: a live request goes on, and an unanswered event
 });
 
 test.each([
-  ['is replaced when a caller has waited long for nothing', 8_000, 2],
-  ['stays when the caller was only impatient', 5_000, 1],
-])('a socket that went dead unnoticed %s', async (_, timeoutMs, socketCount) => {
+  ['is replaced while an event still waits for its answer', 'event', 8_000, [2, 2]],
+  ['is replaced when a reader has waited long for nothing', 'query', 8_000, [1, 2]],
+  ['stays when the caller was only impatient', 'event', 5_000, [1, 1]],
+] as const)('a socket that went dead unnoticed %s', async (_, ask, timeoutMs, socketCounts) => {
   vi.useFakeTimers();
   const sockets: RelaySocket[] = [];
   const connection = connect({
@@ -171,12 +172,17 @@ test.each([
       return socket;
     },
   });
+  connection.wake();
+  await vi.advanceTimersByTimeAsync(0);
   const caller = new AbortController();
-  const published = connection.event(sign(), { signal: caller.signal }).catch(() => {});
+  const options = { signal: caller.signal };
+  const asked = ask === 'event' ? connection.event(sign(), options) : connection.query([{ kinds: [1] }], options);
+  const ended = asked.catch(() => {});
   await vi.advanceTimersByTimeAsync(timeoutMs);
+  const countBefore = sockets.length;
   caller.abort();
-  await published;
-  expect(sockets).toHaveLength(socketCount);
+  await ended;
+  expect([countBefore, sockets.length]).toEqual(socketCounts);
   vi.useRealTimers();
 });
 

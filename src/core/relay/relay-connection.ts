@@ -214,8 +214,13 @@ export class RelayConnection implements RelayClient {
     });
     const sent = { event, answer, waiting: 0, loginsBefore: 0, ...settle! };
     this.#events.set(event.id, sent);
-    if (this.#link.isOpen) this.#sendEvent(sent);
-    else this.#link.connect();
+    if (this.#link.isOpen) {
+      this.#sendEvent(sent);
+      // Once for each event: it goes out again on the next socket, and a slow relay has to get the time to answer there.
+      setTimeout(() => this.#events.has(event.id) && this.#replaceDeadSocket(sent), DEAD_MS + 50);
+    } else {
+      this.#link.connect();
+    }
     return sent;
   }
 
@@ -256,7 +261,7 @@ export class RelayConnection implements RelayClient {
 
   /** Networks lose connections without telling; then nobody but an unanswered caller can notice. */
   #replaceDeadSocket({ sentMs }: Sent): void {
-    if (sentMs === undefined || !this.#link.isOpen) return;
+    if (sentMs === undefined || this.#link.openForMs < DEAD_MS) return;
     if (this.#link.heardMs < sentMs && steadyMs() - sentMs >= DEAD_MS) this.#link.reconnect();
   }
 

@@ -78,19 +78,23 @@ export class RoutedRelayPool implements RelayPool {
     const wake = () => {
       for (const relay of this.relays.values()) relay.wake();
     };
+    const noteSleep = () => {
+      const passedMs = deviceMs() - lastMs;
+      lastMs += passedMs;
+      if (passedMs > JUMP_MS) this.reconnect(`wall-clock jump (${Math.round(passedMs / 1000)}s)`);
+    };
     globalThis.addEventListener?.('online', wake);
+    // Whoever comes back should not wait for the next check.
+    globalThis.document?.addEventListener('visibilitychange', noteSleep);
     const releases = [
       this.#logins.watch(),
       onDesktopResume(() => this.reconnect('resumed from suspend')),
       onClockCorrected((byMs) => {
         if (Math.abs(byMs) > LOGIN_TOLERANCE_MS) this.reconnect('logins were dated wrongly');
       }),
-      every(JUMP_CHECK_MS, () => {
-        const passedMs = deviceMs() - lastMs;
-        lastMs += passedMs;
-        if (passedMs > JUMP_MS) this.reconnect(`wall-clock jump (${Math.round(passedMs / 1000)}s)`);
-      }),
+      every(JUMP_CHECK_MS, noteSleep),
       () => globalThis.removeEventListener?.('online', wake),
+      () => globalThis.document?.removeEventListener('visibilitychange', noteSleep),
       () => {
         this.#watchers--;
         // React may end an effect only to begin it again, and what has been asked meanwhile should not fail.

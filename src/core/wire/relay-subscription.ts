@@ -5,6 +5,7 @@ import type { RelayPool } from '../contracts/relay.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { collectUntilEose } from '../relay/relay-set-query.ts';
 import { bootRecordAfterRound, isBootFilter, splitBootFilters, withoutAhead } from './boot-record.ts';
 import { CatchUp } from './catch-up.ts';
 import { roundSince, shapeRoundFilters } from './round-filters.ts';
@@ -17,6 +18,8 @@ const BATCH_EVENTS = 200;
 const BATCH_WAIT_MS = 100;
 const TICK_MS = 5_000;
 const PROBE_MS = 20_000;
+/** Soon enough for somebody who waits, and long enough for the connection to count as dead. */
+const QUICK_PROBE_MS = 8_000;
 /** Matches nothing, so any answer only says that the relay is there. */
 const PROBE_FILTERS: readonly NostrFilter[] = [{ ids: ['0'.repeat(64)], limit: 1 }];
 const BOOT_OVERLAP_SECS = 60;
@@ -75,6 +78,14 @@ export class RelaySubscription {
   restart(): void {
     syncLog('wire', `${this.#setup.relay}: socket reopened — restarting round`);
     this.#wake.abort();
+  }
+
+  /** For when the network may have changed: a connection on which nobody answers is replaced. */
+  checkConnection(): void {
+    const { relay, nostr } = this.#setup;
+    const signal = AbortSignal.timeout(QUICK_PROBE_MS);
+    // The pool's own queries are shared, and go on for half a minute whoever leaves them.
+    collectUntilEose(nostr.relay(relay), PROBE_FILTERS, { signal }).catch(() => {}); // The connection has heard it too.
   }
 
   /** The relay has a new socket. What nobody has answered yet is sent on it by itself. */

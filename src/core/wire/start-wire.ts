@@ -65,6 +65,11 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     applyPlan();
   };
 
+  const checkConnections = () => {
+    for (const subscription of subscriptions.values()) subscription.checkConnection();
+  };
+  globalThis.addEventListener?.('online', checkConnections);
+
   registerExitReset('wire', () => {
     resetPlainEvents();
     resetRoutedWraps();
@@ -76,7 +81,9 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     onRelaySocketOpen((url) => subscriptions.get(url as RelayUrl)?.socketOpened()),
     onPageVisible(() => {
       for (const subscription of subscriptions.values()) subscription.restart();
+      checkConnections();
     }),
+    () => globalThis.removeEventListener?.('online', checkConnections),
     watchHandedOverEvents(route),
   ];
   applyPlan();

@@ -82,5 +82,7 @@ test('whoever scrolls up gets what lies on the relays, and what disappears does 
   const tags = [['expiration', `${nowSeconds() + 2}`]];
   relay.add(await ana.letter(bo, ana.rumor([bo], { content: 'psst', tags })));
   await vi.waitFor(() => expect(textsOf(his)).toHaveLength(41), SOON);
+  await vi.waitFor(() => expect(latestOf(his)).toEqual(['psst']), SOON);
   await vi.waitFor(() => expect(textsOf(his)).toHaveLength(40), SOON);
+  await vi.waitFor(() => expect(latestOf(his)).toEqual(['39']), SOON);
 });

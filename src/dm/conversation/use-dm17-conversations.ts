@@ -6,8 +6,10 @@ import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { structuralShareBy } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { useWakeAt } from '#src/community/sync/view/use-wake-at.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { dm17FirstPageStored, scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
@@ -50,6 +52,11 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
       queryClient.setQueryData<List>(dmListKey(self), (list) => list && mergeDm17ListRows(list, rows, self)),
     );
   }, [queryClient, self]);
+  const expiries = data.flatMap(({ latest }) => expirationOf(latest.tags) ?? []);
+  // The message before it takes its place.
+  useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => {
+    void queryClient.invalidateQueries({ queryKey });
+  });
   const isReady = mutes.ready;
   return {
     conversations: isReady ? data.filter(({ peers }) => !peers.some((peer) => mutes.mutedPubkeys.has(peer))) : NONE,

@@ -117,12 +117,12 @@ const RailPlaces = memo(function RailPlaces({
           to={target}
           state={RAIL_CHOICE}
           onClick={onNavigate}
-          aria-label={formatMessage(MESSAGES[name])}
           data-tip={formatMessage(MESSAGES[name])}
           aria-current={isCurrent(pathname) ? 'page' : undefined}
           className="rail-item cut"
         >
           <Icon className="size-5" />
+          <span className="sr-only">{formatMessage(MESSAGES[name])}</span>
           {name === 'messages' && <MessagesMark className={MARK} />}
           {name !== 'messages' && unread[name] ? (
             <UnreadDot label={formatMessage(MESSAGES.unread)} className={MARK} />

@@ -25,12 +25,18 @@ export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFI
 export const composerKeyOf = (relayUrl: string, groupId: string, draftScope?: string): string =>
   [relayUrl, groupId, ...(draftScope ? [draftScope] : [])].join(':');
 
+/** Where the active account's draft lies: beside that of another account, if there is one. */
+function placeOf(key: string): string {
+  const self = getActivePubkey();
+  const beside = `${key}@${self}`;
+  return composerDrafts.get(beside) || (composerDrafts.get(key)?.author ?? self) !== self ? beside : key;
+}
+
 /** The draft of the account that is active; what another one has written stays out of sight. */
 export function readComposerDraft(key: string): ComposerDraft {
-  const draft: unknown = composerDrafts.get(key);
+  const draft: unknown = composerDrafts.get(placeOf(key));
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
-  const { attachments, author, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
-  if (author !== undefined && author !== getActivePubkey()) return EMPTY_DRAFT;
+  const { attachments, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
   return {
     content: typeof content === 'string' ? content : '',
     attachments: Array.isArray(attachments) ? (attachments as Attachment[]) : [],
@@ -49,10 +55,11 @@ export async function draftReady(key: string): Promise<void> {
 export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): void {
   const author = getActivePubkey();
   const draft = { ...readComposerDraft(key), ...change };
+  const place = placeOf(key);
   if (draft.content.trim() || draft.attachments.length > 0) {
-    composerDrafts.set(key, { ...draft, ...(author && { author }) });
+    composerDrafts.set(place, { ...draft, ...(author && { author }) });
   } else {
-    composerDrafts.delete(key);
+    composerDrafts.delete(place);
   }
 }
 

@@ -36,6 +36,7 @@ export const drawRow = (message: TimelineMessage) => (
 interface Conversation {
   readonly messages: readonly TimelineMessage[];
   readonly members?: Partial<TimelineTransport>;
+  readonly newDividerId?: string;
 }
 
 /** A timeline whose conversation a test can change. */
@@ -43,7 +44,7 @@ export function createTimeline(initial: Conversation, props: Partial<MessageTime
   let change: ((next: (current: Conversation) => Conversation) => void) | undefined;
   const handle: { current: TimelineHandle | null } = { current: null };
   function Chat() {
-    const [{ messages, members }, setConversation] = useState(initial);
+    const [{ messages, members, newDividerId }, setConversation] = useState(initial);
     change = setConversation;
     return (
       <div style={{ display: 'flex', height: HEIGHT_PX, width: 600 }}>
@@ -51,6 +52,7 @@ export function createTimeline(initial: Conversation, props: Partial<MessageTime
           transport={transportOf(messages, members)}
           renderMessage={drawRow}
           handleRef={handle as Ref<TimelineHandle>}
+          newDividerId={newDividerId}
           {...props}
         />
       </div>

@@ -309,6 +309,31 @@ test('the first unread message has a divider that a button leads to once', async
   await expect.element(button).not.toBeInTheDocument();
 });
 
+test('the way to the first unread message leads through all the pages that have yet to come', async () => {
+  const firstUnread = 120;
+  let oldest = 900;
+  const loadOlder = async () => {
+    await frames(3);
+    const page = messagesOf(oldest - 50, oldest);
+    oldest -= 50;
+    update(({ messages }) => conversationOf([...page, ...messages]));
+    await frames(3); // They are drawn before the load has ended.
+    return page.length;
+  };
+  const conversationOf = (messages: readonly TimelineMessage[]) => ({
+    messages,
+    members: { loadOlder, hasMore: oldest > 0 },
+    newDividerId: `m${Math.max(oldest, firstUnread)}`,
+  });
+  const { update } = await show(conversationOf(messagesOf(oldest, 1000)));
+  const button = page.getByRole('button', { name: 'Jump to unread' });
+  await button.click();
+  await expect.poll(() => drawn().includes(`m${firstUnread - 1}`)).toBe(true);
+  await frames(10);
+  expect(Math.abs(topOf(`m${firstUnread}`) - area().clientHeight / 2)).toBeLessThan(50);
+  await expect.element(button).not.toBeInTheDocument();
+});
+
 test('a new day that begins unread has one line', async () => {
   const nextDay = messageOf(2, { created_at: NOON + 86_400 });
   await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });

@@ -161,8 +161,10 @@ export class TimelineScroller implements TimelineHandle {
   readonly jumpToUnread = (): void => {
     const dividerId = this.#drawn?.newDividerId;
     const index = this.#indexOf((entry) => unreadIdOf(entry) === dividerId);
+    // The list can be a drawing behind.
+    if (index < 0) return;
     this.#reachedDividerId = dividerId;
-    if (index >= 0) this.#jump(index, { id: UNREAD_DIVIDER_TARGET, focus: false });
+    this.#jump(index, { id: UNREAD_DIVIDER_TARGET, focus: false });
     this.#offerJumps();
   };
 
@@ -190,6 +192,9 @@ export class TimelineScroller implements TimelineHandle {
     const [position, drawn] = [this.#position, this.#drawn];
     if (!position || !drawn?.hasRows) return;
     position.catchUp();
+    // Older pages move the divider up: the first message of a long list is not yet the first unread one.
+    const isUnreadSought = position.heldTarget === UNREAD_DIVIDER_TARGET;
+    if (isUnreadSought && this.#isUnreadAbove()) return this.jumpToUnread();
     if (this.#seekAgain(position, drawn)) return undefined;
     if (drawn.window.isLost) return position.isPinned ? this.#drawWindow({}) : this.#startOver(position);
     if (this.#awaited) return this.#showAwaited(this.#awaited);
@@ -413,6 +418,7 @@ export class TimelineScroller implements TimelineHandle {
     const { list, window } = this.#drawn as DrawnTimeline;
     if (index >= window.start && index < window.end) return this.#show(target);
     this.#awaited = target;
+    this.#boundary = undefined;
     this.#drawWindow(windowAround(list, index));
   }
 
@@ -423,6 +429,8 @@ export class TimelineScroller implements TimelineHandle {
       if (target.id !== UNREAD_DIVIDER_TARGET) flashMessageHighlight(element, target.focus);
       this.#position?.hold(target.id);
       this.#offerJumps();
+      // From the very top nobody can scroll up and ask for more.
+      this.#frames.request('chained check', () => this.#checkOlderSide());
       return;
     }
     const floodKey = this.#drawn?.floodKeys.get(target.id);

@@ -37,14 +37,9 @@ export function SidebarFooter() {
         {links.map(
           ({ icon, isShown, label, mark, to }) =>
             isShown && (
-              <Link
-                key={to}
-                to={to}
-                aria-label={formatMessage(label)}
-                data-tip={formatMessage(label)}
-                className="icon-btn touch:size-11"
-              >
+              <Link key={to} to={to} data-tip={formatMessage(label)} className="icon-btn touch:size-11">
                 {icon}
+                <span className="sr-only">{formatMessage(label)}</span>
                 {mark}
               </Link>
             ),

@@ -1,0 +1,27 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
+
+test('two accounts of a device write in the same chat, and each keeps its own draft', () => {
+  const ann = 'a'.repeat(64) as Pubkey;
+  const bob = 'b'.repeat(64) as Pubkey;
+  const draftOf = (account: Pubkey) => {
+    setActivePubkey(account);
+    return readComposerDraft('chat').content;
+  };
+  const write = (account: Pubkey, content: string) => {
+    setActivePubkey(account);
+    saveComposerDraft('chat', { content });
+  };
+  write(ann, 'From Ann');
+  expect(draftOf(bob)).toBe('');
+  write(bob, 'From Bob');
+  expect(draftOf(ann)).toBe('From Ann');
+  write(ann, ''); // sent
+  expect(draftOf(bob)).toBe('From Bob');
+  write(ann, 'Ann again');
+  write(bob, '');
+  expect([draftOf(ann), draftOf(bob)]).toEqual(['Ann again', '']);
+});
