@@ -46,9 +46,12 @@ export function readComposerDraft(key: string): ComposerDraft {
 /** Resolves when the draft can be read as the device has it: another tab may have sent it since this one was opened. */
 export async function draftReady(key: string): Promise<void> {
   await composerDrafts.ready();
-  const draft = composerDrafts.get(key);
+  const place = placeOf(key);
+  const draft = composerDrafts.get(place);
   // Somebody may write on meanwhile.
-  if (draft && !(await composerDrafts.isStored(key)) && composerDrafts.get(key) === draft) composerDrafts.delete(key);
+  if (draft && !(await composerDrafts.isStored(place)) && composerDrafts.get(place) === draft) {
+    composerDrafts.delete(place);
+  }
 }
 
 /** The text box and the files beside it each keep their part. */
