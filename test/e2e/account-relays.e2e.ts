@@ -1,11 +1,14 @@
-// An account moves to other relays and back, in the settings, and is whole on a new device while one relay is gone.
+// An account moves to other relays and back, in the settings, and is whole on another device, wherever it lies.
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, seriousFaults, signIn } from './steps.ts';
+import { publishSettings } from './published-settings.ts';
+import { chooseFromAccountMenu, enterKey, member, seriousFaults, signIn } from './steps.ts';
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
@@ -78,4 +81,27 @@ test('somebody leaves a relay, comes back to it, and takes everything along to a
   await press(other, 'Sync now', 'Setup partially synchronized');
   first.script();
   await press(other, 'Sync now', 'Setup synchronized');
+});
+
+test('an account that comes beside another one is as it was left on relays that only it names', async () => {
+  const [asked, own] = network.relays;
+  const farid = memberNamed('farid');
+  const createdAt = Math.floor(Date.now() / 1_000) - 60;
+  const relayList = farid.sign({ kind: RELAY_LIST_KIND, content: '', tags: [['r', own.url]], created_at: createdAt });
+  const ofOthers = asked.events.filter((event) => event.pubkey !== farid.pubkey);
+  asked.clear();
+  asked.add(...ofOthers, relayList);
+  await publishSettings([own], 'farid', { theme: 'light' });
+  const user = { method: 'nsec', pubkey: farid.pubkey, signer: new SecretKeySigner(farid.secretKey) } as const;
+  const hasLeft = { community_id: inject('network').communityId, removed_at: Date.now() };
+  own.add(...(await signCommunityListFragments(user, { entries: [], tombstones: [hasLeft] })));
+
+  const page = await (await network.openDevice(browser, {}, [asked])).newPage();
+  await signIn(page, member('alice').nsec);
+  await chooseFromAccountMenu(page, 'Alice', 'Add another account');
+  await enterKey(page, member('farid').nsec);
+  await page.getByText('Join OSTREL with your current account.').waitFor();
+  await expect.poll(() => page.evaluate(() => document.documentElement.classList.contains('dark'))).toBe(false);
+  await openSettings(page, 'relays');
+  await page.getByRole('combobox').filter({ hasText: 'Both' }).waitFor();
 });

@@ -2,7 +2,7 @@
 import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { inject } from 'vitest';
 import { startMediaServer } from '../network/media-server.ts';
-import { startTestRelay } from '../network/relay.ts';
+import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { seedAvatars } from '../network/seed-avatars.ts';
 import { seedNetwork } from '../network/seed.ts';
 
@@ -23,7 +23,6 @@ export async function startOwnRelays() {
   const { GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = sharedSettings;
   const settings = {
     ...sharedSettings,
-    RELAYS: urls.join(),
     BLOSSOM_SERVERS: media.url,
     DEFAULT_AVATAR_SERVER: media.url,
     LOCAL_HOSTS: [...urls, media.url, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
@@ -33,11 +32,16 @@ export async function startOwnRelays() {
     relays,
     media,
     inviteUrl,
-    /** A device that has never seen the community and knows only these relays. */
-    async openDevice(browser: Browser, options: BrowserContextOptions = {}): Promise<BrowserContext> {
+    /** A device that has never seen the community. Its program asks only these relays by itself. */
+    async openDevice(
+      browser: Browser,
+      options: BrowserContextOptions = {},
+      asked: readonly TestRelay[] = relays,
+    ): Promise<BrowserContext> {
       // A service worker would answer before the settings can be exchanged.
       const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
-      const body = `globalThis.ENV = ${JSON.stringify(settings)};`;
+      const RELAYS = asked.map(({ url }) => url).join();
+      const body = `globalThis.ENV = ${JSON.stringify({ ...settings, RELAYS })};`;
       await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
       return device;
     },

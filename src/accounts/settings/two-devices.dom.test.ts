@@ -116,6 +116,15 @@ test('picked as early, it begins the synced settings of a new account', async ()
   await eventually(() => expect(laptop.screen.getConfig().theme).toBe('light'));
 });
 
+test('a voice server is left behind with the account that has chosen it', async () => {
+  const phone = await startDevice('phone of two accounts');
+  const { getPreferredVoiceServer } = await import('#src/core/voice-preferences.ts');
+  phone.screen.updateConfig((config) => ({ ...config, preferredVoiceServer: 'voice.example' }));
+  await eventually(() => expect(getPreferredVoiceServer()).toBe('voice.example'));
+  await (await import('#src/core/exit-resets.ts')).runExitResets();
+  expect(getPreferredVoiceServer()).toBe('');
+});
+
 test('they arrive as well although a relay of the account is gone for good', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
   relays[1]?.script({ down: true });

@@ -102,9 +102,9 @@ export const REFOUNDINGS_PREFIX = 't2refound:';
 export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
 /** Messages of deleted channels whose wraps the relays still hold, by rumor id. They name secrets, so they are sealed. */
 export const SCRUB_PREFIX = 't2scrub:';
-/** Folded: own messages were sent again that stood under a root which lost. `lost` is its commitment. */
-export const resentRootName = (communityId: string, epoch: bigint, lost: string) =>
-  `resent-root:${communityId}:${epoch}:${lost}`;
+/** Folded: an account's messages were sent again that stood under a root which lost. `lost` is its commitment. */
+export const resentRootName = (pubkey: string, communityId: string, epoch: bigint, lost: string) =>
+  `resent-root:${pubkey}:${communityId}:${epoch}:${lost}`;
 /** Folded: who has been sent a key that this device has minted. */
 export const mintedKeyReadersName = (communityId: string, scope: string, epoch: bigint, prevCommit: string) =>
   `rekey-sent:${communityId}:${scope}:${epoch}:${prevCommit}`;

@@ -11,7 +11,7 @@ const crowdOf = (pubkeys: readonly string[]): string => `${pubkeys.length}:${fnv
 export const AUTHORS_KEY = ['author'] as const;
 /** An `AuthorProfile`. */
 export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
-/** Taken up when the account came to this device: how many relays its published list names. */
+/** The entries of the account's published list, taken up when it came to this device. */
 export const ownRelayListKey = (pubkey: string) => ['own-relay-list', pubkey] as const;
 /** People whom search relays found for some letters. */
 export const searchProfilesKey = (query: string) => ['search-profiles', query] as const;

@@ -4,10 +4,11 @@ import type { AppContextValue } from '#src/core/config/app-context.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { discoverRelayList } from '#src/core/relay/relay-list.ts';
+import { discoverRelayList, type RelayListEntry } from '#src/core/relay/relay-list.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { onBootSettled } from '#src/core/sync/boot-settled.ts';
 import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
+import { isSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 
 const TIMEOUT_MS = 8_000;
 /** For the others, once one relay has answered. */
@@ -15,12 +16,13 @@ const GRACE_MS = 1_500;
 
 type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
 
-/** Takes up the relays that the account names for all its programs. Resolves to how many those are. */
+/** Takes up the relays that the account names for all its programs, and resolves to them. */
 export async function restoreRelayList(
   pool: ReadingPool,
   { getConfig, updateConfig }: Settings,
   pubkey: Pubkey,
-): Promise<number> {
+): Promise<readonly RelayListEntry[]> {
+  if (isSignupProfilePending(pubkey)) return []; // It is being made here.
   const config = getConfig();
   const { pubkey: owner, updatedAt } = config.relayMetadata;
   const isFirst = owner !== pubkey || updatedAt === 0;
@@ -29,7 +31,7 @@ export async function restoreRelayList(
   const found = await discoverRelayList(pool, pubkey, [...known, ...PROFILE_LOOKUP_RELAYS], signal, {
     graceMs: GRACE_MS,
   });
-  if (!found) return 0;
+  if (!found) return [];
   const adopt = () =>
     updateConfig((current) => {
       const next = withRelayList(current, found);
@@ -39,5 +41,5 @@ export async function restoreRelayList(
   const asked = normalizeRelayList(known);
   if (found.relays.every(({ url }) => asked.includes(url))) onBootSettled(adopt);
   else adopt();
-  return found.relays.length;
+  return found.relays;
 }

@@ -1,11 +1,12 @@
 import { useQuery } from '@tanstack/react-query';
 import { Suspense, useEffect, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { getBootActivePubkey } from '#src/core/config/active-account.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { ownRelayListKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { lazyModule } from '#src/core/waves.ts';
+import type { BootScreenProps } from '#src/onboarding/firstrun/boot-screen.tsx';
 import { useFreshLogin } from '#src/onboarding/firstrun/fresh-login.ts';
 import { BlankSplash } from '#src/shell/ui/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
@@ -18,37 +19,41 @@ const BootScreen = lazyPart(
 );
 const loadRestoring = lazyModule('elsewhere', () => import('#src/onboarding/firstrun/restore-relay-list.ts'));
 
-/** For an account that has just come to this device: finds its relays, and covers the page until that stands. */
+/**
+ * Finds the relays of an account that has come to this device. The first one also has the page covered until that stands;
+ * whoever comes beside others has started the page anew.
+ */
 export function BootScreenHost() {
   const { acknowledge, freshPubkey } = useFreshLogin();
   useEffect(() => {
     if (getBootActivePubkey() === null) BootScreen.preload(); // It shows in the frame in which somebody is signed in.
   }, []);
-  return freshPubkey && <FreshAccount key={freshPubkey} pubkey={freshPubkey} onDone={acknowledge} />;
-}
-
-interface FreshAccountProps {
-  readonly pubkey: Pubkey;
-  readonly onDone: () => void;
-}
-
-function FreshAccount({ onDone, pubkey }: FreshAccountProps) {
   const { nostr } = useNostr();
   const settings = useAppContext();
-  const { data: relayCount } = useQuery({
-    queryKey: ownRelayListKey(pubkey),
-    queryFn: async () => (await loadRestoring()).restoreRelayList(nostr, settings, pubkey),
+  const pubkey = useCurrentUser().user?.pubkey;
+  const { data: relays } = useQuery({
+    queryKey: ownRelayListKey(pubkey ?? ''),
+    queryFn: async () => (await loadRestoring()).restoreRelayList(nostr, settings, pubkey!),
+    enabled: !!freshPubkey || (!!pubkey && settings.getConfig().relayMetadata.pubkey !== pubkey),
     retry: false,
     staleTime: Infinity,
     networkMode: 'always',
   });
+  return (
+    freshPubkey && (
+      <FreshAccount key={freshPubkey} pubkey={freshPubkey} relayCount={relays?.length} onDone={acknowledge} />
+    )
+  );
+}
+
+function FreshAccount(props: BootScreenProps) {
   // Whoever signs in on any other page goes on there.
   const [isOnTheWay] = useState(() => leadsIntoChat(window.location.pathname));
   return (
     isOnTheWay && (
       <OptionalPart>
         <Suspense fallback={<BlankSplash />}>
-          <BootScreen pubkey={pubkey} relayCount={relayCount} onDone={onDone} />
+          <BootScreen {...props} />
         </Suspense>
       </OptionalPart>
     )

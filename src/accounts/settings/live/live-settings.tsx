@@ -5,6 +5,7 @@ import { savePushPrefs } from '#src/core/config/account-config.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -43,6 +44,8 @@ function useSettingsOutsideConfig(): void {
   const { preferredVoiceServer, pushPrefs } = useSettings('preferredVoiceServer', 'pushPrefs');
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   useEffect(() => setPreferredVoiceServer(preferredVoiceServer), [preferredVoiceServer]);
+  // An account that has chosen none would begin with this one's.
+  useEffect(() => registerExitReset('voice server', () => setPreferredVoiceServer('')), []);
   useEffect(() => savePushPrefs(pushPrefs, pubkey), [pushPrefs, pubkey]);
 }
 

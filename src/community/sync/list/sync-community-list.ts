@@ -1,9 +1,13 @@
 // Brings the device's list and those of the relays together, and gives each relay what it lacks.
 import { nowSeconds } from '#src/core/clock.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
-import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/query-keys.ts';
+import { COMMUNITY_LIST_MUTATION_KEY, ownRelayListKey } from '#src/core/names/query-keys.ts';
+import type { RelayListEntry } from '#src/core/relay/relay-list.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { bumpRevisions } from './bump-revisions.ts';
 import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
@@ -22,6 +26,24 @@ import { markListSettled } from './settled-list.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
 
 export async function syncCommunityList(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
+  const data = await syncWithRelays(access, signal);
+  const { entries, tombstones } = data.list;
+  const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === CONFIGURED_COMMUNITY_ID);
+  if (!CONFIGURED_COMMUNITY_ID || wasMember) return data;
+  // Who seems new to this deployment's community is led into it, and for that the account's own relays are heard too.
+  const relays = normalizeRelayList([...access.relays, ...(await relaysBeingFound(access))]);
+  return relays.length > access.relays.length ? syncWithRelays({ ...access, relays }, signal) : data;
+}
+
+/** An account that has just come to this device names relays that are still being looked up. */
+async function relaysBeingFound({ queryClient, user }: ListAccess): Promise<readonly RelayUrl[]> {
+  const queryKey = ownRelayListKey(user.pubkey);
+  const search = queryClient.getQueryCache().find<readonly RelayListEntry[]>({ queryKey });
+  await search?.promise?.catch(() => {}); // Then nothing is found.
+  return (search?.state.data ?? []).filter(({ write }) => write).map(({ url }) => url);
+}
+
+async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
   const { localEvents = [], pool, relays, user } = access;
   await showStoredList(access);
   const [fetched, rescued] = await Promise.all([

@@ -1,9 +1,11 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
@@ -48,14 +50,20 @@ test('what was written under a key after its end is sent again, with what belong
   expect(reaction?.tags).toContainEqual(['e', message?.rumorId]);
 });
 
-test('what was written under a root that lost stands under the other one as the same message', async () => {
+test('what was written under a root that lost stands under the other one as the same message, of each account', async () => {
   const { community, state } = fixture;
-  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'To half of them' });
-  await expect.poll(() => relay.events.length).toBe(1);
-  const moved = withNewRoot(community, { ...newRoot, epoch: 0n }, 0);
-  const sender = { ...fixture.sender(), community: moved, lostRoot: community.root };
-  expect(await resendUnreadMessages(sender)).toBe(1);
-  expect(await resendUnreadMessages(sender)).toBe(0);
+  const neighbour = newMember();
+  const user = { method: 'nsec', pubkey: neighbour.pubkey, signer: new SecretKeySigner(neighbour.sk) } as const;
+  const senders = [fixture.sender(), fixture.sender({ user, localSecret: neighbour.sk })];
+  const sent = [];
+  for (const sender of senders) sent.push(await sendChannelMessage(sender, { content: 'To half of them' }));
   await expect.poll(() => relay.events.length).toBe(2);
-  expect(await readUnder({ community: moved, state })).toMatchObject([{ rumorId }]);
+  const moved = withNewRoot(community, { ...newRoot, epoch: 0n }, 0);
+  for (const sender of senders) {
+    const present = { ...sender, community: moved, lostRoot: community.root };
+    expect(await resendUnreadMessages(present)).toBe(1);
+    expect(await resendUnreadMessages(present)).toBe(0);
+  }
+  await expect.poll(() => relay.events.length).toBe(4);
+  expect(await readUnder({ community: moved, state })).toMatchObject(sent.map(({ rumorId }) => ({ rumorId })));
 });

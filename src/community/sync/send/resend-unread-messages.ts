@@ -55,9 +55,10 @@ export async function resendUnreadMessages(sender: CommunitySender): Promise<num
 }
 
 /** Names the root that has lost against the present one; nothing when there was none. */
-function lostRootName({ community, lostRoot }: CommunitySender): string | undefined {
+function lostRootName({ community, lostRoot, user }: CommunitySender): string | undefined {
   const { idHex, rootEpoch } = community;
-  return lostRoot && resentRootName(idHex, rootEpoch, bytesToHex(epochKeyCommitment(rootEpoch, lostRoot)));
+  const commitment = lostRoot && bytesToHex(epochKeyCommitment(rootEpoch, lostRoot));
+  return commitment && resentRootName(user.pubkey, idHex, rootEpoch, commitment);
 }
 
 async function ownRecentRows(
