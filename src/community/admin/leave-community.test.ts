@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
@@ -20,6 +21,7 @@ import { liveCommunityEntries, removedCommunityIds } from '#src/community/sync/l
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import { outboxEntriesOf, putOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { InvitedCommunity } from './invited-community.fixture.ts';
 import { entryFromInviteBundle } from './join/invite-entry.ts';
@@ -102,4 +104,24 @@ test('a signer that never answers keeps nobody in, nor does a join that is still
   vi.useRealTimers();
   await leaving;
   expect(isPendingJoin(member.pubkey, town.community.idHex)).toBe(false);
+});
+
+test('a message that could not be sent goes with its community, and what was taken back there is still taken back', async () => {
+  await join();
+  const { idHex: communityIdHex, relays } = town.community;
+  const entry = {
+    viewer: member.pubkey,
+    communityIdHex,
+    channelIdHex: 'c1' as ChannelId,
+    relays,
+    content: '',
+    tags: [],
+  };
+  const sending = { ...entry, ms: 5_000, createdAt: 5, epoch: '0', state: 'failed' as const };
+  const [message, deletion, elsewhere] = ['a1', 'a2', 'a3'] as EventId[];
+  putOutboxEntry({ ...sending, rumorId: message!, kind: 9 }, false);
+  putOutboxEntry({ ...sending, rumorId: deletion!, kind: 5 }, false);
+  putOutboxEntry({ ...sending, rumorId: elsewhere!, kind: 9, communityIdHex: 'c0' as CommunityId }, false);
+  await leaveCommunity(access, town.community);
+  expect(outboxEntriesOf(member.pubkey).map(({ rumorId }) => rumorId)).toEqual([deletion, elsewhere]);
 });

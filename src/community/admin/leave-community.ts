@@ -1,14 +1,22 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { nowMs, sleep } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
-import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { dropPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import { removeCommunityLocally } from '#src/community/sync/list/remove-community-locally.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import {
+  outboxDisplayState,
+  outboxEntriesOf,
+  outboxReady,
+  removeOutboxEntry,
+} from '#src/community/sync/outbox/channel-outbox.ts';
 import { clearPendingGuestbookJoin } from './guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookEntry } from './guestbook/publish-guestbook-entry.ts';
 
@@ -48,6 +56,7 @@ export async function dropCommunity(
   const removedAt = Math.max(nowMs(), joinedAt);
   await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt);
   await dropPendingJoin(user.pubkey, idHex);
+  await dropFailedMessages(user.pubkey, idHex);
   removeFromRail(tavrineChannelReadKey(idHex));
   changeList({ type: 'remove', communityId: idHex, removedAt }).catch((error: Error) =>
     syncLog(
@@ -55,6 +64,18 @@ export async function dropCommunity(
       `leave ${idHex.slice(0, 8)}: vault write failed (${error.message}) — left locally, the next sync republishes it`,
     ),
   );
+}
+
+/** What was changed or taken back there still has to reach the others. */
+const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
+
+/** Nobody sees them any more who could discard them, and logging out would warn of them for ever. */
+async function dropFailedMessages(viewer: Pubkey, idHex: CommunityId): Promise<void> {
+  await outboxReady();
+  for (const entry of outboxEntriesOf(viewer)) {
+    if (entry.communityIdHex !== idHex || CORRECTION_KINDS.includes(entry.kind)) continue;
+    if (outboxDisplayState(entry) === 'failed') removeOutboxEntry(entry.rumorId);
+  }
 }
 
 /** Tells the other members, as well as it can be done. */

@@ -102,6 +102,8 @@ export const REFOUNDINGS_PREFIX = 't2refound:';
 export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
 /** Messages of deleted channels whose wraps the relays still hold, by rumor id. They name secrets, so they are sealed. */
 export const SCRUB_PREFIX = 't2scrub:';
+/** When messages have left that had to wait for it, in unix seconds, by rumor id. */
+export const LATE_SENDS_PREFIX = 't2late:';
 /** Folded: an account's messages were sent again that stood under a root which lost. `lost` is its commitment. */
 export const resentRootName = (pubkey: string, communityId: string, epoch: bigint, lost: string) =>
   `resent-root:${pubkey}:${communityId}:${epoch}:${lost}`;

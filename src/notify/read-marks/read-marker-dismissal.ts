@@ -2,10 +2,10 @@ import { useEffect, useEffectEvent } from 'react';
 import { useReadState, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
 import { isIos, isNativePlatform } from '#src/core/config/platform.ts';
 import { dismissReadNotifications } from '#src/core/native/notification-service.ts';
-import { notificationRoomReadKey } from '#src/core/names/room-keys.ts';
+import { dmReadKey, notificationRoomReadKey } from '#src/core/names/room-keys.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
-import { isRoomActive, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
+import { activeRooms, isRoomActive, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
 
 /** A room that is being read through changes its mark many times. */
 const PAUSE_MS = 400;
@@ -55,7 +55,9 @@ async function dismissRead(readState: ReadStateMap): Promise<void> {
 
 /** `data`: what the page or the service worker has put into a notification. */
 function isRead(data: unknown, readState: ReadStateMap): boolean {
-  const { newestMs, roomKey } = isRecord(data) ? data : {};
+  const { newestMs, roomKey, url } = isRecord(data) ? data : {};
+  // The worker could not open this one, and knows no conversation. Whoever is among the private messages has found it.
+  if (roomKey === '' && url === '/dm') return activeRooms().some((room) => room.startsWith(dmReadKey('')));
   const readKey = notificationRoomReadKey(roomKey);
   if (readKey === undefined || typeof newestMs !== 'number') return false;
   return isRoomActive(roomKey as string) || (readState[readKey] ?? -1) * 1000 >= newestMs;

@@ -1,8 +1,9 @@
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ReadStateContext, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
+import { openRoom } from '#src/core/wire/active-rooms.ts';
 import { AndroidReadMarkerDrain } from './phone-rooms.ts';
 import { ReadMarkerDismissal } from './read-marker-dismissal.ts';
 
@@ -67,4 +68,17 @@ test('notifications go when all that they tell has been read', async () => {
   vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
   await show(<ReadMarkerDismissal />, { 'wss://a.example::read': 5001, 'wss://a.example::newer': 5001, 'x:1': 9 });
   expect(closed).toEqual(['h:wss://a.example|read']);
+});
+
+test('a letter that only the page could open stops notifying once somebody is among the letters', async () => {
+  const close = vi.fn<() => void>();
+  const letter = { data: { url: '/dm', roomKey: '', newestMs: 5 }, close };
+  const registration = { getNotifications: async () => [letter] };
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  await show(<ReadMarkerDismissal />);
+  expect(close).not.toHaveBeenCalled();
+  onTestFinished(openRoom('dm:ana'));
+  await act(async () => vi.advanceTimersByTimeAsync(0));
+  expect(close).toHaveBeenCalled();
 });

@@ -17,8 +17,6 @@ export interface DeliveryTracker {
 
 const LATE_ANSWER_MS = 20_000;
 const RESEND_DELAY_MS = 30_000;
-/** Members ask for what is dated within the last minutes. */
-const MAX_RESENDS = 10;
 /** The relay has made up its mind. */
 const FINAL_REFUSAL = /^(?:duplicate|pow|blocked|rate-limited|invalid|restricted|mute|error|auth-required):/;
 
@@ -85,25 +83,4 @@ export function broadcastWrap(
     if (!isDelivered) onStatus('failed');
     else if (missed.length > 0) void resend();
   });
-}
-
-/**
- * For what has no place of its own that could say that it was not sent, such as a reaction. The writer sees it as done,
- * so it is sent until a relay has it.
- */
-export async function broadcastUntilTaken(
-  pool: Pick<RelayPool, 'relay'>,
-  relays: readonly RelayUrl[],
-  wrap: NostrEvent,
-  method: LoginMethod,
-): Promise<void> {
-  const { signal } = account;
-  let isTaken = false;
-  const onStatus = (status?: 'failed') => {
-    isTaken ||= status === undefined;
-  };
-  for (let resends = 0; resends <= MAX_RESENDS && !isTaken && !signal.aborted; resends++) {
-    await broadcastWrap(pool, relays, wrap, method, onStatus);
-    if (!isTaken) await sleep(RESEND_DELAY_MS, signal);
-  }
 }

@@ -126,14 +126,6 @@ export const calendarEventOf = (input: CalendarEventInput): ChannelSendInput => 
   extraTags: calendarEventTags(input),
 });
 
-/** Of one edition. */
-export const calendarEventRemoval = ({ id, kind }: TimelineMessage): ChannelSendInput => ({
-  kind: DELETION_KIND,
-  content: '',
-  target: id,
-  targetKind: kind,
-});
-
 export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSendInput => ({
   kind: CALENDAR_RSVP_KIND,
   content: '',

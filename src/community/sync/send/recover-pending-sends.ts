@@ -16,6 +16,7 @@ import {
 } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { type ChannelDelivery, resendOutboxEntry } from './channel-delivery.ts';
+import { noteLateSend } from './late-sends.ts';
 import { scheduleReadBack } from './read-back.ts';
 import { OUTBOX_KINDS } from './send-refusals.ts';
 
@@ -41,7 +42,10 @@ async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise
   if (!kept || (isBusy && kept.undatedMs !== undefined)) return;
   const entry = kept.undatedMs === undefined ? kept : dateEntry(kept, kept.undatedMs);
   if (isPast(entry)) removeOutboxEntry(entry.rumorId);
-  else if (entry.verifyAt === undefined && !isBusy) await resendOutboxEntry(delivery, entry);
+  else if (entry.verifyAt === undefined && !isBusy) {
+    noteLateSend(entry.rumorId);
+    await resendOutboxEntry(delivery, entry);
+  }
 }
 
 const isPast = ({ createdAt, kind, tags }: ChannelOutboxEntry): boolean =>

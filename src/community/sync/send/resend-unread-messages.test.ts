@@ -9,6 +9,7 @@ import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
+import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { resendUnreadMessages } from './resend-unread-messages.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
@@ -48,6 +49,33 @@ test('what was written under a key after its end is sent again, with what belong
   const [message, reaction] = await readUnder({ community: moved, state });
   expect(message).toMatchObject({ content: 'Too late', epoch: 1n, channelIdHex: channel.idHex });
   expect(reaction?.tags).toContainEqual(['e', message?.rumorId]);
+});
+
+test.each([
+  ['has left before the device heard of the new key', true],
+  ['is still to leave', false],
+])('what was written without a network while the key was replaced, and %s, is there once', async (_, hasLeft) => {
+  const { community, state } = fixture;
+  relay.script({ down: true });
+  const writtenMs = (nowSeconds() - 120) * 1000;
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'From the tunnel', ms: writtenMs });
+  await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+  relay.script();
+  const stopRecovery = hasLeft ? fixture.recover() : () => {};
+  await expect.poll(() => relay.events.length).toBe(hasLeft ? 1 : 0);
+  stopRecovery();
+
+  const moved = withNewRoot(community, { ...newRoot, epoch: 1n }, nowSeconds() - 60);
+  const sender = { ...fixture.sender(), community: moved, lostRoot: undefined };
+  expect(await resendUnreadMessages(sender)).toBe(1);
+  expect(await resendUnreadMessages(sender)).toBe(0);
+  await expect.poll(() => relay.events.length).toBe(hasLeft ? 3 : 2);
+  expect(await readUnder({ community: moved, state })).toContainEqual(
+    expect.objectContaining({ content: 'From the tunnel', ms: writtenMs }),
+  );
+  // Whoever comes later, or was late too, reads what stands under the old key as well.
+  const rows = await openChatBatch(relay.events, buildCommunityChannelList(moved, state)[0]!);
+  expect(assembleChatRows(rows).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
 });
 
 test('what was written under a root that lost stands under the other one as the same message, of each account', async () => {

@@ -1,20 +1,23 @@
 // Who has not heard yet of a new key goes on writing under the old one, and nobody reads that. When this device gets the new
-// key it sends those messages again.
+// key it sends those messages again. So it does with those that were written in time and left too late.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { resentRootName } from '#src/core/names/kv-prefixes.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { filterRetiredEpochRows } from '../opening/filter-retired-epoch-rows.ts';
-import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelRumor } from '../store/community-store.ts';
 import { queryChannelRumors } from '../store/query-channel-rumors.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 import type { ChannelSender } from './channel-sender.ts';
+import { lateSendsSince } from './late-sends.ts';
 import { MADE_BY_SENDING, resendInPlace } from './retry-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
 
@@ -34,14 +37,23 @@ export async function resendUnreadMessages(sender: CommunitySender): Promise<num
   const isLostRootOwed = lostName !== undefined && !(await readFolded(lostName));
   /** Answers and reactions name the messages that they belong to. */
   const newIds = new Map<string, EventId>();
+  const lateSends = await lateSendsSince(nowSeconds() - RECENT_SECS);
   let count = 0;
   for (const channel of channels) {
     const rows = await ownRecentRows(sender, channel);
     const readable = new Set(filterRetiredEpochRows(rows, channel));
+    const asSent = rows.map(({ createdAt, epoch, rumorId }) => {
+      // What has failed so far is yet to leave.
+      const isWaiting = getOutboxEntry(rumorId)?.state === 'failed';
+      const sentSecs = isWaiting ? nowSeconds() : (lateSends.get(rumorId) ?? 0);
+      return { epoch, rumorId, createdAt: Math.max(createdAt, sentSecs) };
+    });
+    const inTime = new Set(filterRetiredEpochRows(asSent, channel).map(({ rumorId }) => rumorId));
     for (const row of rows) {
       const isUnderLostRoot = isLostRootOwed && !channel.isPrivate && row.epoch === community.rootEpoch;
-      if (readable.has(row) && !isUnderLostRoot) continue;
-      const send = readable.has(row) ? sendOnceMore : sendAnew;
+      if (inTime.has(row.rumorId) && !isUnderLostRoot) continue;
+      const missed = readable.has(row) ? sendInPlaceOf : sendAnew;
+      const send = inTime.has(row.rumorId) ? sendOnceMore : missed;
       const isSent = await send({ ...sender, channel }, row, newIds).then(
         () => true,
         () => false,
@@ -66,7 +78,10 @@ async function ownRecentRows(
   { idHex }: CommunityChannel,
 ): Promise<ChannelRumor[]> {
   const filter = { authors: [user.pubkey], since: nowSeconds() - RECENT_SECS };
-  return (await queryChannelRumors(community.idHex, idHex, [filter])).toSorted((a, b) => a.ms - b.ms);
+  const rows = await queryChannelRumors(community.idHex, idHex, [filter]);
+  const deletions = rows.filter(({ kind }) => kind === DELETION_KIND);
+  const deleted = new Set(deletions.map(({ tags }) => tagValue(tags, 'e')));
+  return rows.filter(({ rumorId }) => !deleted.has(rumorId)).toSorted((a, b) => a.ms - b.ms);
 }
 
 /** The same message under another root. What the relays have of it is of no use to anybody. */
@@ -84,4 +99,12 @@ async function sendAnew(sender: ChannelSender, row: ChannelRumor, newIds: Map<st
   const sent = await sendChannelMessage(sender, { content, kind, extraTags, ms, bypassRateLimit: true }, rumorId);
   newIds.set(rumorId, sent.rumorId);
   await removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // Nobody shows it.
+}
+
+/** Some have read it under the old key after all, or will when they read the history. Nobody is to have it twice. */
+async function sendInPlaceOf(sender: ChannelSender, row: ChannelRumor, newIds: Map<string, EventId>): Promise<void> {
+  await sendAnew(sender, row, newIds);
+  const { kind: targetKind, rumorId: target } = row;
+  if (targetKind === DELETION_KIND) return;
+  await sendChannelMessage(sender, { kind: DELETION_KIND, content: '', target, targetKind });
 }

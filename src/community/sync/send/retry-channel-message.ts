@@ -10,6 +10,7 @@ import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { type ChannelRow, findChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
+import { noteLateSend } from './late-sends.ts';
 import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './send-channel-message.ts';
 import { WRITERS_ONLY } from './send-refusals.ts';
 import { signingGroupOf } from './signing-group.ts';
@@ -69,6 +70,7 @@ export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Pro
     verifyAttempts: 0,
   };
   putOutboxEntry({ ...entry, wrap: known?.wrap });
+  noteLateSend(row.rumorId);
   try {
     const group = signingGroupOf(community.idHex, channel, state, entry);
     if (!group) throw new Error(translate(WRITERS_ONLY));

@@ -8,7 +8,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
-import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
@@ -140,6 +140,7 @@ describe('relays that do not play along', () => {
   test('a reaction shows as done, so it goes out as soon as one is back', async () => {
     const { rumorId } = await say('hello');
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    const stop = fixture.recover();
     scriptAll({ down: true });
     await sendChannelMessage(fixture.sender(), { content: '+', kind: REACTION_KIND, target: rumorId });
     await vi.advanceTimersByTimeAsync(60_000);
@@ -148,6 +149,7 @@ describe('relays that do not play along', () => {
       await vi.advanceTimersByTimeAsync(STEP_MS);
       expect((await readOn(relays[0])).toSorted()).toEqual(['+', 'hello']);
     });
+    stop();
   });
 });
 
@@ -372,6 +374,25 @@ describe('after a reload', () => {
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     await vi.advanceTimersByTimeAsync(11_000);
     await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+    stop();
+  });
+
+  test.each<[string, ChannelSendInput]>([
+    ['a reaction', { kind: REACTION_KIND, content: '+' }],
+    ['a vote', { kind: POLL_RESPONSE_KIND, content: '', extraTags: [['response', 'tea']] }],
+    ['an answer to an event', { kind: CALENDAR_RSVP_KIND, content: '', extraTags: [['status', 'accepted']] }],
+    ['the record of a payment', { kind: ZAP_RECEIPT_KIND, content: 'Thanks' }],
+  ])('%s that its author sees as given reaches the others too', async (_, input) => {
+    scriptAll({ down: true });
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { ...input, target: 'a'.repeat(64) });
+    await fixture.reload();
+    scriptAll();
+    const stop = fixture.recover();
+    const sent = async () => (await openChatBatch(relays[0].events, fixture.channel, { remember: false }))[0]?.rumorId;
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(STEP_MS);
+      expect(await sent()).toBe(rumorId);
+    });
     stop();
   });
 

@@ -15,13 +15,12 @@ import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } fr
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
-import { broadcastUntilTaken } from './broadcast-wrap.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
 import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
-import { DELIVERED_KINDS, OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
+import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
@@ -136,10 +135,10 @@ export async function sendSeal(
   group: StreamKey,
   owner: Pubkey,
 ): Promise<NostrEvent> {
-  const { channelIdHex, communityIdHex, kind, relays, tags } = entry;
+  const { channelIdHex, communityIdHex, tags } = entry;
   const wrap = await wrapStreamSeal(seal, group, { owner, expiration: expirationOf(tags) });
-  if (DELIVERED_KINDS.has(kind)) sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
-  else void broadcastUntilTaken(delivery.pool, relays, wrap, delivery.method);
+  // Its author sees it as done from now on, a vote as well as a message. So it outlives the page until a relay has it.
+  sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
 
   const row: OpenedRumorRow = { ...rowOf(entry, group), seal, wrapId: wrap.id as EventId };
   replaceChannelRow(queryClient, channelIdHex, row);

@@ -3,15 +3,7 @@ import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import {
-  CALENDAR_DATE_KIND,
-  CALENDAR_TIME_KIND,
-  CHAT_MESSAGE_KIND,
-  COMMENT_KIND,
-  DELETION_KIND,
-  POLL_KIND,
-  REACTION_KIND,
-} from '#src/core/nostr/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import type { ChannelSendInput, StreamRumor } from '#src/community/protocol/types.ts';
@@ -40,16 +32,8 @@ export const WRITERS_ONLY = {
   defaultMessage: "Only this channel's writers can post here.",
 };
 
-/** They show at once, outlive the page and can be sent again. */
+/** They show before they are signed, outlive the page then too, and can be sent again. */
 export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
-/** Once signed they outlive the page too, until a relay has them. What is deleted here must not stay for all others. */
-export const DELIVERED_KINDS: ReadonlySet<number> = new Set([
-  ...OUTBOX_KINDS,
-  CALENDAR_DATE_KIND,
-  CALENDAR_TIME_KIND,
-  CHANNEL_EDIT_KIND,
-  DELETION_KIND,
-]);
 const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
 const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
 /** More than this no longer fits into a wrap once it has been encrypted and signed. */

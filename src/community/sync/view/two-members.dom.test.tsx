@@ -9,6 +9,7 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import type { DeviceSetup, MemberDevice } from './member-device.fixture.tsx';
+import { channelCalendarOf } from './transport/channel-calendar.ts';
 
 const owner = newMember();
 const guest = newMember();
@@ -78,7 +79,9 @@ test('members see the same, whoever did what, and so does a device that comes la
   // A reaction draws one message again.
   const [ahoy, hello] = messagesOf(alice);
   const detailsOfHello = ofAlice().reactionsFor!(hello!.id);
-  ofBob().reactionsFor!(ahoy!.id)!.react({ content: '👍' });
+  const reactionsToAhoy = ofBob().reactionsFor!(ahoy!.id)!;
+  // Pressed again before anything showed, it is still one.
+  for (const content of ['👍', '👍']) reactionsToAhoy.react({ content });
   await vi.waitFor(() => expect(ofAlice().reactionsFor!(ahoy!.id)!.tallies).toMatchObject([{ count: 1 }]), SOON);
   expect(messagesOf(alice)[0]).toBe(ahoy);
   expect(ofAlice().reactionsFor!(hello!.id)).toBe(detailsOfHello);
@@ -112,6 +115,24 @@ test('members see the same, whoever did what, and so does a device that comes la
   await vi.waitFor(() => expect(pictureOf(bob)).toEqual(pictureOf(alice)), SOON);
   const tablet = await startDevice('tablet', { member: guest });
   await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)));
+});
+
+test('an event that was changed does not come back as it was when it is deleted', async () => {
+  const alice = await startDevice('planner', { member: owner });
+  const bob = await startDevice('visitor', { member: guest });
+  const party = { identifier: 'party', kind: 31923, start: '1700000000' } as const;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const title of ['Party', 'Big party']) {
+    vi.setSystemTime(Date.now() + 1_000);
+    await channelCalendarOf(alice.screen.channel.calendarSource).save({ ...party, title });
+    const titlesFor = ({ screen }: MemberDevice) =>
+      channelCalendarOf(screen.channel.calendarSource).events.map((event) => event.title);
+    await vi.waitFor(() => expect(titlesFor(bob)).toEqual([title]), SOON);
+  }
+  alice.screen.channel.transport.deleteMessage!(messagesOf(alice)[0]!);
+  for (const device of [alice, bob]) {
+    await vi.waitFor(() => expect(device.screen.channel.calendarSource.events).toEqual([]), { timeout: 5_000 });
+  }
 });
 
 test('what is unread is still so after a reload without a network, until it is read', async () => {

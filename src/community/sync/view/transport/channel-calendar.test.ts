@@ -29,6 +29,7 @@ function openCalendar() {
       const input = write(writes);
       sent.push([input?.kind, input?.target]);
     },
+    deleteMessage: async (id) => void sent.push([5, id]),
   });
   return { calendar, event: calendar.events[0]!, sent };
 }

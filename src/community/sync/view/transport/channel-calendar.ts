@@ -1,3 +1,4 @@
+import type { EventId } from '#src/core/contracts/ids.ts';
 import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { CalendarEntry, ChannelCalendar, RsvpEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { SendInChannel } from './use-message-details.ts';
@@ -11,15 +12,17 @@ export interface ChannelCalendarSource {
   readonly canModerate: boolean;
   readonly canWrite: boolean;
   readonly send: SendInChannel;
+  /** Like any other message: whoever deletes what others have written has to name the right to it. */
+  readonly deleteMessage: (id: EventId) => Promise<void>;
 }
 
 /** The events of a channel, and who comes. */
 export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalendar {
-  const { canModerate, canWrite: canRsvp, events, rsvps, send, viewer } = source;
+  const { canModerate, canWrite: canRsvp, deleteMessage, events, rsvps, send, viewer } = source;
   const remove = async ({ event }: CalendarEntry) => {
     // The newest goes last: none of the others may take its place.
     const editions = editionsOf(event, events).toSorted((a, b) => a.created_at - b.created_at);
-    for (const edition of editions) await send((writes) => writes.calendarEventRemoval(edition));
+    for (const { id } of editions) await deleteMessage(id as EventId);
   };
   return {
     events: dedupeCalendarEvents(events),

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
@@ -95,6 +95,7 @@ export function useMessageDetails(
 
 function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
   const queryClient = useQueryClient();
+  const underway = useRef(new Set<string>());
   return useMemo(() => {
     const withdraw = async (reactionId: EventId) => {
       if (!channelIdHex) return;
@@ -109,9 +110,18 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
     };
+    const add = (target: ChannelWrites.ReactionTarget, choice: ReactionIntent) => {
+      const name = `${target.id} ${choice.content}`;
+      // Signers take their time. Who presses again meanwhile would have two, and take back only one of them.
+      if (underway.current.has(name)) return;
+      underway.current.add(name);
+      send(({ reactionTo }) => reactionTo(target, choice))
+        .catch(() => {}) // Without a pill it was not sent.
+        .finally(() => underway.current.delete(name));
+    };
     return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
-      else send(({ reactionTo }) => reactionTo(target, choice)).catch(() => {}); // Without a pill it was not sent.
+      else add(target, choice);
     };
   }, [queryClient, channelIdHex, send]);
 }

@@ -6,6 +6,7 @@ import { lazyModule } from '#src/core/waves.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { ChatRow, ChatRowSet } from '../../rows/types.ts';
+import { editionsOf } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -66,7 +67,7 @@ export function useTavrineTransport(
   const rules = useCommunityMessageRules(community, false);
   const view = useChannel(community, channel, channelIdHex, focus);
   const sendStates = usePendingSendStates(channelIdHex);
-  const { deleteMessage, discard, retry } = useChannelSendRetry(community, channel);
+  const { deleteMessage, deleteMessageWithResult, discard, retry } = useChannelSendRetry(community, channel);
   const sendMessage = useSendChannelMessage(community, channel);
   const send = useMemo(
     (): SendInChannel => async (write) => {
@@ -87,6 +88,7 @@ export function useTavrineTransport(
     canModerate: canModerate && canWrite,
     canWrite,
     send,
+    deleteMessage: deleteMessageWithResult,
   };
   const calendarFor = useMessageCalendar(calendarSource);
 
@@ -112,7 +114,11 @@ export function useTavrineTransport(
     sendStatusFor: (id) => sendStates.get(id as EventId),
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),
-    deleteMessage: ({ id }) => deleteMessage(id as EventId),
+    deleteMessage(message) {
+      // An event that was changed would be there again as it was before.
+      const editions = editionsOf(message, events);
+      for (const { id } of editions.length > 0 ? editions : [message]) deleteMessage(id as EventId);
+    },
     editMessage: async (message, text) => send((writes) => writes.editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
