@@ -33,6 +33,12 @@ test('the staff read what a member reports, also before and during a ban, and no
 
   // A ban changes the keys. This report is written before it, and sent when not everybody has the new ones.
   const send = await writeReport(greta, 'I sanded the handle', 'It still bites.');
+  // What it is about goes meanwhile.
+  await owner.getByRole('article').filter({ hasText: 'I sanded the handle' }).last().click({ button: 'right' });
+  await owner.getByRole('menuitem', { name: 'Moderation' }).click();
+  await owner.getByRole('menuitem', { name: 'Delete message' }).click();
+  await owner.getByRole('button', { name: 'Delete', exact: true }).click();
+  await greta.getByText('I sanded the handle').waitFor({ state: 'detached' });
   await openMembers(owner);
   await choose(owner, 'Mateo');
   await owner.getByRole('button', { name: 'Ban (1)' }).click();

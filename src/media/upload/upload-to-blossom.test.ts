@@ -1,6 +1,7 @@
 import { generateSecretKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { startMediaServer, type MediaFault, type MediaServer } from '../../../test/network/media-server.ts';
 import { finishBlobUrl, readBlossomUploadReply } from './blossom-reply.ts';
 import { copyToMediaServers } from './copy-to-media-servers.ts';
@@ -44,6 +45,7 @@ test('a server that refuses is no reason to fail; when all do, the person reads 
   servers[1].refuseUploads({ status: 413, reason: '' });
   const error: unknown = await uploadToBlossom(file, urls(), signer, { preferred: first }).catch((each) => each);
   expect(blossomErrorReason(error)).toBe('Only small files');
+  expect(reasonOr(error, 'Upload failed.')).toBe('Upload failed.');
   const refusal = await preflightMediaServers(urls(), { size: 5 });
   expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
 });

@@ -95,7 +95,10 @@ async function chooseWinner(
   own: Promise<Upload> | undefined,
 ): Promise<Upload> {
   const startedMs = performance.now();
-  const first = await Promise.any(attempts);
+  const first = await Promise.any(attempts).catch(({ errors }: AggregateError) => {
+    // Without the browser's own words, which say nothing to a person: whoever uploads has better ones.
+    throw new AggregateError(errors);
+  });
   if (!own || first.server === preferred) return first;
   const graceMs = Math.max(MIN_GRACE_MS, (performance.now() - startedMs) / 2);
   return (await Promise.race([own.catch(() => undefined), sleep(graceMs).then(() => undefined)])) ?? first;

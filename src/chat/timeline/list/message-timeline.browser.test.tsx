@@ -4,8 +4,9 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { coverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, MESSAGE_TEXT } from '../dom-attributes.ts';
 import { dayLabel } from './dividers/day-label.ts';
 import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
@@ -64,6 +65,19 @@ test('tells the conversation whether the reader follows its newest messages', as
   expect(noteFollowing).toHaveBeenLastCalledWith(false);
   await scrollBy(400, 2);
   expect(noteFollowing).toHaveBeenLastCalledWith(true);
+});
+
+test.each([
+  ['stays covered while its relays are asked', true],
+  ['is shown once nothing more is awaited', false],
+])('a conversation in which only the timer was set %s', async (_, syncing) => {
+  coverPage();
+  const timer: TimelineEntry = { type: 'dm-timer', id: 'timer', createdAt: NOON, author: 'ann', seconds: 60 };
+  const { Chat } = createTimeline({ messages: [] }, { entries: [timer], renderEntry: () => <p>Timer</p>, syncing });
+  const Cover = () => useIsPageCovered() && <output>Covered</output>;
+  await render([<Chat key="chat" />, <Cover key="cover" />]);
+  await expect.element(page.getByText('Timer')).toBeVisible();
+  expect(page.getByRole('status').elements()).toHaveLength(syncing ? 1 : 0);
 });
 
 test('opens at the newest of 10,000 messages with 30 of them drawn', async () => {

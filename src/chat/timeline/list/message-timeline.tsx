@@ -156,7 +156,9 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   useEffect(() => {
     if (isFirstScreenDrawn) markBootSettled();
   }, [isFirstScreenDrawn]);
-  useUncoverPage(isFirstScreenDrawn || (!isAwaited && !isShown && !props.syncing));
+  // A conversation without a message can show something else, such as who has set its timer.
+  const isEmpty = !isAwaited && transport.messages.length === 0 && !props.syncing;
+  useUncoverPage(isFirstScreenDrawn || isEmpty);
 
   const { formatMessage } = useAppIntl();
   return (

@@ -7,7 +7,7 @@ interface Named {
   readonly idHex: string;
 }
 
-interface NamedCommunity {
+export interface ChatScopeCommunity {
   readonly idHex: CommunityId;
   /** What its moderators can read is written to this key. */
   readonly controlPk?: Pubkey;
@@ -16,7 +16,7 @@ interface NamedCommunity {
 
 export type ChatScope =
   | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
-  | { readonly kind: 'tavrine'; readonly community: NamedCommunity; readonly channel: Named }
+  | { readonly kind: 'tavrine'; readonly community: ChatScopeCommunity; readonly channel: Named }
   | { readonly kind: 'dm'; readonly conversation: string };
 
 /** Filled by `RoomMain`. */

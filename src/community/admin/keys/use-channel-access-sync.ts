@@ -10,10 +10,10 @@ import {
   channelsWithHistory,
   channelsWithoutKey,
 } from '#src/community/sync/rekey/adopt-delivered-keys.ts';
+import { nextDeliveryLookMs } from './next-delivery-look.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
 const KEYS_STALE_MS = 15_000;
-const KEYS_REFRESH_MS = 60_000;
 const HISTORY_MS = 600_000;
 
 /** Looks for the keys of private channels that the member may see but can't open. */
@@ -27,7 +27,7 @@ export function useChannelAccessSync(community: Community): void {
     queryFn: ({ signal }) => (access && state ? adoptDeliveredKeys(access, community, state, wanted, signal) : 0),
     enabled: wanted.length > 0,
     staleTime: KEYS_STALE_MS,
-    refetchInterval: KEYS_REFRESH_MS,
+    refetchInterval: nextDeliveryLookMs,
   });
 }
 

@@ -14,9 +14,9 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { collectWriterMaterial, missingWriterMaterial } from '#src/community/sync/keys/collect-writer-material.ts';
 import { loadWriterKeys, subscribeWriterKeys } from '#src/community/sync/keys/writer-keys.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from '#src/community/sync/rekey/read-access-deliveries.ts';
+import { nextDeliveryLookMs } from '../keys/next-delivery-look.ts';
 
 const STALE_MS = 15_000;
-const REFRESH_MS = 60_000;
 
 /** Takes up what others have handed to this account so that it can write in restricted channels. */
 export function useWriterAccessSync(community: Community | undefined): void {
@@ -36,7 +36,7 @@ export function useWriterAccessSync(community: Community | undefined): void {
         : 0,
     enabled: wanted !== '',
     staleTime: STALE_MS,
-    refetchInterval: REFRESH_MS,
+    refetchInterval: nextDeliveryLookMs,
   });
 }
 

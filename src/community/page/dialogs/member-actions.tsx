@@ -153,5 +153,5 @@ function useMemberActions(): UserModerationRules {
       onToggle: (roleId, isOn) => toggles.toggle(target, roleId, isOn),
     };
   };
-  return { actionsFor, rolePickerFor };
+  return { actionsFor, rolePickerFor, askToReport: (report) => open({ kind: 'report', ...report }) };
 }

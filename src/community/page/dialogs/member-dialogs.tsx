@@ -1,6 +1,9 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
+import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import type { AskedReport } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { communityReportDestination } from '#src/chat/timeline/panels/report/report.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { BanMemberDialog } from '#src/community/moderation/dialogs/ban-member-dialog.tsx';
@@ -122,4 +125,11 @@ export function TimeoutDialog({ onClose, pubkey }: PersonDialog & Closing) {
   const { community } = useCommunityPage();
   const { timeout } = useGuestbookModeration(community);
   return <MemberTimeoutDialog {...{ pubkey, onClose }} onSubmit={async (seconds) => timeout(pubkey, seconds)} />;
+}
+
+export function CommunityReport({ onClose, onRemoveLocal, target }: AskedReport & Closing) {
+  const { community } = useCommunityPage();
+  // Whoever writes for long may send it when the staff has got another key.
+  const destination = community && communityReportDestination(community);
+  return destination && <ReportDialog {...{ destination, onClose, onRemoveLocal, target }} />;
 }

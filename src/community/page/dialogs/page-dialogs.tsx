@@ -7,7 +7,7 @@ import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-di
 import { ChannelPermissionsEditor } from '../channels/channel-permissions-editor.tsx';
 import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
 import { MemberSheet } from '../members/member-sheet.tsx';
-import { BanDialog, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
+import { BanDialog, CommunityReport, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
 import { RotateKeys } from './rotate-keys.tsx';
 
 export interface PageDialogsProps {
@@ -26,6 +26,8 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <NicknameDialog {...dialog} onClose={onClose} />;
     case 'timeout':
       return <TimeoutDialog {...dialog} onClose={onClose} />;
+    case 'report':
+      return <CommunityReport {...dialog} onClose={onClose} />;
     case 'rotateKeys':
       return <RotateKeys onClose={onClose} />;
     case 'invite':

@@ -35,7 +35,7 @@ const MESSAGES = messageDescriptorMap({
 /** What can be done where the reader is. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
-  const { can, channel: lastChannel, communityId, isDissolved, me, view } = useCommunityPage();
+  const { can, channel: lastChannel, communityId, control, isDissolved, me, view } = useCommunityPage();
   const channel = view === 'channel' ? lastChannel : undefined;
   const open = useOpenPageDialog();
   const isDesktop = useIsDesktop();
@@ -44,6 +44,8 @@ export function PageMenu() {
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
   const { addableRoles } = useChannelPanel(channel);
+  // No role opens a new private channel yet, so its permissions let the first members in.
+  const needsRules = channel?.isPrivate && addableRoles.length === 0 && can.manageRoles && control?.rankedRoster;
   const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
   const search = useOpenSearch();
@@ -83,8 +85,16 @@ export function PageMenu() {
               {formatMessage(MESSAGES.scheduleEvent)}
             </DropdownMenuItem>
           )}
-          {channel && addableRoles.length > 0 && !isDissolved && (
-            <DropdownMenuItem onSelect={() => open({ kind: 'addChannelMembers', channel })}>
+          {channel && (addableRoles.length > 0 || needsRules) && !isDissolved && (
+            <DropdownMenuItem
+              onSelect={() =>
+                open(
+                  needsRules
+                    ? { kind: 'permissions', scope: { kind: 'channel', idHex: channel.idHex, name: channel.name } }
+                    : { kind: 'addChannelMembers', channel },
+                )
+              }
+            >
               <UserRoundPlus />
               {formatMessage(MESSAGES.addMembers)}
             </DropdownMenuItem>

@@ -2,6 +2,7 @@
 import { createContext, useContext } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
+import type { AskedReport } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface MembersDialog {
@@ -50,6 +51,7 @@ export interface EventDialog {
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
+  | ({ readonly kind: 'report' } & AskedReport)
   | { readonly kind: 'rotateKeys' | 'invite' | 'members' }
   | { readonly kind: 'newChannel'; readonly category?: Hex64 }
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)

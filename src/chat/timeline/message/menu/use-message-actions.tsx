@@ -8,6 +8,7 @@ import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { useHiddenMessages } from '../../list/hidden/use-hidden-messages.tsx';
 import { ReportDialog, useUserModeration, type UserModeration } from '../../panels/moderation/use-user-moderation.tsx';
+import { UserModerationContext } from '../../panels/moderation/user-moderation-context.ts';
 import { messageReportTarget, reportDestinationFor } from '../../panels/report/report.ts';
 import { useChatScope } from '../../room/chat-scope.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
@@ -41,6 +42,12 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
   const [isReporting, setReporting] = useState(false);
   const removeFromDevice = useContext(RemoveFromDeviceContext);
   const queryClient = useQueryClient();
+  const report = user &&
+    destination && {
+      target: messageReportTarget(event, rumor !== undefined, destination),
+      onRemoveLocal: removeFromDevice && (() => void removeFromDevice(user.pubkey, event, { queryClient })),
+    };
+  const askOnPage = useContext(UserModerationContext)?.askToReport;
   const [isJsonShown, setJsonShown] = useState(false);
   const actions = listMessageActions(props, {
     openProfile,
@@ -49,20 +56,16 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
     isOwn: event.pubkey === user?.pubkey,
     extraActions: extraActionsOf(event),
     hide: canHide ? hide : undefined,
-    askToReport: user && destination && (() => setReporting(true)),
+    askToReport:
+      report && (() => (askOnPage && destination?.kind === 'tavrine' ? askOnPage(report) : setReporting(true))),
     authorActions: author.actions,
   });
   const dialogs = (
     <>
       {author.dialogs}
-      {isReporting && user && destination && (
+      {isReporting && report && destination && (
         <AskedPart onFailure={() => setReporting(false)}>
-          <ReportDialog
-            target={messageReportTarget(event, rumor !== undefined, destination)}
-            destination={destination}
-            onRemoveLocal={removeFromDevice && (() => void removeFromDevice(user.pubkey, event, { queryClient }))}
-            onClose={() => setReporting(false)}
-          />
+          <ReportDialog {...report} destination={destination} onClose={() => setReporting(false)} />
         </AskedPart>
       )}
       {isJsonShown && <MessageJson {...props} onClose={() => setJsonShown(false)} />}

@@ -3,7 +3,7 @@ import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { ChatScope } from '../../room/chat-scope.ts';
+import type { ChatScope, ChatScopeCommunity } from '../../room/chat-scope.ts';
 
 export const REPORT_KIND = 1984;
 
@@ -65,10 +65,15 @@ export const PUBLIC_REPORT: ReportDestination = { kind: 'network' };
 /** Nothing where nobody could read the report. */
 export function reportDestinationFor(scope: ChatScope | undefined): ReportDestination | undefined {
   if (scope?.kind === 'nip29') return { kind: 'nip29', relayUrl: scope.relayUrl, groupId: scope.groupId };
-  if (scope?.kind !== 'tavrine') return PUBLIC_REPORT;
-  const { controlPk, idHex, relays } = scope.community;
-  return controlPk && { kind: 'tavrine', communityIdHex: idHex, controlPk, relays };
+  return scope?.kind === 'tavrine' ? communityReportDestination(scope.community) : PUBLIC_REPORT;
 }
+
+export const communityReportDestination = ({
+  controlPk,
+  idHex,
+  relays,
+}: ChatScopeCommunity): ReportDestination | undefined =>
+  controlPk && { kind: 'tavrine', communityIdHex: idHex, controlPk, relays };
 
 export const reportAudienceText = ({ kind }: ReportDestination): string => translate(AUDIENCES[kind]);
 
