@@ -6,8 +6,13 @@ import { communityListKey } from '#src/core/names/query-keys.ts';
 import { AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
+import { getCatchUpJudgement } from '#src/community/admin/invites/received/catch-up-judgements.ts';
 import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
-import { setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
+import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
+import { createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
+import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
@@ -15,7 +20,7 @@ import { mutateCommunityList } from '#src/community/sync/list/mutate-community-l
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
 
-test('a member who has got a role takes up the key that the owner sends, and nothing else of the invite', async () => {
+test('a member takes up the key that the owner sends, nothing else of the invite, and no key of a banned member', async () => {
   const device = await AdminDevice.open();
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   vi.stubGlobal('WebSocket', device.socketClass);
@@ -26,6 +31,10 @@ test('a member who has got a role takes up the key that the owner sends, and not
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   const target = { kind: 'member', id: friend.pubkey } as const;
   await setOverwrite(device.access(), { scope: channelIdHex, target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n });
+  const mate = newMember();
+  const role = { name: 'Mate', permissions: PERMISSIONS.MANAGE_CHANNELS, color: 0 };
+  const roleId = await createRole(device.access(), role);
+  await setMemberRoles(device.access(), { member: mate.pubkey, change: () => [roleId] });
   const state = await device.state();
   const bundle = presentBundle(device.access(), state, { channels: device.community.privateChannels });
 
@@ -42,9 +51,23 @@ test('a member who has got a role takes up the key that the owner sends, and not
     name: 'Elsewhere',
     catchUp: true,
   };
-  const close = showScreen(<CatchUpKeyCheck invite={invite} />, queryClient);
   const held = () =>
     queryClient.getQueryData<CommunityListQueryData>(communityListKey(friend.pubkey))?.list.entries[0]?.current;
+
+  // Somebody who was banned while this device was off, and still has the keys to reach others.
+  const channels = bundle.channels
+    .filter(({ id }) => id === channelIdHex)
+    .map((channel) => ({ ...channel, epoch: channel.epoch + 1, key: 'e1'.repeat(32) }));
+  const forged = { ...invite, wrapId: 'forged', sender: mate.pubkey, bundle: { ...bundle, channels } };
+  const { id } = device.community;
+  const fields = nextEditionFields(state, id, device.owner.pubkey, banListEntityId(id));
+  await device.writeByHand(device.owner, buildBanListEdition(id, [mate.pubkey], fields));
+  let close = showScreen(<CatchUpKeyCheck invite={forged} />, queryClient);
+  await vi.waitFor(() => expect(getCatchUpJudgement('forged')?.verdict).toBe('sender-banned'));
+  expect(held()?.channels).toEqual([]);
+  close();
+
+  close = showScreen(<CatchUpKeyCheck invite={invite} />, queryClient);
   await vi.waitFor(() => expect(held()?.channels).toMatchObject([{ id: channelIdHex, name: 'council' }]));
   expect(held()).toMatchObject({ name: 'Harbour', relays: entry.current.relays });
   close();

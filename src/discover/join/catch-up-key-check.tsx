@@ -15,11 +15,13 @@ import {
 } from '#src/community/admin/invites/received/judge-catch-up.ts';
 import { DissolvedCommunityError } from '#src/community/admin/join/join-errors.ts';
 import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';
 import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity, useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { refreshState } from '#src/community/sync/rekey/refresh-state.ts';
 
 const MESSAGES = messageDescriptorMap({
   channelsAdded: {
@@ -63,20 +65,36 @@ export function CatchUpKeyCheck({ invite }: { readonly invite: DirectInvite }) {
     const timers = [setTimeout(() => void readAgain(), READ_AGAIN_MS), setTimeout(() => setWaited(true), ASK_AFTER_MS)];
     return () => timers.forEach(clearTimeout);
   }, [isInDoubt, community, pool, queryClient]);
-  useAdoption(invite, judgement);
+  useAdoption(invite, judgement, state);
   return null;
 }
 
-function useAdoption(invite: DirectInvite, { channelIds, verdict }: CatchUpJudgement): void {
+function useAdoption(
+  invite: DirectInvite,
+  { channelIds: offered, verdict }: CatchUpJudgement,
+  state: ControlState | undefined,
+): void {
   const { formatMessage } = useAppIntl();
+  const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
   const { mutateAsync: changeList } = useCommunityListActions();
   const entry = useCommunityListEntry(invite.communityId);
+  const community = useCommunity(invite.communityId);
   const isBegun = useRef(false);
   const adopt = useEffectEvent(async () => {
-    if (!entry || isBegun.current) return;
+    if (!entry || !community || !state || !user || isBegun.current) return;
     isBegun.current = true;
     try {
+      const { bundle, sender } = invite;
+      // Whoever was banned since the last visit still has the keys to offer others.
+      const newest = await refreshState(pool, community, state);
+      const { channelIds, verdict: present } = catchUpVerdict(newest, user.pubkey, sender, bundle, heldKeyState(entry));
+      if (present !== 'adopt') {
+        isBegun.current = false;
+        await invalidateControlQuery(queryClient, community.idHex);
+        return;
+      }
       const names = await takeChannelKeys({ changeList, pool }, invite, entry, channelIds);
       const channels = names.map((name) => `#${name}`).join(', ');
       toast({
@@ -88,7 +106,7 @@ function useAdoption(invite: DirectInvite, { channelIds, verdict }: CatchUpJudge
       isBegun.current = error instanceof DissolvedCommunityError;
     }
   });
-  const ids = channelIds.join();
+  const ids = offered.join();
   useEffect(() => {
     if (verdict === 'adopt') void adopt();
   }, [verdict, ids, entry]);

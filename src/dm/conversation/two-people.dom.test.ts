@@ -72,6 +72,15 @@ test('two people talk, and a new device has all of it', async () => {
   expect(reaction?.tags.at(-1)).toEqual(['emoji', 'wave', 'https://emoji.example/wave.png']);
 });
 
+test('nobody’s clock holds the timer: who turns it off has turned it off', async () => {
+  const hers = await startDevice('mate', ana, bo);
+  const change = { kind: 1740, content: '', tags: [['timer', '60']], createdAt: nowSeconds() + 1_800 };
+  relay.add(await bo.letter(ana, bo.rumor([ana], change)));
+  await vi.waitFor(() => expect(hers.screen.timer).toBe(60), SOON);
+  await hers.screen.setTimer(0);
+  await vi.waitFor(() => expect(hers.screen.timer).toBe(0), SOON);
+});
+
 test('whoever scrolls up gets what lies on the relays, and what disappears does so by itself', async () => {
   const now = nowSeconds();
   const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));

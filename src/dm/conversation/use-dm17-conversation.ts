@@ -157,7 +157,8 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     async setTimer(seconds) {
       const lifetime = Math.max(0, Math.floor(seconds));
       const able = await writer();
-      if (able && lifetime !== able.lifetimeSecs) await writeTimer(able, lifetime);
+      const lastSecs = Math.max(0, ...timerChanges.map(({ createdAt }) => createdAt));
+      if (able && lifetime !== able.lifetimeSecs) await writeTimer(able, lifetime, lastSecs);
     },
     isLoading,
     canSend,

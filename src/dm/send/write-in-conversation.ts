@@ -65,8 +65,9 @@ export async function writeDeletion(writer: DmWriter, id: string, kind: number):
   else await writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
 }
 
-export const writeTimer = (writer: DmWriter, seconds: number): Promise<void> =>
-  writeAtOnce(writer, TIMER_NOTICE_KIND, dm17TimerTags(writer.peers, seconds));
+/** The latest change holds. `lastSecs` is the date of the one before, which somebody may have dated ahead. */
+export const writeTimer = (writer: DmWriter, seconds: number, lastSecs = 0): Promise<void> =>
+  writeAtOnce(writer, TIMER_NOTICE_KIND, dm17TimerTags(writer.peers, seconds), Math.max(nowSeconds(), lastSecs + 1));
 
 export function writeEdit({ delivery, peers }: DmWriter, edited: Dm17RumorRow, content: string): void {
   const { deletion, replacement } = editDm17Message(edited, peers, content);
@@ -101,8 +102,13 @@ export function dateAfter(latestSecs: number | undefined): number {
   return next <= now + MAX_AHEAD_SECS ? Math.max(now, next) : now;
 }
 
-async function writeAtOnce({ delivery, peers }: DmWriter, kind: number, tags: string[][]): Promise<void> {
-  const rumor = newRumor({ kind, content: '', tags, pubkey: delivery.self });
+async function writeAtOnce(
+  { delivery, peers }: DmWriter,
+  kind: number,
+  tags: string[][],
+  createdAt = nowSeconds(),
+): Promise<void> {
+  const rumor = newRumor({ kind, content: '', tags, createdAt, pubkey: delivery.self });
   sendLetters(delivery, { peers, rumors: [rumor] });
   const row = dm17RowOf(rumor, delivery.self);
   if (row) await storeDm17Rows(delivery.self, [row]);

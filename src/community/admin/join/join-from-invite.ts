@@ -90,11 +90,19 @@ export async function joinFromInvite(
   { expectedCommunityId, invite, pendingId }: JoinOptions,
 ): Promise<JoinResult> {
   requireUser(access.user);
-  const bundle = await openInvite(access.pool, invite, access.fallbackRelays);
-  if (expectedCommunityId !== undefined && expectedCommunityId !== bundle.community_id) {
-    throw new Error(translate(TEXTS.wrongInvite));
-  }
+  const bundle = await openInviteInto(access, invite, expectedCommunityId);
   return joinByBundle(access, bundle, { invite, pendingId });
+}
+
+/** Whoever has made a link can turn it elsewhere at any time. Without `communityId`, anywhere is welcome. */
+export async function openInviteInto(
+  { fallbackRelays, pool }: Pick<JoinAccess, 'fallbackRelays' | 'pool'>,
+  invite: ParsedInviteLink,
+  communityId: string | undefined,
+): Promise<InviteBundle> {
+  const bundle = await openInvite(pool, invite, fallbackRelays);
+  if (communityId !== undefined && communityId !== bundle.community_id) throw new Error(translate(TEXTS.wrongInvite));
+  return bundle;
 }
 
 /** The rest of the way, for who has the bundle of an invite in hand. */

@@ -39,6 +39,7 @@ import { openInvite, type SecondHopResult } from './open-invite.ts';
 import { previewInvite } from './preview-invite.ts';
 import { isRelayUsable, relayUsabilityProblem } from './relay-usability.ts';
 import { retryPendingJoins, settleJoin } from './settle-join.ts';
+import { takeNewerKeys } from './take-newer-keys.ts';
 
 const newcomer = newMember();
 const user = { ...newcomer, method: 'nsec' as const, signer: new SecretKeySigner(newcomer.sk) };
@@ -193,6 +194,18 @@ test.each<[string, () => unknown, string, boolean]>([
 test('the configured link leads into no other community', async () => {
   const joining = joinFromInvite(access, { invite: invite(), expectedCommunityId: 'f'.repeat(64) });
   await expect(joining).rejects.toThrow('belongs to another community');
+});
+
+test('a link that its maker turns elsewhere brings nobody into a community that they have not agreed to', async () => {
+  const { community } = town;
+  const trap = new InvitedCommunity(relays.map(({ url }) => url));
+  await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle, { inviteRef: inviteRefOf(invite()) }));
+  at(5_000);
+  relays[0].add(await trap.newChannel('general'), await town.bundleEvent({ ...trap.bundle, root_epoch: 7 }));
+  vi.useRealTimers();
+  await settleJoin(access, { invite: invite(), communityId: community.idHex, name: 'Harbour' });
+  await expect(takeNewerKeys(access, community, inviteRefOf(invite()))).rejects.toThrow('belongs to another community');
+  expect(list).toBeUndefined();
 });
 
 test('a ban counts also when a relay sends only the newest of many entries at once', async () => {

@@ -51,7 +51,7 @@ export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promis
   if (!viewer) return;
   claimJoinAttempt(viewer, communityId);
   try {
-    await joinFromInvite(access, { invite, pendingId: communityId });
+    await joinFromInvite(access, { invite, pendingId: communityId, expectedCommunityId: communityId });
     await dropPendingJoin(viewer, communityId);
   } catch (error) {
     const isTerminal = isTerminalJoinError(error);

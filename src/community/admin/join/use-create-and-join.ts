@@ -74,7 +74,9 @@ async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinRe
   requireUsableRelays(bundle);
   // As a pending join the link's keys would stand in for those of the list until that is read.
   const known = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey));
-  if (known && holdsCommunity(known.list, communityId)) return joinFromInvite(access, { invite });
+  if (known && holdsCommunity(known.list, communityId)) {
+    return joinFromInvite(access, { invite, expectedCommunityId: communityId });
+  }
   await addPendingJoin(pubkey, entryOfNewcomer(access, bundle, invite));
   void settleJoin(access, { invite, communityId, name });
   return { communityId, name };

@@ -1,10 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { every, nowMs } from '#src/core/clock.ts';
-import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { every } from '#src/core/clock.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
-import { entryFromInviteBundle } from './invite-entry.ts';
-import { openInvite } from './open-invite.ts';
+import { takeNewerKeys } from './take-newer-keys.ts';
 import { useJoinAccess } from './use-create-and-join.ts';
 
 const CHECK_MS = 60_000;
@@ -21,18 +19,11 @@ export function useStrandedRecovery(community: Community | undefined, stranded: 
   const canRecover = stranded && inviteRef !== undefined && access.user !== undefined && community !== undefined;
 
   const checkNow = async (): Promise<boolean> => {
-    const invite = parseInviteLink(inviteRef ?? '');
-    if (!canRecover || !invite || isChecking.current) return false;
+    if (!canRecover || isChecking.current) return false;
     isChecking.current = true;
     setChecking(true);
-    // Whoever leaves while the link is being opened has left.
-    const startedAtMs = nowMs();
     try {
-      const bundle = await openInvite(access.pool, invite, access.fallbackRelays);
-      if (BigInt(bundle.root_epoch) <= community.rootEpoch) return false;
-      const entry = { ...entryFromInviteBundle(bundle, { inviteRef }), added_at: startedAtMs };
-      await access.changeList({ type: 'add', entry });
-      return true;
+      return await takeNewerKeys(access, community, inviteRef);
     } catch {
       return false; // The link leads nowhere, or no relay answered: it is tried again.
     } finally {

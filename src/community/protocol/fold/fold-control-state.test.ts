@@ -111,6 +111,21 @@ describe.each([
     expect(town.fold().metadata?.name).toBe('harbour');
   });
 
+  test('whoever has lost a role can’t undo what others have changed by writing what doesn’t count', () => {
+    const town = new Town(isRanked);
+    town.grant(admin, moderator);
+    town.role(moderator, idOf('a'), 1, 0n);
+    expect(rolesOf(town.fold(), moderator) ?? []).toEqual([]);
+    // Nor does a lower rank reach up while a higher one is refused.
+    const other = new Town(isRanked);
+    other.role(owner, idOf('b'), 2, STAFF_PERMISSIONS);
+    other.role(admin, idOf('a'), 3, STAFF_PERMISSIONS);
+    other.grant(moderator, admin);
+    other.grant(moderator, member, idOf('a'));
+    const state = other.fold();
+    expect([rolesOf(state, admin), rolesOf(state, member)]).toEqual([[idOf('a')], undefined]);
+  });
+
   test('at most 100 roles', () => {
     const town = new Town(isRanked);
     for (let index = 0; index < 100; index++) town.role(owner, String(index).padStart(64, '0'), 9, 0n);

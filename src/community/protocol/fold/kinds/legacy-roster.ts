@@ -1,13 +1,13 @@
 // The roster of a community without ranked roles, when editions may be missing.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { ownEntityOf, readGrant } from '../../editions/edition-contents.ts';
+import { ownEntityOf } from '../../editions/edition-contents.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
 import { admitWithAncestors, type EditionLink } from '../../editions/edition-link.ts';
 import { EDITION } from '../../kinds.ts';
 import { foldLegacyRoster, type LegacyCandidates } from '../../roster/fold-legacy-roster.ts';
 import { hasCommunityPermission } from '../../roster/member-permissions.ts';
 import { PERMISSIONS } from '../../roster/permissions.ts';
+import { possibleLegacyEditions } from '../../roster/possible-legacy-editions.ts';
 import type { Hex64, Roster } from '../../types.ts';
 import { type CandidateOptions, editionCandidates } from '../edition-candidates.ts';
 import type { FoldPass } from '../fold-pass.ts';
@@ -20,11 +20,17 @@ export function settleLegacyRoster(pass: FoldPass): Roster {
   const { excluded, heads, headEditions, incomplete, source, working } = pass;
   const { ids, owner } = source;
 
-  const writers = possibleWriters(pass);
+  const possible = possibleLegacyEditions({
+    roles: editionsOf(working, EDITION.legacyRole),
+    grants: editionsOf(working, EDITION.grant),
+    ids,
+    owner,
+    excluded,
+  });
   const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates => {
     const candidates = new Map<Hex64, readonly EditionLink[]>();
     for (const [entity, all] of editionsOf(working, kind)) {
-      const links = admitWithAncestors(all, ({ author }) => writers.has(author));
+      const links = admitWithAncestors(all, (link) => possible.has(link));
       const ordered = editionCandidates(links, pass.queryFor(kind, entity, links, options));
       const own = ordered.filter((link) => ownEntityOf(link, ids) === entity);
       if (own.length > 0) candidates.set(entity, own);
@@ -63,21 +69,4 @@ export function settleLegacyRoster(pass: FoldPass): Roster {
     roster = fold({ mode: 'retry', admit });
   }
   return roster;
-}
-
-/** The owner, and everyone to whom one of these has ever given a role. What all others write can't matter. */
-function possibleWriters({ excluded, source, working }: FoldPass): ReadonlySet<Pubkey> {
-  const grantedBy = new Map<Pubkey, Pubkey[]>();
-  for (const { author, edition } of [...editionsOf(working, EDITION.grant).values()].flat()) {
-    const member = readGrant(edition)?.member;
-    const members = grantedBy.get(author);
-    if (member && members) members.push(member);
-    else if (member) grantedBy.set(author, [member]);
-  }
-  const writers = new Set([source.owner]);
-  // The set grows while it is walked.
-  for (const author of writers) {
-    for (const member of grantedBy.get(author) ?? []) if (!excluded.has(member)) writers.add(member);
-  }
-  return writers;
 }
