@@ -2,9 +2,10 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
+import { composerDrafts, readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
 
-test('two accounts of a device write in the same chat, and each keeps its own draft', () => {
+test('two accounts of a device write in the same chat, and each keeps its own draft', async () => {
+  await composerDrafts.ready();
   const ann = 'a'.repeat(64) as Pubkey;
   const bob = 'b'.repeat(64) as Pubkey;
   const draftOf = (account: Pubkey) => {
@@ -24,4 +25,9 @@ test('two accounts of a device write in the same chat, and each keeps its own dr
   write(ann, 'Ann again');
   write(bob, '');
   expect([draftOf(ann), draftOf(bob)]).toEqual(['Ann again', '']);
+
+  composerDrafts.reset(); // As on a page that has not read them yet.
+  write(bob, '');
+  await composerDrafts.ready();
+  expect(draftOf(ann)).toBe('Ann again');
 });

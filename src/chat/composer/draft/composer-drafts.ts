@@ -25,11 +25,12 @@ export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFI
 export const composerKeyOf = (relayUrl: string, groupId: string, draftScope?: string): string =>
   [relayUrl, groupId, ...(draftScope ? [draftScope] : [])].join(':');
 
-/** Where the active account's draft lies: beside that of another account, if there is one. */
+/** Where the active account's draft lies: beside that of another account, if there is or may be one. */
 function placeOf(key: string): string {
   const self = getActivePubkey();
   const beside = `${key}@${self}`;
-  return composerDrafts.get(beside) || (composerDrafts.get(key)?.author ?? self) !== self ? beside : key;
+  const isTaken = !composerDrafts.warmed || (composerDrafts.get(key)?.author ?? self) !== self;
+  return isTaken || composerDrafts.get(beside) ? beside : key;
 }
 
 /** The draft of the account that is active; what another one has written stays out of sight. */

@@ -6,7 +6,7 @@ import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
-import { holdsCommunity } from '#src/community/sync/list/live-entries.ts';
+import { EMPTY_LIST, liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { addPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
@@ -65,6 +65,7 @@ export function useJoinAccess(): JoinAccess {
   };
 }
 
+/** Resolves as soon as the person can go there. */
 async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {
   const { bundle, expectedCommunityId, invite } = input;
   const { pubkey } = requireUser(access.user);
@@ -73,9 +74,14 @@ async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinRe
   if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
   requireUsableRelays(bundle);
   // As a pending join the link's keys would stand in for those of the list until that is read.
-  const known = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey));
-  if (known && holdsCommunity(known.list, communityId)) {
-    return joinFromInvite(access, { invite, expectedCommunityId: communityId });
+  const list = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey))?.list ?? EMPTY_LIST;
+  const held = liveCommunityEntries(list).find(({ community_id }) => community_id === communityId);
+  if (held) {
+    const joining = joinFromInvite(access, { invite, expectedCommunityId: communityId });
+    // Members are in already. Only keys that they may lack are worth waiting for.
+    if (bundle.root_epoch > held.current.root_epoch) return joining;
+    joining.catch(() => {});
+    return { communityId, name };
   }
   await addPendingJoin(pubkey, entryOfNewcomer(access, bundle, invite));
   void settleJoin(access, { invite, communityId, name });

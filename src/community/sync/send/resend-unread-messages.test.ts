@@ -9,6 +9,7 @@ import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
+import { getOutboxEntry } from '../outbox/channel-outbox.ts';
 import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { resendUnreadMessages } from './resend-unread-messages.ts';
@@ -76,6 +77,17 @@ test.each([
   // Whoever comes later, or was late too, reads what stands under the old key as well.
   const rows = await openChatBatch(relay.events, buildCommunityChannelList(moved, state)[0]!);
   expect(assembleChatRows(rows).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
+});
+
+test('a reaction that is sent anew does not go out under the old key as well', async () => {
+  relay.script({ down: true });
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'From the tunnel' });
+  const reaction = await sendChannelMessage(fixture.sender(), { kind: 7, content: '+', target: rumorId });
+  await expect.poll(() => getOutboxEntry(reaction.rumorId)?.state).toBe('failed');
+  relay.script();
+  const moved = withNewRoot(fixture.community, { ...newRoot, epoch: 1n }, nowSeconds() - 60);
+  expect(await resendUnreadMessages({ ...fixture.sender(), community: moved, lostRoot: undefined })).toBe(2);
+  expect(getOutboxEntry(reaction.rumorId)).toBeUndefined();
 });
 
 test('what was written under a root that lost stands under the other one as the same message, of each account', async () => {

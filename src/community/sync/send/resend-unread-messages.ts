@@ -98,6 +98,7 @@ async function sendAnew(sender: ChannelSender, row: ChannelRumor, newIds: Map<st
   // With its own time it is the same message from each device of the account that sends it again.
   const sent = await sendChannelMessage(sender, { content, kind, extraTags, ms, bypassRateLimit: true }, rumorId);
   newIds.set(rumorId, sent.rumorId);
+  removeOutboxEntry(rumorId);
   await removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // Nobody shows it.
 }
 

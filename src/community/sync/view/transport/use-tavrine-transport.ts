@@ -116,8 +116,8 @@ export function useTavrineTransport(
     discard: (id) => discard(id as EventId),
     deleteMessage(message) {
       // An event that was changed would be there again as it was before.
-      const editions = editionsOf(message, events);
-      for (const { id } of editions.length > 0 ? editions : [message]) deleteMessage(id as EventId);
+      const editions = new Set([message, ...editionsOf(message, events)].map(({ id }) => id as EventId));
+      for (const id of editions) deleteMessage(id);
     },
     editMessage: async (message, text) => send((writes) => writes.editOf(message, text)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
