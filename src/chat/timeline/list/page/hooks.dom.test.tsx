@@ -34,6 +34,28 @@ test('the unread divider stays where the visit began, and another room has its o
   expect(visit('a', { a: 20 })).toBe('none');
 });
 
+test('what was written before the visit and comes late begins below the divider, what is written during it does not', () => {
+  vi.useFakeTimers({ now: 100_000 });
+  const draw = stage();
+  const marker = { lastReadNow: () => 10, markRead: () => {} };
+  const Channel = ({ dates }: { readonly dates: readonly number[] }) => {
+    const written = dates.map((createdAt) => ({ id: `m${createdAt}`, createdAt, author: 'ann' }));
+    return useUnreadDividerId('a', written, 'me') ?? 'none';
+  };
+  const show = (...dates: number[]) =>
+    draw(
+      <ReadMarkerContext value={marker}>
+        <Channel dates={dates} />
+      </ReadMarkerContext>,
+    );
+  expect(show(10)).toBe('none');
+  expect(show(10, 101)).toBe('none');
+  expect(show(10, 90, 101)).toBe('m90');
+  expect(show(10, 80, 90, 101)).toBe('m80');
+  expect(show(10, 80, 90, 101, 102)).toBe('m80');
+  vi.useRealTimers();
+});
+
 const Costly = ({ name, value }: { readonly name: string; readonly value: number }) =>
   useIdleComputed(name, () => value * 2, [value]) ?? 'not yet';
 
