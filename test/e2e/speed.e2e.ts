@@ -47,6 +47,12 @@ function noteFirstFace(text: string): void {
   watcher.observe(document, { childList: true, subtree: true });
 }
 
+/** What keeps the picture of a page comes a moment after its first messages. */
+function isPictureKept(): boolean {
+  dispatchEvent(new Event('pagehide'));
+  return localStorage.getItem('ostrel:last-screen') !== null;
+}
+
 const conversation = () => page.getByRole('region', { name: 'Messages' });
 
 test('the conversation can be read before the program has loaded, and nothing in it takes the first words', async () => {
@@ -57,6 +63,7 @@ test('the conversation can be read before the program has loaded, and nothing in
     await route.continue();
   });
   await page.getByRole('textbox', { name: 'Message #Chat' }).fill('a draft');
+  await page.waitForFunction(isPictureKept);
   await page.addInitScript(noteFirstFace, LAST_WORDS);
   await page.reload({ waitUntil: 'commit' });
   await page.getByText(LAST_WORDS).waitFor();
