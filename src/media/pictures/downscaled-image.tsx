@@ -33,8 +33,9 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
     if (edge > 0 || !element) return undefined;
     const measure = () => setEdge(Math.max(element.offsetWidth, element.offsetHeight) || USUAL_EDGE);
     if (loading === 'lazy') return whenNear(element, AHEAD_PX, measure);
-    measure();
-    return undefined;
+    // With the frame, which needs the layout anyway: a page full of faces would be laid out once more before it.
+    const frame = requestAnimationFrame(measure);
+    return () => cancelAnimationFrame(frame);
   }, [edge, loading]);
 
   const emptyPlace = (

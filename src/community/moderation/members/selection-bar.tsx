@@ -1,4 +1,4 @@
-import { useRef, type RefObject } from 'react';
+import { startTransition, useRef, type RefObject } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -51,12 +51,10 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
   const ask = (kind: 'ban' | 'kick', mayAct: (target: Pubkey) => boolean) => {
     // The dialog gives the focus back to where it was, and the bar is gone by then.
     leaveFocus();
-    open({
-      kind,
-      targets: pubkeys.filter(mayAct),
-      ineligible: pubkeys.filter((pubkey) => !mayAct(pubkey)),
-      onClosed: onClear,
-    });
+    const targets = pubkeys.filter(mayAct);
+    const ineligible = pubkeys.filter((pubkey) => !mayAct(pubkey));
+    // Thousands are no work for the moment of the click.
+    startTransition(() => open({ kind, targets, ineligible, onClosed: onClear }));
   };
   const [kickable, bannable] = [canKick, canBan].map((mayAct) => pubkeys.filter(mayAct).length) as [number, number];
   const [single, ...others] = pubkeys;

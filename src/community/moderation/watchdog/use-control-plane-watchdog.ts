@@ -61,7 +61,7 @@ export function useControlPlaneWatchdog(
     control !== undefined &&
     viewer !== undefined &&
     hasCommunityPermission(control.roster, viewer, control.ownerHex, PERMISSIONS.BAN);
-  const found = mayBan && community && rumors ? findIn(community, control, rumors, mark.at, readVersion) : NOTHING;
+  const found = mayBan && community && rumors ? findTrouble(community, control, rumors, mark.at, readVersion) : NOTHING;
   const { actors, flooded, unreadable } = found;
 
   useEffect(() => {
@@ -86,7 +86,7 @@ interface Search {
 /** The last search in each list of entries: the banner, the members and the pane show the same. */
 const searches = new WeakMap<readonly PlainRumor[], Search>();
 
-function findIn(
+export function findTrouble(
   community: Community,
   control: ControlState,
   rumors: readonly PlainRumor[],
@@ -94,11 +94,25 @@ function findIn(
   readVersion: number,
 ): Findings {
   const known = searches.get(rumors);
-  if (known?.control === control && known.since === since && known.readVersion === readVersion) return known.found;
-  const found = isControlPlaneReachedAnywhere(community) ? search(community, control, rumors, since) : NOTHING;
+  const isSameSearch = known?.control === control && known.since === since;
+  if (isSameSearch && known.readVersion === readVersion) return known.found;
+  // Relays are read again and again. Meanwhile what was found holds, or names would jump about in the list of members.
+  const isReadAgain = isSameSearch && known.found.isRead && !hasControlPlaneQuorum(community);
+  const latest = isReadAgain ? known.found : search(community, control, rumors, since);
+  const found = isSameSearch && isSameFinding(known.found, latest) ? known.found : latest;
   searches.set(rumors, { control, since, readVersion, found });
   return found;
 }
+
+const isSameFinding = (a: Findings, b: Findings): boolean =>
+  a.flooded === b.flooded &&
+  a.isRead === b.isRead &&
+  a.unreadable === b.unreadable &&
+  a.actors.length === b.actors.length &&
+  a.actors.every(({ author, lastAt, total }, index) => {
+    const other = b.actors[index];
+    return author === other?.author && total === other.total && lastAt === other.lastAt;
+  });
 
 function search(
   community: Community,
@@ -106,6 +120,7 @@ function search(
   rumors: readonly PlainRumor[],
   markedAt: number,
 ): Findings {
+  if (!isControlPlaneReachedAnywhere(community)) return NOTHING;
   const flooded = isControlPlaneTruncated(community);
   const since = Math.max(markedAt, nowSeconds() - LOOKBACK_SECS);
   const isRead = hasControlPlaneQuorum(community);

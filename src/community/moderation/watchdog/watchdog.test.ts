@@ -1,10 +1,14 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
-import type { ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { controlScopeNames } from '#src/community/sync/control/planes/plane-scope.ts';
+import { setControlStatus } from '#src/community/sync/control/planes/plane-status.ts';
 import { findTimeTravelers } from './find-time-travelers.ts';
 import { describeAttempts, isControlFlood, suspiciousControlActors } from './suspicious-actors.ts';
+import { findTrouble } from './use-control-plane-watchdog.ts';
 import { lowerWatchdogMark, parseWatchdogMark } from './watchdog-marks.ts';
 
 const COMMUNITY = new Uint8Array(32).fill(7);
@@ -82,3 +86,29 @@ test.each([
     lowered && { at: 1, unreadable: lowered[0], flooded: lowered[1] },
   ),
 );
+
+test('what was found holds while the relay is read again', () => {
+  const community = {
+    id: COMMUNITY,
+    idHex: 'c',
+    relays: ['wss://relay.example'],
+    rootEpoch: 0n,
+  } as unknown as Community;
+  const [scope = ''] = controlScopeNames(community);
+  const atSecs = nowSeconds();
+  const rumors = noise(20).map((rumor) => ({ ...rumor, tags: [], createdAt: atSecs }));
+  const state = stateWith();
+  const read = { isReached: true, isTruncated: false, junkCount: 0 };
+  const find = (version: number) => findTrouble(community, state, rumors, 0, version);
+
+  expect(find(0).actors).toEqual([]);
+  setControlStatus(scope, read);
+  const found = find(1);
+  expect(found.actors).toHaveLength(1);
+  setControlStatus(scope, undefined);
+  expect(find(2)).toBe(found);
+  setControlStatus(scope, read);
+  expect(find(3)).toBe(found);
+  setControlStatus(scope, { ...read, isTruncated: true });
+  expect(find(4)).toMatchObject({ flooded: true, actors: [] });
+});

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useDeferredValue } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
@@ -99,7 +99,9 @@ export function ModerationPane() {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const open = MODERATION_VIEWS.filter(({ isOpenTo }) => isOpenTo(page));
-  const view = open.find(({ pane }) => pane === page.view);
+  // The tab answers at once. Of thousands of members, one view goes and the next one comes in frames of their own.
+  const shown = useDeferredValue(page.view);
+  const view = open.find(({ pane }) => pane === shown);
   const tabs = open.map(({ pane }) => {
     const { icon: Icon, ...label } = PANE_HEADINGS[pane];
     return { id: pane, icon: <Icon aria-hidden className="size-4" />, label: formatMessage(label) };
@@ -110,7 +112,7 @@ export function ModerationPane() {
         <PillTabs tabs={tabs} value={page.view as TavrinePane} onChange={page.openPane} />
       </nav>
       <ScrollArea
-        key={page.view}
+        key={shown}
         aria-label={formatMessage(MESSAGES.views)}
         className="flex min-h-0 flex-1 flex-col px-3 pb-4 md:px-5"
       >
