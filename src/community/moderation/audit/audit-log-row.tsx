@@ -4,11 +4,13 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
+import { useLongPress } from '#src/media/menu/use-long-press.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { AuditRow } from './audit-row.ts';
 import type { EditionValidity } from './classify-edition-validity.ts';
@@ -54,10 +56,14 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
   const { owner } = useCommunityPage();
   const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
   const version = String(row.version);
+  // Not every phone has a context menu.
+  const isTouch = useIsCoarsePointer();
+  const longPress = useLongPress(isTouch ? onView : undefined);
   return (
-    // The button inside does the same for the keyboard.
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
-    <li className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash" onContextMenu={onContextMenu}>
+    <li
+      {...(isTouch ? longPress : { onContextMenu })}
+      className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash touch:select-none touch:[-webkit-touch-callout:none]"
+    >
       <PersonFace pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">

@@ -60,7 +60,8 @@ const DETAILS = messageDescriptorMap({
   },
 });
 
-const MAX_DESCRIPTION = 120;
+/** Refused entries are listed too, and those say anything at any length. */
+const MAX_SHOWN_TEXT = 120;
 const MAX_SHOWN_BANS = 10;
 
 interface Deed {
@@ -155,17 +156,18 @@ function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
 
 function communityDetails(content: string): readonly string[] {
   const { description, name } = parseJsonObject(content) ?? {};
-  const about = typeof description === 'string' && description ? description : undefined;
-  return [
-    ...(typeof name === 'string' && name ? [translate(DETAILS.name, { name })] : []),
-    ...(about
-      ? [
-          translate(DETAILS.description, {
-            description: about.length > MAX_DESCRIPTION ? `${about.slice(0, MAX_DESCRIPTION)}…` : about,
-          }),
-        ]
-      : []),
-  ];
+  const about = shownText(description);
+  return [...nameDetails(name), ...(about ? [translate(DETAILS.description, { description: about })] : [])];
+}
+
+function nameDetails(value: unknown): readonly string[] {
+  const name = shownText(value);
+  return name ? [translate(DETAILS.name, { name })] : [];
+}
+
+function shownText(value: unknown): string {
+  if (typeof value !== 'string') return '';
+  return value.length > MAX_SHOWN_TEXT ? `${value.slice(0, MAX_SHOWN_TEXT)}…` : value;
 }
 
 function roleDetails(content: string): readonly string[] {
@@ -200,7 +202,7 @@ function describeCategory({ content, version }: ControlEdition): Deed {
   const action = deleted === true ? 'deletedCategory' : version === 1n ? 'createdCategory' : 'updatedCategory';
   return {
     action: translate(RANKED_ACTIONS[action]),
-    details: typeof name === 'string' && name ? [translate(DETAILS.name, { name })] : [],
+    details: nameDetails(name),
   };
 }
 
@@ -220,8 +222,10 @@ function knownChannelName(id: string, { community, state }: AuditPlace): string 
 function describeChannel({ content, entityId, version }: ControlEdition, place: AuditPlace): Deed {
   const fields = parseJsonObject(content) ?? {};
   const id = bytesToHex(entityId);
-  const own = typeof fields['name'] === 'string' ? fields['name'] : '';
-  const name = own || knownChannelName(id, place) || translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
+  const name =
+    shownText(fields['name']) ||
+    knownChannelName(id, place) ||
+    translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
   if (fields['deleted'] === true) return { action: translate(ACTIONS.deletedChannel), details: [`#${name}`] };
   return {
     action: translate(version === 1n ? ACTIONS.createdChannel : ACTIONS.updatedChannel),

@@ -58,6 +58,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     said(EDITION.role, role.roleId, serializeRoleDeletion(role.roleId)),
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof' })),
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof', deleted: true })),
+    said(EDITION.category, idOf('e'), JSON.stringify({ name: 'x'.repeat(60_000) })),
     said(EDITION.channelSync, idOf('c'), serializeChannelSync(idOf('d'), idOf('b'))),
     said(EDITION.tenure, idOf('c'), '{}'),
   ]).toEqual([
@@ -66,6 +67,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     'deleted a role',
     'created a category | Name: Roof',
     'deleted a category | Name: Roof',
+    `created a category | Name: ${'x'.repeat(120)}…`,
     'changed permissions',
     'published a control edition (type 16)',
   ]);

@@ -32,7 +32,7 @@ export function BannedView() {
   const lift = async (target: Pubkey) => {
     setBusy(target);
     await unban(target);
-    setBusy(undefined);
+    setBusy((current) => (current === target ? undefined : current));
   };
   return (
     <>

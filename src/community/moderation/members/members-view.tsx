@@ -74,6 +74,7 @@ function MemberTable() {
   const showsOmitted = special.omitted && canModerate && omittedCount > 0;
   const base = useMemo(() => rows.filter(({ omitted }) => omitted === showsOmitted), [rows, showsOmitted]);
   const behindCount = useMemo(() => rows.filter(({ behind, omitted }) => behind && !omitted).length, [rows]);
+  const suspiciousCount = useMemo(() => rows.filter((row) => row.suspicious && !row.omitted).length, [rows]);
   const profiles = useMemberProfilesOf(useMemo(() => keysOf(base), [base]));
   const names = useMemo((): KnownNames => ({ nicknames, profiles }), [nicknames, profiles]);
   const sortedBy = order === 'name' ? names : undefined;
@@ -130,13 +131,13 @@ function MemberTable() {
           {formatMessage(BANNERS.omitted, { count: omittedCount })}
         </ToggleBanner>
       )}
-      {!showsOmitted && suspicions.size > 0 && (
+      {!showsOmitted && suspiciousCount > 0 && (
         <ToggleBanner
           isAlarming
           action={formatMessage(special.suspicious ? BANNERS.showAll : BANNERS.showThem)}
           onClick={toggleSpecial('suspicious')}
         >
-          {formatMessage(BANNERS.suspicious, { count: suspicions.size })}
+          {formatMessage(BANNERS.suspicious, { count: suspiciousCount })}
         </ToggleBanner>
       )}
       {!showsOmitted && behindCount > 0 && (

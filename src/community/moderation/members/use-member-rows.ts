@@ -4,7 +4,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { useGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -22,13 +22,15 @@ export function useMemberRows(): {
   readonly rows: readonly MemberRow[];
   readonly suspicions: ReadonlyMap<Pubkey, SuspiciousActor>;
 } {
-  const { channels, community, control, me, members, owner } = useCommunityPage();
-  const { coalesced = new Map(), history = new Map() } = useGuestbook(community);
+  const { channels, community, control, me, owner } = useCommunityPage();
   const { mutedPubkeys } = useContext(MuteListContext);
   const { byChannel } = useCommunityRecentRumors(
     community?.idHex,
     channels.map(({ idHex }) => idHex),
   );
+  const activity = activityOf(byChannel, channels);
+  // Whoever holds a role is a member to the page, but may have left, or been left out when the keys changed.
+  const { coalesced = new Map(), history = new Map(), members } = useGuestbookMembers(community, activity.seenMs);
   const { actors } = useControlPlaneWatchdog(community, control);
   const suspicions = suspiciousMembers(actors);
   const rows = buildMemberRows({
@@ -36,7 +38,7 @@ export function useMemberRows(): {
     coalesced,
     history,
     banned: control?.banned ?? new Set(),
-    ...activityOf(byChannel, channels),
+    ...activity,
     roster: control?.roster,
     currentEpoch: community?.rootEpoch ?? (0n as Epoch),
     owner,

@@ -74,7 +74,9 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
       <p className="flex flex-wrap items-center gap-2">
         {person ? <PersonFace pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
         <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>
-        <Pill>{reportReasonLabel(reason)}</Pill>
+        <Pill className="max-w-full">
+          <span className="truncate">{reportReasonLabel(reason)}</span>
+        </Pill>
       </p>
       {messageText && (
         <blockquote className="line-clamp-4 border-s-2 border-line ps-3 text-sm whitespace-pre-wrap wrap-anywhere text-muted-foreground">

@@ -7,9 +7,10 @@ import { Alert } from '#src/shell/ui/alert.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts';
-import { MOVE_MESSAGES_ROLE_FLAG, moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
+import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { ActionDialog } from '../dialogs/action-dialog.tsx';
+import { mergeRights } from './merge-rights.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
 import { CheckRow, PermissionRows, RoleColorField, RoleNameField } from './role-form.tsx';
 import { DISPLAY_TEXTS } from './role-texts.ts';
@@ -51,7 +52,7 @@ export interface RankedRoleEditorProps {
   readonly onCancel: () => void;
 }
 
-/** Starts from `initial`, which may change without changing the form. */
+/** Starts from `initial`. When others change that, the form stays as it is, and so does what they have changed. */
 export function RankedRoleEditor({
   canDelete,
   error,
@@ -79,7 +80,8 @@ export function RankedRoleEditor({
       className="grid max-w-xl gap-5"
       onSubmit={(event) => {
         event.preventDefault();
-        if (!saving) onSave({ ...fields, extra: { ...fields.extra, [MOVE_MESSAGES_ROLE_FLAG]: movesMessages } });
+        const { permissions } = fields;
+        if (!saving) onSave({ ...fields, ...mergeRights(opened, initial, { permissions, movesMessages }) });
       }}
     >
       {header}

@@ -12,6 +12,7 @@ import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts
 import { type RankedActor, rankedActor } from '#src/community/admin/roles/ranked/ranked-edit.ts';
 import { rankedRolesInOrder, roleHolders } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
+import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
 import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import { defaultStaffRoleTemplate, staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
@@ -286,8 +287,9 @@ function editorStart(
     return { ...fresh, everyone: true, initial, mayGive: mayGiveAt(LOWEST_POSITION) };
   }
   if (edited.kind === 'role') {
-    const { role } = edited;
-    const { position, roleId } = role;
+    const { roleId } = edited.role;
+    const role = (state && findRole(state.roster, roleId)) ?? edited.role;
+    const { position } = role;
     return {
       initial: role,
       holders: state ? roleHolders(state, roleId).length : 0,

@@ -89,3 +89,33 @@ test('an older role keeps the deleted channel that it was for, and black stands 
     extra: { 'app.ostrel.moveMessages': false },
   });
 });
+
+test('a right that others take away while a form is open stays away', async () => {
+  const before: Role = {
+    roleId: 'a'.repeat(64),
+    name: 'Wardens',
+    position: 3,
+    permissions: P.KICK | P.BAN,
+    scope: { kind: 'server' },
+    color: 0,
+    extra: { 'app.ostrel.moveMessages': true },
+  };
+  const now: Role = { ...before, position: 5, permissions: P.KICK, extra: { 'app.ostrel.moveMessages': false } };
+  const save = vi.fn<(fields: RoleFields) => void>();
+  const common = { ...idle, holders: 0, onSave: save };
+  const forms = [
+    (role: Role) => <RoleEditor {...common} role={role} channels={[]} canRevoke={false} onRevoke={nothing} />,
+    (role: Role) => {
+      const rest = { mayGive: () => true, canDelete: false, published: 0, planned: 0, onDelete: nothing };
+      return <RankedRoleEditor {...common} {...rest} initial={role} />;
+    },
+  ];
+  for (const form of forms) {
+    await draw(form(before));
+    await act(async () => box('Pin messages').click());
+    await draw(form(now));
+    await submit();
+    expect(save.mock.lastCall?.[0]).toMatchObject({ permissions: P.KICK | P.PIN_MESSAGES, extra: now.extra });
+  }
+  expect(save.mock.calls[0]?.[0]).toMatchObject({ position: 5 });
+});

@@ -98,8 +98,8 @@ export function KickDialog({ ineligible, onClose, onClosed, targets }: MembersDi
       onConfirm={async (request) => {
         const outcome = await kickMany(request);
         if (outcome.failed.length === 0) {
-          const count = targets.length;
-          const title = count > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
+          const count = targets.length - outcome.skipped.length;
+          const title = targets.length > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
           toast({ title, description: formatMessage(MESSAGES.kickedHint) });
         }
         return outcome;

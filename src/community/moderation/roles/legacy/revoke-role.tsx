@@ -1,5 +1,5 @@
 import { UserX } from 'lucide-react';
-import { Fragment, useState } from 'react';
+import { Fragment, useRef, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
@@ -117,6 +117,8 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
   const { canRekeyChannel, rekeyChannel } = useChannelRekey(community);
   const [error, setError] = useState<string>();
   const [isRunning, setRunning] = useState(false);
+  /** Those who lost the role here and still have the key to its channel. */
+  const uncut = useRef<readonly Pubkey[]>([]);
 
   const grants = roster.grants.filter(({ roleIds }) => roleIds.includes(role.roleId));
   const mayStrip = (member: Pubkey) =>
@@ -148,14 +150,16 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
     setRunning(true);
     let stripped = 0;
     try {
-      const losing = strippable.map(({ member }) => member);
+      const losing = [...uncut.current, ...strippable.map(({ member }) => member)];
       const channels = folded ? listPrivateChannels(community, folded) : [];
       const rekey = planRoleRevocationRekey(roster, owner, role, losing, channels, folded?.banned);
       for (const { member } of strippable) {
         await setMemberRoles({ member, change: (held) => held.filter((id) => id !== role.roleId) });
         stripped++;
+        uncut.current = [...uncut.current, member];
       }
       const notice = rekey && (await rotateKey(rekey));
+      if (!notice) uncut.current = [];
       const { display: _, ...kept } = role;
       // Some still hold it, and the right to move messages stands apart from the permissions.
       const extra = role.extra && { ...role.extra, [MOVE_MESSAGES_ROLE_FLAG]: false };

@@ -11,9 +11,10 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
-import { MOVE_MESSAGES_ROLE_FLAG, moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
+import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import type { Role } from '#src/community/protocol/types.ts';
+import { mergeRights } from '../merge-rights.ts';
 import { CheckRow, PermissionRows, RoleColorField, RoleNameField } from '../role-form.tsx';
 import { DISPLAY_TEXTS } from '../role-texts.ts';
 
@@ -81,6 +82,7 @@ export interface RoleChannel {
 }
 
 export interface RoleEditorProps {
+  /** As it is by now, also when others change it while the form is open. */
   readonly role: Role;
   /** Those that are not deleted. */
   readonly channels: readonly RoleChannel[];
@@ -105,6 +107,7 @@ export function RoleEditor({
   saving,
 }: RoleEditorProps) {
   const { formatMessage } = useAppIntl();
+  const [opened] = useState(role);
   const [name, setName] = useState(role.name);
   const [color, setColor] = useState(role.color);
   const [pickedBlack, setPickedBlack] = useState(false);
@@ -131,12 +134,11 @@ export function RoleEditor({
     const { display: _, ...kept } = role;
     onSave({
       ...kept,
+      ...mergeRights(opened, role, { permissions, movesMessages }),
       name: name.trim(),
-      permissions,
       color,
       scope: scope === SERVER ? { kind: 'server' } : { kind: 'channel', channelId: scope },
       ...(display && { display }),
-      extra: { ...role.extra, [MOVE_MESSAGES_ROLE_FLAG]: movesMessages },
     });
   };
   return (

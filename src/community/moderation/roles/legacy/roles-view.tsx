@@ -8,6 +8,7 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useRoles } from '#src/community/admin/roles/use-roles.ts';
+import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { emptyRoster, MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import type { Community, Role } from '#src/community/protocol/types.ts';
@@ -155,25 +156,17 @@ export function RolesView({ community }: { readonly community: Community }) {
     else setError(formatMessage(ORDER.rolesChanged));
   };
 
-  if (screen?.kind === 'revoke') {
-    return (
-      <RevokeRole
-        role={roster.roles.find(({ roleId }) => roleId === screen.role.roleId) ?? screen.role}
-        {...{ actor, community }}
-        onClose={() => show()}
-      />
-    );
-  }
   if (screen) {
-    const { role } = screen;
-    const isKnown = roster.roles.some(({ roleId }) => roleId === role.roleId);
+    const known = findRole(roster, screen.role.roleId);
+    const role = known ?? screen.role;
+    if (screen.kind === 'revoke') return <RevokeRole {...{ actor, community, role }} onClose={() => show()} />;
     return (
       <RoleEditor
         key={role.roleId}
         {...{ channels, error, role }}
         holders={holdersOf(role.roleId)}
         saving={isSaving}
-        canRevoke={isKnown && mayActAt(actor, role.position)}
+        canRevoke={known !== undefined && mayActAt(actor, role.position)}
         onSave={(next) => void save(next)}
         onRevoke={() => show({ kind: 'revoke', role })}
         onCancel={() => show()}

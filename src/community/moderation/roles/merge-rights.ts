@@ -1,0 +1,26 @@
+import { MOVE_MESSAGES_ROLE_FLAG, moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
+import type { Role } from '#src/community/protocol/types.ts';
+
+type Rights = Pick<Role, 'permissions' | 'extra'>;
+
+export interface ChosenRights {
+  readonly permissions: bigint;
+  readonly movesMessages: boolean;
+}
+
+/**
+ * What a role gives by now, with what somebody has changed in a form. Others may have taken a right away since the form
+ * opened, and saving a new colour must not give it back.
+ */
+export function mergeRights(opened: Rights, present: Rights, chosen: ChosenRights): Required<Rights> {
+  const given = chosen.permissions & ~opened.permissions;
+  const taken = opened.permissions & ~chosen.permissions;
+  const isMovingChanged = chosen.movesMessages !== moveMessagesAllowed(opened);
+  return {
+    permissions: (present.permissions & ~taken) | given,
+    extra: {
+      ...present.extra,
+      [MOVE_MESSAGES_ROLE_FLAG]: isMovingChanged ? chosen.movesMessages : moveMessagesAllowed(present),
+    },
+  };
+}
