@@ -32,3 +32,6 @@ export const refoundMutationKey = (communityId: string | null) => ['tavrine-refo
 export const rescueMutationKey = (communityId: string | null) => ['tavrine-rescue', communityId] as const;
 /** While members of a community are being banned. */
 export const banMutationKey = (communityId: string | null) => ['tavrine-ban', communityId] as const;
+/** What members have dated later than now. */
+export const messagesAheadKey = (communityId: string | null, channelIds: string) =>
+  ['tavrine', 'messages-ahead', communityId, channelIds] as const;

@@ -14,25 +14,27 @@ import type { InviteAccess } from './invite-access.ts';
 
 /**
  * Tells the community which of the account's links are live: without any the community is closed to strangers. Never fails,
- * since links work without it.
+ * since links work without it. Resolves to how many links the community counts no more.
  */
 export async function updateInviteRegistry(
   { community, pool, user }: InviteAccess,
   change: (linkSigners: readonly Hex64[]) => readonly Hex64[],
-): Promise<void> {
+): Promise<number> {
   const { id, idHex } = community;
   try {
-    await runSerialByKey(idHex, async () => {
+    return await runSerialByKey(idHex, async () => {
       const state = await newestControlState(community);
       const { list } = await readInviteCopy(user.pubkey);
       const registered = state.registriesByCreator.get(user.pubkey) ?? [];
       const links = liveLinkSigners([...new Set(change(registered))], list.entries, idHex, nowSeconds());
-      if (links.join() === registered.join()) return;
+      if (links.join() === registered.join()) return 0;
       const fields = nextEditionFields(state, id, user.pubkey, inviteLinksEntityId(id, parseHex32(user.pubkey)));
       const edition = buildInviteLinksEdition(id, user.pubkey, links, fields);
       await publishControlEdition(pool, community, user.signer, edition);
+      return registered.filter((link) => !links.includes(link)).length;
     });
   } catch (error) {
     syncLog('invites', `registry of ${idHex.slice(0, 8)} not updated: ${String(error)}`);
+    return 0;
   }
 }

@@ -3,6 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
@@ -134,13 +135,18 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
   expect(await registered()).toEqual([]);
 });
 
-test('all own links can go at once; those that no relay takes are left for another try', async () => {
+test('all own links can go at once, also lost ones; those that no relay takes are left for another try', async () => {
   const access = device.access();
   const [first, second] = [await createInviteLink(access), await createInviteLink(access)];
-  await vi.waitFor(async () => expect(await registered()).toHaveLength(2));
+  const lost = await createInviteLink(access);
+  await vi.waitFor(async () => expect(await registered()).toHaveLength(3));
+  const { entries } = await readCreatorInviteList(access);
+  await updateCreatorInviteList(access, {
+    tombstones: entries.filter(({ url }) => url === lost).map(inviteTombstoneOf),
+  });
   const refuse = ({ pubkey }: { pubkey: string }) => (pubkey === signerOf(second) ? 'error: busy' : undefined);
   for (const relay of device.relays) relay.script({ refuseEvents: refuse });
-  expect(await revokeOwnInviteLinks(access)).toEqual({ revoked: 1, delisted: 1, failed: 1 });
+  expect(await revokeOwnInviteLinks(access)).toEqual({ revoked: 1, delisted: 2, failed: 1 });
   await expect(open(first)).rejects.toThrow('revoked');
   expect(await registered()).toEqual([signerOf(second)]);
   for (const relay of device.relays) relay.script();

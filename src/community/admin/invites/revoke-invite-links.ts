@@ -38,7 +38,7 @@ export async function revokeInviteLink(access: InviteAccess, { url }: { readonly
 
 export interface RevokedLinks {
   readonly revoked: number;
-  /** As many of them as the community counted among its live links. */
+  /** As many links as the community counts no more: also those of which the account has lost the secret. */
   readonly delisted: number;
   /** Another call tries these again. */
   readonly failed: number;
@@ -63,15 +63,10 @@ export async function revokeOwnInviteLinks(
   const revoked = entries.filter((_, index) => outcomes[index]?.status === 'fulfilled');
   const failed = entries.length - revoked.length;
   if (revoked.length > 0) await updateCreatorInviteList(access, { tombstones: revoked.map(inviteTombstoneOf) });
-  let delisted = 0;
-  if (!skipRegistry) {
-    const signers = new Set(revoked.map(linkSignerOf));
-    await updateInviteRegistry(access, (registered) => {
-      const kept = registered.filter((signer) => !signers.has(signer));
-      delisted = registered.length - kept.length;
-      return kept;
-    });
-  }
+  const signers = new Set(revoked.map(linkSignerOf));
+  const delisted = skipRegistry
+    ? 0
+    : await updateInviteRegistry(access, (links) => links.filter((link) => !signers.has(link)));
   return { revoked: revoked.length, delisted, failed };
 }
 

@@ -9,7 +9,6 @@ import type { Community, ControlState, Hex64 } from '#src/community/protocol/typ
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import { openInvite } from '../join/open-invite.ts';
 import { readCreatorInviteList } from './creator-invite-list.ts';
-import { linkSignerOf } from './revoke-invite-links.ts';
 
 const STALE_MS = 60_000;
 
@@ -53,11 +52,8 @@ export function useInviteEpochs(community: Community | undefined) {
   });
 }
 
-/** Whether strangers can't come in any more once these links are revoked. */
-export function closesCommunity(
+/** Whether strangers can't come in any more once the links with these signers are revoked. */
+export const closesCommunity = (
   { liveInviteLinks }: Pick<ControlState, 'liveInviteLinks'>,
-  revoked: readonly Pick<InviteLinkEntry, 'url'>[],
-): boolean {
-  const signers = new Set<Hex64 | undefined>(revoked.map(linkSignerOf));
-  return liveInviteLinks.size > 0 && [...liveInviteLinks].every((signer) => signers.has(signer));
-}
+  revoked: readonly (Hex64 | undefined)[],
+): boolean => liveInviteLinks.size > 0 && [...liveInviteLinks].every((signer) => revoked.includes(signer));

@@ -17,9 +17,7 @@ import { applicationTab } from '#src/community/admin/apply/application-queue.ts'
 import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
 import type {
   ApplicationQueueEntry,
-  ApplyAnswer,
   ApplyFormKey,
-  ApplyQuestion,
   PublishedApplyForm,
   Review,
 } from '#src/community/admin/apply/types.ts';
@@ -27,6 +25,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { ApplicationSignals } from './application-signals.tsx';
 import { DeclineApplicationDialog } from './decline-application-dialog.tsx';
+import { shownAnswer } from './shown-answer.ts';
 import { useApplicationDecisions } from './use-application-queue.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -104,7 +103,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
           <div key={question.id}>
             <dt className="text-sm text-muted-foreground">{pickApplyText(question.text, baseLanguage(locale))}</dt>
             <dd className="wrap-anywhere whitespace-pre-line">
-              {shownAnswer(question, answers.get(question.id), baseLanguage(locale))}
+              {shownAnswer(question, answers.get(question.id), baseLanguage(locale)) || '—'}
             </dd>
           </div>
         ))}
@@ -160,15 +159,6 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   );
 }
 
-function shownAnswer({ options = [] }: ApplyQuestion, answer: ApplyAnswer | undefined, language: string): string {
-  if (answer === undefined) return '—';
-  if (typeof answer === 'string') return answer;
-  const option = options.find(({ id }) => id === answer.option);
-  if (option?.freeText && answer.text) return answer.text;
-  const chosen = option ? pickApplyText(option.text, language) : answer.option;
-  return answer.text ? `${chosen}: ${answer.text}` : chosen;
-}
-
 interface ReviewerLineProps {
   readonly pubkey: Pubkey;
   /** Takes a name. */
@@ -194,12 +184,16 @@ function DecisionLine({ decision }: { readonly decision: Review }) {
   );
 }
 
-/** Staff with many applications keep their hands on the keyboard. Where somebody writes, letters are letters. */
+/** Where somebody writes, or finds an entry of a menu by its first letter. */
+const TAKES_LETTERS =
+  'input, textarea, [contenteditable=""], [contenteditable="true"], [role$="dialog"], [role="menu"], [role="listbox"]';
+
+/** Staff with many applications keep their hands on the keyboard. */
 function useLetterKeys(actions: Readonly<Record<string, () => unknown>>): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.metaKey || event.ctrlKey || event.altKey || event.defaultPrevented) return;
     const target = event.target instanceof Element ? event.target : undefined;
-    if (target?.closest('input, textarea, [contenteditable=""], [contenteditable="true"], [role$="dialog"]')) return;
+    if (target?.closest(TAKES_LETTERS)) return;
     const key = event.key.toLowerCase();
     if (!Object.hasOwn(actions, key)) return;
     event.preventDefault();

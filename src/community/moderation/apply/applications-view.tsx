@@ -2,6 +2,7 @@ import { CircleCheck, ClipboardList, Hourglass, Inbox, ShieldAlert, type LucideI
 import { useState } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { formatShortAge } from '#src/core/time-format.ts';
+import { baseLanguage } from '#src/i18n/languages.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
@@ -17,16 +18,17 @@ import {
   applicationTab,
   duplicateAnswerGroups,
 } from '#src/community/admin/apply/application-queue.ts';
-import { answerText } from '#src/community/admin/apply/applications.ts';
 import type { ApplicationQueueEntry, ApplyForm } from '#src/community/admin/apply/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { ApplicationDetail, type ApplicationDetailProps } from './application-detail.tsx';
 import { FormUnreachable } from './form-unreachable.tsx';
+import { shownAnswer } from './shown-answer.ts';
 import { useApplicationQueue } from './use-application-queue.ts';
 import { useApplyFormKey, useOwnApplyForm } from './use-own-apply-form.ts';
 
 const MESSAGES = messageDescriptorMap({
   notSetUp: { id: 'apply.queue.notSetUp', defaultMessage: "Applications aren't set up" },
+  loadFailed: { id: 'apply.queue.loadFailed', defaultMessage: "Couldn't load the applications" },
   empty: { id: 'apply.queue.empty', defaultMessage: 'No applications' },
   more: { id: 'apply.queue.more', defaultMessage: '{count} more, likely spam' },
 });
@@ -44,11 +46,15 @@ export function ApplicationsView() {
   const { community, control } = useCommunityPage();
   const formKey = useApplyFormKey(community);
   const { data: form, isError, isFetching, refetch } = useOwnApplyForm(community, formKey);
-  const entries = useApplicationQueue({ community, control, form, formKey });
+  const queue = useApplicationQueue({ community, control, form, formKey });
+  const { entries } = queue;
   if (form === null) {
     return <EmptyState icon={<ClipboardList />}>{formatMessage(MESSAGES.notSetUp)}</EmptyState>;
   }
   if (isError && !form) return <FormUnreachable isRetrying={isFetching} onRetry={() => void refetch()} />;
+  if (queue.isError && !entries) {
+    return <FormUnreachable message={MESSAGES.loadFailed} isRetrying={false} onRetry={() => void queue.refetch()} />;
+  }
   if (!form || !entries || !formKey) return <AwaitedPage />;
   return <ApplicationList entries={entries} source={{ community, formKey, form }} />;
 }
@@ -68,8 +74,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
 
   const ofTab = (id: ApplicationTab) => entries.filter((entry) => applicationTab(entry) === id);
   const inTab = ofTab(tab);
-  const since = nowSeconds() - DAY_SECS;
-  const isFlood = inTab.filter(({ createdAt }) => createdAt >= since).length > dailyLimit;
+  const isFlood = inTab.filter(({ createdAt }) => createdAt >= nowSeconds() - DAY_SECS).length > dailyLimit;
   const listed = tab === 'new' && isFlood && !showsAll ? inTab.slice(0, dailyLimit) : inTab;
   // Once decided it stands in another tab, and stays open.
   const selected = entries.find((entry) => keyOf(entry) === selectedKey);
@@ -144,9 +149,12 @@ interface ApplicationRowProps {
 }
 
 function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps) {
+  const { locale } = useAppIntl();
   const { applicant, content, createdAt } = entry;
   const answers = new Map(Object.entries(content.answers));
-  const texts = form.questions.map(({ id }) => answerText(answers.get(id)).trim());
+  const texts = form.questions.map((question) =>
+    shownAnswer(question, answers.get(question.id), baseLanguage(locale)).trim(),
+  );
   return (
     <button
       type="button"

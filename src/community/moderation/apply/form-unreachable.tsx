@@ -1,5 +1,5 @@
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
-import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { type MessageDescriptor, messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 
@@ -11,14 +11,16 @@ const LOAD_FAILED = messageDescriptor({
 export interface FormUnreachableProps {
   readonly isRetrying: boolean;
   readonly onRetry: () => void;
+  /** What could not be loaded, when it isn't the form. */
+  readonly message?: MessageDescriptor;
 }
 
-/** No relay has said whether there is a form. */
-export function FormUnreachable({ isRetrying, onRetry }: FormUnreachableProps) {
+/** No relay has answered. */
+export function FormUnreachable({ isRetrying, message = LOAD_FAILED, onRetry }: FormUnreachableProps) {
   const { formatMessage } = useAppIntl();
   return (
     <div className="m-auto grid justify-items-center gap-3 py-6">
-      <p role="alert">{formatMessage(LOAD_FAILED)}</p>
+      <p role="alert">{formatMessage(message)}</p>
       <Button busy={isRetrying} onClick={onRetry}>
         {formatMessage(COMMON_MESSAGES.retry)}
       </Button>

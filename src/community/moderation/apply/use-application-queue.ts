@@ -33,10 +33,14 @@ interface QueueSource {
   readonly form: PublishedApplyForm | null | undefined;
 }
 
-/** Absent until it has been read. */
+/** `entries` are absent until a relay has shown what it has. */
 export function useApplicationQueue({ community, control, form, formKey }: QueueSource) {
   const { nostr } = useNostr();
-  const { data: records } = useQuery({
+  const {
+    data: records,
+    isError,
+    refetch,
+  } = useQuery({
     queryKey: applicationQueueKey(formKey?.pk, form?.descriptor.pow),
     queryFn: async ({ signal }) => {
       const source = { relays: applyRelays(community!, form!.descriptor), pow: form!.descriptor.pow };
@@ -49,13 +53,14 @@ export function useApplicationQueue({ community, control, form, formKey }: Queue
     staleTime: 10_000,
     refetchInterval: REFETCH_MS,
   });
-  return useMemo(() => {
+  const entries = useMemo(() => {
     if (!records || !control) return undefined;
     const { ownerHex, roster } = control;
     return buildApplicationQueue(records, (reviewer) =>
       hasCommunityPermission(roster, reviewer, ownerHex, PERMISSIONS.CREATE_INVITE),
     );
   }, [records, control]);
+  return { entries, isError, refetch };
 }
 
 async function readRecords(

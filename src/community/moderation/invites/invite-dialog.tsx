@@ -2,8 +2,8 @@ import { ChevronDown, Copy, Link, Share2 } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { copyText } from '#src/core/media/clipboard.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
+import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { canShare } from '#src/media/device/can-share.ts';
@@ -23,13 +23,13 @@ import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { COPY_FAILED, LinkField } from './link-field.tsx';
+import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'inviteDialog.title', defaultMessage: 'Invite people' },
   heading: { id: 'inviteDialog.heading', defaultMessage: 'invite people' },
-  bringInto: { id: 'inviteDialog.bringInto', defaultMessage: 'Bring people into {community}.' },
+  bringInto: { id: 'inviteDialog.bringInto', defaultMessage: 'Bring people into <name>{community}</name>.' },
   bringIntoGeneric: { id: 'inviteDialog.bringIntoGeneric', defaultMessage: 'Bring people into your community.' },
   inviteDirectly: { id: 'inviteDialog.inviteDirectly', defaultMessage: 'Invite someone directly' },
   sentInline: { id: 'inviteDialog.sentInline', defaultMessage: 'Invite sent. Search again to invite more.' },
@@ -105,7 +105,14 @@ export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
           <img src="/logo.svg" alt="" className="mb-2.5 size-14" />
           <h2 className="chrome-title">{formatMessage(MESSAGES.heading)}</h2>
           <DialogDescription>
-            {name ? formatMessage(MESSAGES.bringInto, { community: name }) : formatMessage(MESSAGES.bringIntoGeneric)}
+            {name ? (
+              <AppMessage
+                {...MESSAGES.bringInto}
+                values={{ community: name, name: (parts) => <strong key="name">{parts}</strong> }}
+              />
+            ) : (
+              formatMessage(MESSAGES.bringIntoGeneric)
+            )}
           </DialogDescription>
         </div>
         <DirectInvite onError={setError} />
@@ -176,6 +183,7 @@ function InviteLinks({ onError }: PartProps) {
   const links = useOwnInviteLinks(community);
   const { mutateAsync: create } = useCommunityChange(community, createInviteLink);
   const { question: revokeQuestion, revoke, revoking } = useRevokeLink();
+  const copies = useLinkCopies();
   const [ask, question] = useQuestion();
   const [isBusy, setBusy] = useState(false);
   const [days, setDays] = useState(0);
@@ -204,15 +212,9 @@ function InviteLinks({ onError }: PartProps) {
     const title = name ? formatMessage(LINKS.shareTitle, { name }) : formatMessage(LINKS.shareTitleGeneric);
     const dialogTitle = formatMessage(LINKS.shareDialogTitle);
     if (canShare() && (await shareLink({ title, text: title, url, dialogTitle }))) return;
-    const isCopied = await copyText(url).then(
-      () => true,
-      () => false,
-    );
-    toast(
-      isCopied
-        ? { title: formatMessage(LINKS.copied), description: formatMessage(LINKS.copiedDescription) }
-        : { title: formatMessage(COPY_FAILED), variant: 'destructive' },
-    );
+    if (await copies.copy(url)) {
+      toast({ title: formatMessage(LINKS.copied), description: formatMessage(LINKS.copiedDescription) });
+    }
   };
   const invite = async (known?: string) => {
     onError(undefined);
@@ -257,7 +259,7 @@ function InviteLinks({ onError }: PartProps) {
           <ul className="grid gap-2">
             {links.map(({ token, url }) => (
               <li key={token} className="flex items-center gap-1">
-                <LinkField url={url} />
+                <LinkField url={url} copies={copies} />
                 <Button variant="ghost" size="small" busy={revoking === url} onClick={() => end(url)}>
                   {formatMessage(LINKS.revoke)}
                 </Button>

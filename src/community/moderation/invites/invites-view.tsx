@@ -9,16 +9,22 @@ import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/d
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
+import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
 import { JsonBlock } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { linkSignerOf, revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
-import { closesCommunity, useInviteEpochs, useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import {
+  closesCommunity,
+  useCreatorInviteList,
+  useInviteEpochs,
+  useOwnInviteLinks,
+} from '#src/community/admin/invites/use-invite-links.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { LinkField } from './link-field.tsx';
+import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -123,8 +129,11 @@ export function InvitesView() {
   const { formatMessage } = useAppIntl();
   const { community, control, me, owner } = useCommunityPage();
   const links = useOwnInviteLinks(community);
+  const { isLoading } = useCreatorInviteList();
   const signers = new Set(links.map(linkSignerOf));
-  const orphans = ((me && control?.registriesByCreator.get(me)) || []).filter((key) => !signers.has(key)).length;
+  const registered = (me && control?.registriesByCreator.get(me)) || [];
+  // Until the account's list has been read, each of its links would seem lost.
+  const orphans = isLoading ? 0 : registered.filter((key) => !signers.has(key)).length;
   const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
   const creators = [...(control?.registriesByCreator ?? [])]
     .filter(([, keys]) => keys.length > 0)
@@ -139,12 +148,19 @@ export function InvitesView() {
       </section>
       <section className="grid gap-3">
         <h3 className="font-semibold">{formatMessage(MESSAGES.yourLiveLinks)}</h3>
-        {links.length === 0 && orphans === 0 && (
+        {isLoading && <Spinner className="size-5" />}
+        {!isLoading && links.length === 0 && orphans === 0 && (
           <p className="text-muted-foreground">{formatMessage(MESSAGES.noLinks)}</p>
         )}
         <OwnLinks links={links} />
         {orphans > 0 && <p className="text-sm text-warning">{formatMessage(MESSAGES.orphans, { count: orphans })}</p>}
-        {links.length + orphans > 0 && <RevokeAll links={links} orphans={orphans} />}
+        {links.length + orphans > 0 && (
+          <RevokeAll
+            count={links.length + orphans}
+            orphans={orphans}
+            isClosing={control !== undefined && closesCommunity(control, registered)}
+          />
+        )}
       </section>
       <section className="grid gap-3">
         <h3 className="font-semibold">{formatMessage(MESSAGES.allLinks)}</h3>
@@ -171,6 +187,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
   const { community } = useCommunityPage();
   const { data: epochs } = useInviteEpochs(community);
   const { question, revoke, revoking } = useRevokeLink();
+  const copies = useLinkCopies();
   const [viewed, setViewed] = useState<InviteLinkEntry>();
   const current = Number(community?.rootEpoch ?? 0n);
   const end = (url: string) =>
@@ -182,7 +199,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
         return (
           <li key={entry.token} className="grid gap-1">
             <div className="flex items-center gap-1">
-              <LinkField url={entry.url} />
+              <LinkField url={entry.url} copies={copies} />
               <IconButton label={formatMessage(LINK.viewDetails)} onClick={() => setViewed(entry)}>
                 <Braces />
               </IconButton>
@@ -242,11 +259,11 @@ const REDACTED = '<redacted>';
 
 function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: InviteLinkDetailsDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { signer_sk: _secret, token: _token, url, ...fields } = entry;
+  const { signer_sk: _secret, token: _token, ...fields } = entry;
   const shown = {
-    // What opens the invite stands behind the mark.
-    url: url.replace(/#.*$/s, `#${REDACTED}`),
     ...fields,
+    // What opens the invite stands behind the mark.
+    url: fields.url.replace(/#.*$/s, `#${REDACTED}`),
     token: REDACTED,
     signer_sk: REDACTED,
     served_epoch: servedEpoch,
@@ -267,22 +284,23 @@ function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: 
 }
 
 interface RevokeAllProps {
-  readonly links: readonly InviteLinkEntry[];
-  /** Links that only the community's registry knows. */
+  readonly count: number;
+  /** Those of them that only the community's registry knows. */
   readonly orphans: number;
+  /** Nobody else has a live link. */
+  readonly isClosing: boolean;
 }
 
-function RevokeAll({ links, orphans }: RevokeAllProps) {
+function RevokeAll({ count, isClosing, orphans }: RevokeAllProps) {
   const { formatMessage } = useAppIntl();
-  const { community, control } = useCommunityPage();
+  const { community } = useCommunityPage();
   const { isPending, mutateAsync: revokeAll } = useCommunityChange(community, revokeOwnInviteLinks);
   const [ask, question] = useQuestion();
-  const count = links.length + orphans;
   const run = async () => {
     const consequences = [
       formatMessage(ALL.description),
       ...(orphans > 0 ? [formatMessage(ALL.orphans, { count: orphans })] : []),
-      ...(control && closesCommunity(control, links) ? [formatMessage(ALL.privatizes)] : []),
+      ...(isClosing ? [formatMessage(ALL.privatizes)] : []),
     ];
     const wantsIt = await ask({
       tone: 'destructive',
@@ -299,9 +317,11 @@ function RevokeAll({ links, orphans }: RevokeAllProps) {
         ...(delisted > revoked ? [formatMessage(ALL.delisted, { count: delisted - revoked })] : []),
         ...(failed > 0 ? [formatMessage(ALL.failed, { count: failed })] : []),
       ];
+      // No relay has taken the community's shorter list.
+      if (parts.length === 0) return void toastFailure(formatMessage(ALL.error), undefined);
       toast({
         title: formatMessage(failed > 0 ? ALL.someFailed : ALL.done),
-        ...(parts.length > 0 && { description: formatMessage(ALL.summary, { parts: parts.join(', ') }) }),
+        description: formatMessage(ALL.summary, { parts: parts.join(', ') }),
         ...(failed > 0 && { variant: 'destructive' }),
       });
     } catch (error) {

@@ -8,24 +8,42 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 
-export const COPY_FAILED = messageDescriptor({ id: 'inviteDialog.copyFailed', defaultMessage: 'Copy failed' });
+const COPY_FAILED = messageDescriptor({ id: 'inviteDialog.copyFailed', defaultMessage: 'Copy failed' });
 
 const COPIED_MS = 1_500;
 
-/** An invite link to look at and to copy. */
-export function LinkField({ url }: { readonly url: string }) {
+export interface LinkCopies {
+  /** The link that has just been copied. */
+  readonly copied: string | undefined;
+  /** Resolves to whether it is on the clipboard. A refusal is told here. */
+  readonly copy: (url: string) => Promise<boolean>;
+}
+
+export function useLinkCopies(): LinkCopies {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setCopied] = useState(false);
+  const [copied, setCopied] = useState<string>();
   useEffect(() => {
-    if (!isCopied) return undefined;
-    const timer = setTimeout(setCopied, COPIED_MS, false);
+    if (!copied) return undefined;
+    const timer = setTimeout(setCopied, COPIED_MS, undefined);
     return () => clearTimeout(timer);
-  }, [isCopied]);
-  const copy = () =>
+  }, [copied]);
+  const copy = (url: string) =>
     copyText(url).then(
-      () => setCopied(true),
-      () => void toast({ title: formatMessage(COPY_FAILED), variant: 'destructive' }),
+      () => {
+        setCopied(url);
+        return true;
+      },
+      () => {
+        toast({ title: formatMessage(COPY_FAILED), variant: 'destructive' });
+        return false;
+      },
     );
+  return { copied, copy };
+}
+
+/** An invite link to look at and to copy. */
+export function LinkField({ copies: { copied, copy }, url }: { readonly copies: LinkCopies; readonly url: string }) {
+  const { formatMessage } = useAppIntl();
   return (
     <>
       <Input
@@ -35,8 +53,8 @@ export function LinkField({ url }: { readonly url: string }) {
         className="min-w-0 flex-1 font-mono text-xs"
         onFocus={(event) => event.currentTarget.select()}
       />
-      <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} onClick={() => void copy()}>
-        {isCopied ? <Check /> : <Copy />}
+      <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} onClick={() => void copy(url)}>
+        {copied === url ? <Check /> : <Copy />}
       </IconButton>
     </>
   );

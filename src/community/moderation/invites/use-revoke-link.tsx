@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useQuestion } from '#src/shell/ui/use-question.tsx';
-import { revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
+import { linkSignerOf, revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { closesCommunity } from '#src/community/admin/invites/use-invite-links.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -44,7 +44,7 @@ export function useRevokeLink(): LinkRevocation {
   const [revoking, setRevoking] = useState<string>();
   const [ask, question] = useQuestion();
   const revoke = async (url: string) => {
-    const isLast = control !== undefined && closesCommunity(control, [{ url }]);
+    const isLast = control !== undefined && closesCommunity(control, [linkSignerOf({ url })]);
     const wantsIt =
       !isLast ||
       (await ask({

@@ -1,4 +1,4 @@
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 export interface TimeTraveler {
   readonly author: Pubkey;
@@ -20,12 +20,12 @@ const SAMPLE_LENGTH = 80;
 
 /** Whose messages carry a date that is still to come. The furthest ahead first. */
 export function findTimeTravelers(
-  byChannel: ReadonlyMap<ChannelId, readonly DatedPost[]>,
+  posts: readonly DatedPost[],
   nowMs: number,
   self: Pubkey | undefined,
 ): TimeTraveler[] {
   const travelers = new Map<Pubkey, TimeTraveler>();
-  for (const { author, content, ms } of [...byChannel.values()].flat()) {
+  for (const { author, content, ms } of posts) {
     const aheadMs = ms - nowMs;
     if (aheadMs <= AHEAD_MS || author === self) continue;
     const known = travelers.get(author);

@@ -1,12 +1,12 @@
 import { ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
-import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
@@ -96,6 +96,7 @@ const PEOPLE = messageDescriptorMap({
   },
   copyNpub: { id: 'suspiciousActivityView.copyNpub', defaultMessage: 'Copy npub' },
   copiedNpub: { id: 'suspiciousActivityView.copiedNpub', defaultMessage: 'Copied their npub' },
+  copyFailed: { id: 'suspiciousActivityView.copyFailed', defaultMessage: "Couldn't copy" },
   kick: { id: 'suspiciousActivityView.kick', defaultMessage: 'Kick' },
   kicked: { id: 'suspiciousActivityView.kicked', defaultMessage: 'Member kicked' },
   kickFailed: { id: 'suspiciousActivityView.kickFailed', defaultMessage: "Couldn't kick them" },
@@ -210,9 +211,11 @@ function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTravele
   const { formatMessage } = useAppIntl();
   const { aheadMs, author, count, sample } = traveler;
   const isBusy = actions.busy === author;
-  const copyNpub = async () => {
-    if (await copyOrTell(safeNpubEncode(author) ?? author)) toast({ title: formatMessage(PEOPLE.copiedNpub) });
-  };
+  const copyNpub = () =>
+    copyText(safeNpubEncode(author) ?? author).then(
+      () => toast({ title: formatMessage(PEOPLE.copiedNpub) }),
+      () => toast({ title: formatMessage(PEOPLE.copyFailed), variant: 'destructive' }),
+    );
   return (
     <article className="grid gap-2 rounded-sm bg-wash-1 px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">

@@ -1,14 +1,45 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { messagesAheadKey } from '#src/core/names/upkeep-query-keys.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { throttled } from '#src/community/sync/history/throttle.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
 import { findTimeTravelers, type TimeTraveler } from './find-time-travelers.ts';
+import { loadMessagesAhead } from './load-messages-ahead.ts';
 
-/** Looked for anew with each message that comes. */
+const REREAD_MS = 1_000;
+const NONE: readonly PlainRumor[] = [];
+
+/** Looked for anew when messages come. */
 export function useTimeTravelers(): readonly TimeTraveler[] {
-  const { channels, community, me } = useCommunityPage();
-  const { byChannel } = useCommunityRecentRumors(
-    community?.idHex,
-    channels.map(({ idHex }) => idHex),
-  );
-  return findTimeTravelers(byChannel, deviceMs(), me);
+  const { channels, community, me, members } = useCommunityPage();
+  const queryClient = useQueryClient();
+  const communityId = community?.idHex;
+  const channelIds = channels.map(({ idHex }) => idHex).join();
+  const { data: posts = NONE } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: messagesAheadKey(communityId ?? null, channelIds),
+    queryFn: async ({ signal }) => {
+      const found = await loadMessagesAhead(communityId!, new Set(channelIds.split(',') as ChannelId[]), signal);
+      return found.length > 0 ? found : NONE;
+    },
+    enabled: useBootSettled() && communityId !== undefined,
+    staleTime: 0,
+    // Each reading has them a little less far ahead.
+    structuralSharing: false,
+  });
+  useEffect(() => {
+    const scopes = channelIds.split(',').map(channelScope);
+    const queryKey = messagesAheadKey(communityId ?? null, channelIds);
+    const reread = throttled(REREAD_MS, () => void queryClient.invalidateQueries({ queryKey }));
+    return subscribeWireScopes((changed) => scopes.some((scope) => changed.has(scope)) && reread.ring());
+  }, [queryClient, communityId, channelIds]);
+  // Whoever was kicked or banned has been dealt with. The message can be here for years.
+  return findTimeTravelers(posts, deviceMs(), me).filter(({ author }) => members.includes(author));
 }

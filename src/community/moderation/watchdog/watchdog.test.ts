@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlScopeNames } from '#src/community/sync/control/planes/plane-scope.ts';
@@ -62,7 +62,7 @@ test('twenty within five minutes are a flood', () => {
 test('messages from more than a minute ahead tell on their authors, the furthest first', () => {
   const post = (author: Pubkey, aheadMs: number, content = '') => ({ author, ms: 5_000 + aheadMs, content });
   const posts = [post(MALLORY, 61_000), post(MALLORY, 90_000, ' far \n off '), post(OWNER, 60_000)];
-  const found = findTimeTravelers(new Map([['c' as ChannelId, posts]]), 5_000, undefined);
+  const found = findTimeTravelers(posts, 5_000, undefined);
   expect(found).toEqual([{ author: MALLORY, aheadMs: 90_000, count: 2, sample: 'far off' }]);
 });
 

@@ -101,7 +101,8 @@ export function ModerationPane() {
   const open = MODERATION_VIEWS.filter(({ isOpenTo }) => isOpenTo(page));
   // The tab answers at once. Of thousands of members, one view goes and the next one comes in frames of their own.
   const shown = useDeferredValue(page.view);
-  const view = open.find(({ pane }) => pane === shown);
+  // Until the community's roles are known, nobody may see anything, and every link would seem revoked.
+  const view = page.control && open.find(({ pane }) => pane === shown);
   const tabs = open.map(({ pane }) => {
     const { icon: Icon, ...label } = PANE_HEADINGS[pane];
     return { id: pane, icon: <Icon aria-hidden className="size-4" />, label: formatMessage(label) };
@@ -122,8 +123,10 @@ export function ModerationPane() {
               <view.Part />
             </Suspense>
           </div>
-        ) : (
+        ) : page.control ? (
           <p className="m-auto text-muted-foreground">{formatMessage(MESSAGES.noPermission)}</p>
+        ) : (
+          <AwaitedPage />
         )}
       </ScrollArea>
     </>

@@ -1,0 +1,16 @@
+import { pickApplyText } from '#src/i18n/language-texts.ts';
+import type { ApplyAnswer, ApplyQuestion } from '#src/community/admin/apply/types.ts';
+
+/** An answer as staff read it; empty when there is none. */
+export function shownAnswer(
+  { options = [] }: ApplyQuestion,
+  answer: ApplyAnswer | undefined,
+  language: string,
+): string {
+  if (answer === undefined) return '';
+  if (typeof answer === 'string') return answer;
+  const option = options.find(({ id }) => id === answer.option);
+  if (option?.freeText && answer.text) return answer.text;
+  const chosen = option ? pickApplyText(option.text, language) : answer.option;
+  return answer.text ? `${chosen}: ${answer.text}` : chosen;
+}
