@@ -13,6 +13,7 @@ import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.ts
 import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { CategoryDialog, NamedCategory } from '#src/community/sync/view/page-dialogs.ts';
+import { useFileChannels } from './use-file-channels.ts';
 
 const MESSAGES = messageDescriptorMap({
   renameTitle: { id: 'categoryNameDialog.renameTitle', defaultMessage: 'Rename category' },
@@ -66,6 +67,7 @@ export function CategoryNameDialog({ categoryId, channelIds, name, onClose }: Ca
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const { mutateAsync: save } = useCommunityChange(community, nameCategory);
+  const fileChannels = useFileChannels();
   const [text, setText] = useState(name);
   const field = useId();
   const next = text.trim();
@@ -76,6 +78,10 @@ export function CategoryNameDialog({ categoryId, channelIds, name, onClose }: Ca
   const submit = () => {
     onClose();
     if (isSame) return;
+    if (!control?.rankedRoster) {
+      void fileChannels(channelIds, next);
+      return;
+    }
     save({ channelIds, name: next, ...(categoryId && { categoryId }) }).catch((error: unknown) =>
       toastFailure(formatMessage(MESSAGES.saveFailed), error),
     );

@@ -1,6 +1,6 @@
 import { FolderInput } from 'lucide-react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
   DropdownMenuItem,
@@ -27,35 +27,47 @@ const MESSAGES = messageDescriptorMap({
 
 export interface CategorySubmenuProps {
   readonly channel: CommunityChannel;
+  readonly label?: MessageDescriptor;
+  readonly failure?: MessageDescriptor;
   /** It stands in that category now, or in none. */
   readonly onMoved?: (category: string | undefined) => void;
 }
 
 /** The categories that a channel can be filed in. */
-export function CategorySubmenu({ channel, onMoved }: CategorySubmenuProps) {
+export function CategorySubmenu({
+  channel,
+  failure = MESSAGES.moveFailed,
+  label = MESSAGES.moveToCategory,
+  onMoved,
+}: CategorySubmenuProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community, control } = useCommunityPage();
   const open = useOpenPageDialog();
   const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
   const channelIdHex: ChannelId = channel.idHex;
   const categories = control?.rankedRoster
-    ? sortedCategories(control).map(({ idHex: id, name }) => name || id.slice(0, 8))
-    : distinctCategoryNames(channels, ({ category }) => category);
-  const own = categoryKey(channel.category ?? '');
-  const move = (category?: string) =>
+    ? sortedCategories(control).map(({ idHex, name }) => ({ key: idHex, name: name || idHex.slice(0, 8) }))
+    : distinctCategoryNames(channels, ({ category }) => category).map((name) => ({ key: categoryKey(name), name }));
+  const own = channel.categoryId ?? categoryKey(channel.category ?? '');
+  /** With ranked roles `category` is an id: two categories can have one name, or none. */
+  const move = (category?: string, name?: string) =>
     void file({ channelIdHex, category }).then(
-      () => onMoved?.(category),
-      (error: unknown) => toastFailure(formatMessage(MESSAGES.moveFailed), error),
+      () => onMoved?.(name),
+      (error: unknown) => toastFailure(formatMessage(failure), error),
     );
   return (
     <DropdownMenuSub>
       <DropdownMenuSubTrigger>
         <FolderInput aria-hidden />
-        {formatMessage(MESSAGES.moveToCategory)}
+        {formatMessage(label)}
       </DropdownMenuSubTrigger>
       <DropdownMenuSubContent className="w-52">
-        {categories.map((name) => (
-          <DropdownMenuItem key={name} disabled={categoryKey(name) === own} onSelect={() => move(name)}>
+        {categories.map(({ key, name }) => (
+          <DropdownMenuItem
+            key={key}
+            disabled={key === own}
+            onSelect={() => move(control?.rankedRoster ? key : name, name)}
+          >
             <span className="truncate">{name}</span>
           </DropdownMenuItem>
         ))}

@@ -3,13 +3,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { toastFailure } from '#src/shell/ui/toast.ts';
-import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
-import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useFileChannels } from '../channels/use-file-channels.ts';
 import type { ListedCategory } from './plan-channel-groups.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -20,11 +19,6 @@ const MESSAGES = messageDescriptorMap({
   permissions: { id: 'channelPermissions.title', defaultMessage: 'Permissions' },
   delete: { id: 'channelCategoryHeading.delete', defaultMessage: 'Delete category' },
   moveFailed: { id: 'rankedCategory.moveFailed', defaultMessage: "Couldn't move the category" },
-  partialMove: {
-    id: 'tavrinePage.category.partialMove',
-    defaultMessage: 'Only moved {moved} of {total} channels',
-  },
-  channelsFailed: { id: 'tavrinePage.category.moveFailed', defaultMessage: "Couldn't move the channels" },
 });
 
 interface CategoryMenuItemsProps {
@@ -37,8 +31,10 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
   const { can, channels, community, control } = useCommunityPage();
   const open = useOpenPageDialog();
   const { moveCategory } = useRankedRoles(community);
-  const { mutateAsync: file } = useCommunityChange(community, setChannelCategory);
-  const own = channels.filter(({ category, categoryId }) => category && (categoryId ?? categoryKey(category)) === key);
+  const fileChannels = useFileChannels();
+  const own = channels
+    .filter(({ category, categoryId }) => category && (categoryId ?? categoryKey(category)) === key)
+    .map(({ idHex }) => idHex);
   const ranked = control?.rankedRoster ? sortedCategories(control) : [];
   const index = ranked.findIndex(({ idHex }) => idHex === key);
   const categoryId = ranked[index]?.idHex;
@@ -48,21 +44,6 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
     moveCategory({ idHex: categoryId, index: to }).catch((error: unknown) =>
       toastFailure(formatMessage(MESSAGES.moveFailed), error),
     );
-  };
-  const ungroup = async () => {
-    let moved = 0;
-    try {
-      for (const { idHex } of own) {
-        await file({ channelIdHex: idHex });
-        moved++;
-      }
-    } catch (error) {
-      const title =
-        moved > 0
-          ? formatMessage(MESSAGES.partialMove, { moved, total: own.length })
-          : formatMessage(MESSAGES.channelsFailed);
-      toastFailure(title, error);
-    }
   };
   const permissions = categoryId && can.manageRoles && (
     <DropdownMenuItem
@@ -80,7 +61,7 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
           open({
             kind: 'nameCategory',
             name,
-            channelIds: own.map(({ idHex }) => idHex),
+            channelIds: own,
             ...(categoryId && { categoryId }),
           })
         }
@@ -89,7 +70,7 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
         {formatMessage(MESSAGES.rename)}
       </DropdownMenuItem>
       {own.length > 0 && (
-        <DropdownMenuItem onSelect={() => void ungroup()}>
+        <DropdownMenuItem onSelect={() => void fileChannels(own)}>
           <FolderMinus />
           {formatMessage(MESSAGES.ungroup)}
         </DropdownMenuItem>

@@ -1,6 +1,7 @@
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-staff-key-adoption.ts';
+import { useFollowRelays } from '#src/community/admin/metadata/use-follow-relays.ts';
 import { useInviteUpkeep } from '#src/community/admin/invites/use-invite-upkeep.ts';
 import { useWriterAccessSync } from '#src/community/admin/presence/use-writer-access-sync.ts';
 import { useResumeBanRotation } from '#src/community/moderation/actions/use-resume-ban-rotation.ts';
@@ -19,8 +20,8 @@ export interface CommunityUpkeepProps {
 }
 
 /**
- * Follows the community to new keys. Writes what the account still owes the guestbook: after a new root its own entries, and
- * as the owner some of others. Also finds out whether there is still a community to write in, and whether the
+ * Follows the community to new keys and relays. Writes what the account still owes the guestbook: after a new root its own
+ * entries, and as the owner some of others. Also finds out whether there is still a community to write in, and whether the
  * account still belongs to it.
  */
 export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): null {
@@ -28,6 +29,7 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useRootRekeyWatch(community, { isOpen: true });
   useChannelRekeyWatch(community, { isOpen: true });
   useResumeRefound(community);
+  useFollowRelays(community);
   useCarryOwnNickname(community);
   useRestoreOwnJoin(community);
   useInviteUpkeep(community);

@@ -24,18 +24,19 @@ export interface NumberStepperProps {
 export function NumberStepper({ disabled, id, max, min = 0, onChange, step = 1, value }: NumberStepperProps) {
   const { formatMessage } = useAppIntl();
   const [typed, setTyped] = useState<string>();
+  const current = typed ? Number(typed) : value;
   const set = (next: number) => {
     setTyped(undefined);
     const clamped = Math.min(max, Math.max(min, next));
     if (clamped !== value) onChange(clamped);
   };
-  const commit = () => set(typed ? Number(typed) : value);
+  const commit = () => set(current);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') commit();
     const direction = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
     if (direction === 0) return;
     event.preventDefault();
-    set((typed ? Number(typed) : value) + direction * step);
+    set(current + direction * step);
   };
   return (
     <div className="flex items-center gap-1">
@@ -43,7 +44,7 @@ export function NumberStepper({ disabled, id, max, min = 0, onChange, step = 1, 
         label={formatMessage(MESSAGES.less)}
         tabIndex={-1}
         disabled={disabled || value <= min}
-        onClick={() => set(value - step)}
+        onClick={() => set(current - step)}
       >
         <Minus className="size-4" />
       </IconButton>
@@ -62,7 +63,7 @@ export function NumberStepper({ disabled, id, max, min = 0, onChange, step = 1, 
         label={formatMessage(MESSAGES.more)}
         tabIndex={-1}
         disabled={disabled || value >= max}
-        onClick={() => set(value + step)}
+        onClick={() => set(current + step)}
       >
         <Plus className="size-4" />
       </IconButton>

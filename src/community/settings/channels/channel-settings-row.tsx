@@ -52,6 +52,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'communitySettingsView.channel.removedFromCategory',
     defaultMessage: 'Removed from category',
   },
+  moveFailed: { id: 'communitySettingsView.channel.moveFailed', defaultMessage: "Couldn't move channel" },
 });
 const MENU = messageDescriptorMap({
   actions: { id: 'communitySettingsView.channel.actions', defaultMessage: 'Actions for {name}' },
@@ -61,6 +62,7 @@ const MENU = messageDescriptorMap({
   type: { id: 'communitySettingsView.channel.type', defaultMessage: 'Type' },
   access: { id: 'communitySettingsView.channel.access', defaultMessage: 'Channel access' },
   makePrivate: { id: 'communitySettingsView.channel.makePrivateMenu', defaultMessage: 'Make private…' },
+  category: { id: 'communitySettingsView.channel.category', defaultMessage: 'Category' },
   delete: { id: 'communitySettingsView.channel.delete', defaultMessage: 'Delete channel' },
 });
 
@@ -191,7 +193,7 @@ function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
             {formatMessage(PERMISSIONS)}
           </DropdownMenuItem>
         )}
-        <CategorySubmenu channel={channel} onMoved={tellPlace} />
+        <CategorySubmenu channel={channel} label={MENU.category} failure={MESSAGES.moveFailed} onMoved={tellPlace} />
         <DropdownMenuSeparator />
         <DropdownMenuItem
           destructive

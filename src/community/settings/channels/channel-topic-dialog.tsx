@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ChannelTopicDialogProps {
   readonly channelName: string;
-  /** Empty for none. */
+  /** Empty for none. When somebody else changes it, so does what nobody has typed over. */
   readonly initial: string;
   readonly onClose: () => void;
   readonly onSubmit: (topic: string) => void;
@@ -31,7 +31,8 @@ export interface ChannelTopicDialogProps {
 /** Open as long as it is rendered. */
 export function ChannelTopicDialog({ channelName, initial, onClose, onSubmit }: ChannelTopicDialogProps) {
   const { formatMessage } = useAppIntl();
-  const [text, setText] = useState(initial);
+  const [typed, setTyped] = useState<string>();
+  const text = typed ?? initial;
   const field = useId();
   const topic = text.trim();
   const bytes = new TextEncoder().encode(topic).length;
@@ -65,7 +66,7 @@ export function ChannelTopicDialog({ channelName, initial, onClose, onSubmit }: 
           aria-invalid={isTooLong}
           placeholder={formatMessage(MESSAGES.placeholder)}
           value={text}
-          onChange={(event) => setText(event.currentTarget.value)}
+          onChange={(event) => setTyped(event.currentTarget.value)}
         />
       </div>
     </ActionDialog>

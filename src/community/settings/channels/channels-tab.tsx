@@ -41,6 +41,7 @@ export function ChannelsSettingsTab() {
   const { formatMessage } = useAppIntl();
   const { can, control, isDissolved } = useCommunityPage();
   const canManage = can.manageChannels && !isDissolved;
+  const hasCategoryMenu = canManage || (can.manageRoles && !isDissolved && control?.rankedRoster === true);
   const [isAdding, setAdding] = useState(false);
   return (
     <div className="grid gap-6">
@@ -53,17 +54,20 @@ export function ChannelsSettingsTab() {
             </Button>
           )}
         </header>
-        <ChannelsByCategory canManage={canManage} />
+        <ChannelsByCategory canManage={canManage} hasCategoryMenu={hasCategoryMenu} />
         {isAdding && <NewChannel onClose={() => setAdding(false)} />}
       </section>
-      {(canManage || (can.manageRoles && !isDissolved)) && control?.rankedRoster && (
-        <RankedCategoriesSection canManage={canManage} />
-      )}
+      {hasCategoryMenu && control?.rankedRoster && <RankedCategoriesSection canManage={canManage} />}
     </div>
   );
 }
 
-function ChannelsByCategory({ canManage }: { readonly canManage: boolean }) {
+interface ChannelsByCategoryProps {
+  readonly canManage: boolean;
+  readonly hasCategoryMenu: boolean;
+}
+
+function ChannelsByCategory({ canManage, hasCategoryMenu }: ChannelsByCategoryProps) {
   const { channels: stored, control } = useCommunityPage();
   const [arrange, setArrange] = useState<Arrange>();
   const channels = arrange ? arrange(stored) : stored;
@@ -94,7 +98,7 @@ function ChannelsByCategory({ canManage }: { readonly canManage: boolean }) {
               name={name}
               isFolded={category.isFolded}
               onToggle={() => toggle(key)}
-              onContextMenu={canManage ? (event) => openMenu(event, category) : undefined}
+              onContextMenu={hasCategoryMenu ? (event) => openMenu(event, category) : undefined}
             />
             {own.length === 0 && <div data-empty-category="" />}
             {!category.isFolded && (

@@ -5,6 +5,7 @@ export interface LineFormProps {
   /** For readers. */
   readonly label: string;
   readonly placeholder?: string;
+  /** When it changes, so does what nobody has typed over. */
   readonly initial?: string;
   readonly maxLength?: number;
   readonly isBusy: boolean;
@@ -19,7 +20,8 @@ export interface LineFormProps {
 /** Asks for one name where the person has just asked to give it. */
 export function LineForm(props: LineFormProps) {
   const { button, initial = '', isBusy, label, maxLength, onCancel, onLeave, onSubmit, placeholder } = props;
-  const [value, setValue] = useState(initial);
+  const [typed, setTyped] = useState<string>();
+  const value = typed ?? initial;
   const text = value.trim();
   const atOnce = { autoFocus: true };
   return (
@@ -38,7 +40,7 @@ export function LineForm(props: LineFormProps) {
         maxLength={maxLength}
         readOnly={isBusy}
         value={value}
-        onChange={(event) => setValue(event.currentTarget.value)}
+        onChange={(event) => setTyped(event.currentTarget.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return;
           event.preventDefault();

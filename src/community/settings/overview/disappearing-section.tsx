@@ -7,7 +7,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import {
-  formatDisappearingDuration,
+  communityDurationLabel,
   TAVRINE_DISAPPEARING_PRESETS,
 } from '#src/chat/timeline/fold/disappearing/duration-texts.ts';
 import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -52,7 +52,7 @@ export function DisappearingSection() {
   const [isSaving, setSaving] = useState(false);
   const id = useId();
   const seconds = messageExpirationSeconds(control?.metadata && { ...control.metadata });
-  const duration = formatDisappearingDuration(seconds);
+  const duration = communityDurationLabel(seconds);
   const isPreset = TAVRINE_DISAPPEARING_PRESETS.some((preset) => preset.seconds === seconds);
 
   const choose = async (next: number) => {
@@ -73,7 +73,7 @@ export function DisappearingSection() {
       toast({
         title:
           next > 0
-            ? formatMessage(MESSAGES.set, { duration: formatDisappearingDuration(next) })
+            ? formatMessage(MESSAGES.set, { duration: communityDurationLabel(next) })
             : formatMessage(MESSAGES.off),
       });
     } catch (error) {

@@ -69,11 +69,12 @@ export function OverviewTab() {
   const canManage = can.manageMetadata;
   const description = metadata?.description?.trim() ?? '';
 
-  const save = async (patch: { readonly name: string } | { readonly description: string }) => {
+  const save = async (field: 'name' | 'description', text: string) => {
     setError(undefined);
     try {
-      await updateMetadata(patch);
-      setEdited(undefined);
+      await updateMetadata({ [field]: text });
+      // Somebody may be writing the other one by now.
+      setEdited((now) => (now === field ? undefined : now));
     } catch (failure) {
       setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.saveFailed));
     }
@@ -99,7 +100,7 @@ export function OverviewTab() {
             {...editing}
             label={formatMessage(MESSAGES.editName)}
             initial={name}
-            onSave={(text) => void save({ name: text })}
+            onSave={(text) => void save('name', text)}
           />
         ) : (
           <h2 className="flex items-center gap-1 text-xl font-semibold">
@@ -118,7 +119,7 @@ export function OverviewTab() {
             label={formatMessage(MESSAGES.editDescription)}
             placeholder={formatMessage(MESSAGES.descriptionPlaceholder)}
             initial={description}
-            onSave={(text) => void save({ description: text })}
+            onSave={(text) => void save('description', text)}
           />
         )}
         {edited !== 'description' && description && (
@@ -201,6 +202,7 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
           ) : (
             <button
               type="button"
+              disabled={images.isUploading('banner')}
               className="grid size-full place-items-center text-muted-foreground hover:bg-wash-2"
               onClick={() => images.pick('banner')}
             >

@@ -1,0 +1,43 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { communityRelays } from '#src/community/sync/list/join-material.ts';
+import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { newestControlState } from '../community-access.ts';
+
+/** Follows the community to the relays that its staff has chosen, with all devices of the account. */
+export function useFollowRelays(community: Community | undefined): void {
+  const { nostr: pool } = useNostr();
+  const { data: control } = useControlState(community, false);
+  const { mutateAsync: changeList } = useCommunityListActions();
+  const hasMoved = community !== undefined && newRelaysOf(community, control) !== undefined;
+
+  const follow = useEffectEvent(async (isWanted: () => boolean) => {
+    if (!community) return;
+    // Another device may have followed already, to where this one has not read yet.
+    await readControlPlane(pool, community);
+    const relays = newRelaysOf(community, await newestControlState(community));
+    if (!relays || !isWanted()) return;
+    const label = community.idHex.slice(0, 8);
+    syncLog('relays', `${label} fold moved relays: [${community.relays.join(', ')}] → [${relays.join(', ')}]`);
+    await changeList({ type: 'refresh-relays', communityId: community.idHex, relays });
+  });
+  useEffect(() => {
+    if (!hasMoved) return undefined;
+    let isWanted = true;
+    follow(() => isWanted).catch(() => {}); // The next opening of the page finds the same.
+    return () => {
+      isWanted = false;
+    };
+  }, [hasMoved, community]);
+}
+
+/** Nothing while the account has them, and where the community names none. */
+function newRelaysOf({ relays }: Community, control: ControlState | undefined): readonly RelayUrl[] | undefined {
+  const chosen = communityRelays(control?.metadata?.relays ?? []);
+  return chosen.length > 0 && chosen.join() !== relays.join() ? chosen : undefined;
+}
