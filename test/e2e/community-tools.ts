@@ -20,7 +20,7 @@ import { nextEditionFields } from '#src/community/protocol/editions/next-edition
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
-import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';

@@ -19,7 +19,7 @@ import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, ControlState, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
-import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';

@@ -6,6 +6,7 @@ import { invalidateControlQuery } from '#src/community/sync/control/control-rumo
 import type { ListAccess } from '#src/community/sync/list/list-access.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
+import { catchUp } from './catch-up.ts';
 import { type CommunityAccess, NOT_READY } from './community-access.ts';
 
 /** All that any change of a community takes. */
@@ -33,7 +34,11 @@ export function useCommunityChange<Input = void, Result = void>(
   const openAccess = useCommunityAccess(community);
   return useMutation({
     networkMode: 'always',
-    mutationFn: async (input: Input) => change(await openAccess(), input),
+    mutationFn: async (input: Input) => {
+      const access = await openAccess();
+      await catchUp(access);
+      return change(access, input);
+    },
     onSuccess: async () => {
       void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
       if (community) await invalidateControlQuery(queryClient, community.idHex);

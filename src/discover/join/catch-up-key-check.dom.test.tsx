@@ -3,31 +3,27 @@ import { QueryClient } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
-import { AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
+import { userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
 import { getCatchUpJudgement } from '#src/community/admin/invites/received/catch-up-judgements.ts';
 import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
 import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
 import { createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
 
 test('a member takes up the key that the owner sends, nothing else of the invite, and no key of a banned member', async () => {
-  const device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
   const friend = newMember();
-  signIn(friend);
-  await device.found();
+  const device = await openSignedInDevice(friend);
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   const target = { kind: 'member', id: friend.pubkey } as const;
   await setOverwrite(device.access(), { scope: channelIdHex, target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n });
@@ -71,6 +67,4 @@ test('a member takes up the key that the owner sends, nothing else of the invite
   await vi.waitFor(() => expect(held()?.channels).toMatchObject([{ id: channelIdHex, name: 'council' }]));
   expect(held()).toMatchObject({ name: 'Harbour', relays: entry.current.relays });
   close();
-  vi.unstubAllGlobals();
-  await device.close();
 });

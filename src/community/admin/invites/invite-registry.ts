@@ -13,12 +13,13 @@ import { readInviteCopy } from './creator-invite-copy.ts';
 import type { InviteAccess } from './invite-access.ts';
 
 /**
- * Tells the community which of the account's links are live: without any the community is closed to strangers. Never fails,
- * since links work without it. Resolves to how many links the community counts no more.
+ * Tells the community which of the account's links are live: without any the community is closed to strangers. `change` gives
+ * back nothing where that is known already. Never fails, since links work without it. Resolves to how many links the community
+ * counts no more.
  */
 export async function updateInviteRegistry(
   { community, pool, user }: InviteAccess,
-  change: (linkSigners: readonly Hex64[]) => readonly Hex64[],
+  change: (linkSigners: readonly Hex64[]) => readonly Hex64[] | undefined,
 ): Promise<number> {
   const { id, idHex } = community;
   try {
@@ -26,7 +27,9 @@ export async function updateInviteRegistry(
       const state = await newestControlState(community);
       const { list } = await readInviteCopy(user.pubkey);
       const registered = state.registriesByCreator.get(user.pubkey) ?? [];
-      const links = liveLinkSigners([...new Set(change(registered))], list.entries, idHex, nowSeconds());
+      const changed = change(registered);
+      if (!changed) return 0;
+      const links = liveLinkSigners([...new Set(changed)], list.entries, idHex, nowSeconds());
       if (links.join() === registered.join()) return 0;
       const fields = nextEditionFields(state, id, user.pubkey, inviteLinksEntityId(id, parseHex32(user.pubkey)));
       const edition = buildInviteLinksEdition(id, user.pubkey, links, fields);

@@ -1,28 +1,14 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { AdminDevice } from '../admin-device.fixture.ts';
 import { openInvite } from '../join/open-invite.ts';
+import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { createInviteLink } from './create-invite-link.ts';
 import { useInviteUpkeep } from './use-invite-upkeep.ts';
-
-let device: AdminDevice;
-beforeEach(async () => {
-  device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(device.owner);
-  await device.found();
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
-});
 
 function CommunityScreen({ communityId }: { readonly communityId: string }): null {
   useInviteUpkeep(useCommunity(communityId));
@@ -30,6 +16,7 @@ function CommunityScreen({ communityId }: { readonly communityId: string }): nul
 }
 
 test('whoever opens a community brings their old links up to date', async () => {
+  const device = await openSignedInDevice();
   const url = await createInviteLink(device.access());
   const { id, idHex, relays } = device.community;
   const fields = nextEditionFields(await device.state(), id, device.owner.pubkey, idHex);

@@ -70,11 +70,25 @@ test('a link opens the community without its private channels until it is revoke
   await expect(revokeInviteLink(access, { url })).rejects.toThrow("doesn't hold that link's signing secret");
 });
 
-test('an expired link opens for nobody', async () => {
+test('an expired link opens for nobody, and the community does not count it any more', async () => {
   const url = await createInviteLink(device.access(), { expiresAtMs: nowMs() + 60_000 });
   expect(await open(url)).toBeDefined();
+  await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
+  await vi.waitFor(async () => expect(await readInviteCopy(device.user.pubkey)).not.toHaveProperty('needsPublish'));
   vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + 61_000 });
   await expect(open(url)).rejects.toThrow('expired');
+  await refreshInviteLinks(device.access(), 0n);
+  expect(await registered()).toEqual([]);
+});
+
+test('a revoked link is not counted either when the account’s own relays are away', async () => {
+  const url = await createInviteLink(device.access());
+  await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
+  for (const relay of device.relays) {
+    relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_LIST_KIND ? 'error: busy' : undefined) });
+  }
+  await expect(revokeInviteLink(device.access(), { url })).rejects.toThrow('No relay accepted');
+  expect(await registered()).toEqual([]);
 });
 
 test('the secret of a link is on the device before the link works, and goes when no relay takes it', async () => {

@@ -11,8 +11,10 @@ import { nextBundleSecs, writeBundleHead } from '../join/bundle-heads.ts';
 import { openInvite } from '../join/open-invite.ts';
 import { readConfirmedInvites } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
+import { updateInviteRegistry } from './invite-registry.ts';
 import { presentBundle } from './present-bundle.ts';
 import { publishToLinkRelays } from './publish-to-link-relays.ts';
+import { linkSignerOf } from './revoke-invite-links.ts';
 
 const NOT_ACCEPTED = {
   id: 'useInvites.noRelayAcceptedRefresh',
@@ -27,12 +29,14 @@ const NOT_ACCEPTED = {
 export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epoch): Promise<void> {
   const { community } = access;
   const { list, isConfirmed } = await readConfirmedInvites(access);
-  const links = list.entries.filter(
-    (entry) =>
-      entry.community_id === community.idHex &&
-      BigInt(entryEpoch(entry)) >= severedEpoch &&
-      (expirySeconds(entry.expires_at) ?? Infinity) > nowSeconds(),
-  );
+  const own = list.entries.filter(({ community_id }) => community_id === community.idHex);
+  const isExpired = (entry: InviteLinkEntry) => (expirySeconds(entry.expires_at) ?? Infinity) <= nowSeconds();
+  // As long as the community counts a link as live, a ban by others leaves its keys as they are.
+  const expired = new Set(own.filter(isExpired).map(linkSignerOf));
+  if (isConfirmed && expired.size > 0) {
+    await updateInviteRegistry(access, (links) => (links.some((link) => expired.has(link)) ? links : undefined));
+  }
+  const links = own.filter((entry) => BigInt(entryEpoch(entry)) >= severedEpoch && !isExpired(entry));
   if (links.length === 0) return;
   if (!isConfirmed) throw new Error('another device may have revoked these links');
   const base = presentBundle(access, await newestControlState(community));

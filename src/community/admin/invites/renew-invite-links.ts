@@ -1,5 +1,5 @@
 import type { Epoch } from '#src/community/protocol/types.ts';
-import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { findSeveredEpoch } from '#src/community/sync/rekey/severed-epoch.ts';
 import type { InviteAccess } from './invite-access.ts';
 import { refreshInviteLinks } from './refresh-invite-links.ts';

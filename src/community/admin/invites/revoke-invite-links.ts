@@ -32,8 +32,12 @@ export async function revokeInviteLink(access: InviteAccess, { url }: { readonly
   const entry = entries.find((link) => linkSignerOf(link) === signer);
   if (!entry) throw new Error(translate(TEXTS.noSigningSecret));
   await publishRevocation(access, entry);
-  await updateCreatorInviteList(access, { tombstones: [inviteTombstoneOf(entry)] });
-  await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
+  try {
+    await updateCreatorInviteList(access, { tombstones: [inviteTombstoneOf(entry)] });
+  } finally {
+    // The link is dead, whatever the account's own relays say.
+    await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
+  }
 }
 
 export interface RevokedLinks {
@@ -62,11 +66,15 @@ export async function revokeOwnInviteLinks(
   const outcomes = await Promise.allSettled(entries.map((entry) => publishRevocation(access, entry)));
   const revoked = entries.filter((_, index) => outcomes[index]?.status === 'fulfilled');
   const failed = entries.length - revoked.length;
-  if (revoked.length > 0) await updateCreatorInviteList(access, { tombstones: revoked.map(inviteTombstoneOf) });
-  const signers = new Set(revoked.map(linkSignerOf));
-  const delisted = skipRegistry
-    ? 0
-    : await updateInviteRegistry(access, (links) => links.filter((link) => !signers.has(link)));
+  let delisted = 0;
+  try {
+    if (revoked.length > 0) await updateCreatorInviteList(access, { tombstones: revoked.map(inviteTombstoneOf) });
+  } finally {
+    const signers = new Set(revoked.map(linkSignerOf));
+    if (!skipRegistry) {
+      delisted = await updateInviteRegistry(access, (links) => links.filter((link) => !signers.has(link)));
+    }
+  }
   return { revoked: revoked.length, delisted, failed };
 }
 

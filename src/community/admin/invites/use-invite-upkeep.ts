@@ -8,7 +8,7 @@ import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
-import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { findSeveredEpoch } from '#src/community/sync/rekey/severed-epoch.ts';

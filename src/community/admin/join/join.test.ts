@@ -36,6 +36,7 @@ import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
 import { InviteNotFoundError, isTerminalJoinError } from './join-errors.ts';
 import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
 import { openInvite, type SecondHopResult } from './open-invite.ts';
+import { checkNotBanned } from './pre-join-checks.ts';
 import { previewInvite } from './preview-invite.ts';
 import { isRelayUsable, relayUsabilityProblem } from './relay-usability.ts';
 import { retryPendingJoins, settleJoin } from './settle-join.ts';
@@ -55,7 +56,7 @@ let stopToasts: () => void;
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 beforeEach(async () => {
   // Nobody waits eight seconds here.
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 10));
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 4));
   await wipeLocalDatabases();
   relays = [await startTestRelay(), await startTestRelay()];
   const urls = relays.map(({ url }) => url);
@@ -222,6 +223,14 @@ test('a ban counts also when a relay sends only the newest of many entries at on
   vi.useRealTimers();
   relays[0].script({ maxEvents: 2 });
   await expect(joinFromInvite(access, { invite: invite() })).rejects.toThrow("You're banned");
+});
+
+test('a silent relay keeps no newcomer waiting for what it knows of bans', { timeout: 9_000 }, async () => {
+  relays[1].script({ silent: true });
+  vi.restoreAllMocks();
+  await checkNotBanned(pool, town.community, newcomer.pubkey);
+  relays[0].add(await town.banList(newcomer.pubkey));
+  await expect(checkNotBanned(pool, town.community, newcomer.pubkey)).rejects.toThrow("You're banned");
 });
 
 test('a link opens a moment after the first relay has it, whatever the others do', async () => {

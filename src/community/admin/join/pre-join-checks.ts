@@ -12,6 +12,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { checkDissolved } from '#src/community/sync/control/check-dissolved.ts';
 import { openWraps } from '#src/community/sync/control/planes/open-wraps.ts';
+import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { askForWraps, PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
 import {
   BannedFromCommunityError,
@@ -21,6 +22,8 @@ import {
 } from './join-errors.ts';
 
 const CONTROL_TIMEOUT_MS = 12_000;
+/** Once a relay has shown all that it has, the others get this long: a newcomer is waiting. */
+const GRACE_MS = 2_000;
 
 export async function checkNotBlocked(pool: Pick<RelayPool, 'group'>, communityId: string): Promise<void> {
   await refreshBlocklist(pool);
@@ -47,30 +50,31 @@ export async function checkNotBanned(
   const streamKeys = heldControlStreamKeys(community);
   registerStreamAuthKeys(streamKeys, relays);
   const addresses = streamKeys.map(({ pk }) => pk);
-  const answers = await Promise.all(relays.map((url) => readControlWraps(pool, url, addresses)));
-  const wraps = new Map(answers.flat().map((wrap) => [wrap.id, wrap]));
+  const wraps = new Map<string, NostrEvent>();
+  const onPage = async (page: readonly NostrEvent[]) => {
+    for (const wrap of page) wraps.set(wrap.id, wrap);
+    return true;
+  };
+  const isOver = new AbortController();
+  const reads = relays.map((url) => readControlWraps(pool, url, addresses, onPage));
+  await Promise.race([settleAfterFirstSuccess(reads, GRACE_MS), sleep(CONTROL_TIMEOUT_MS, isOver.signal)]);
+  isOver.abort();
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
   const state = foldControlState(decodeControlEditions(rumors), id, owner);
   if (state.banned.has(pubkey)) throw new BannedFromCommunityError();
 }
 
-/** All that the relay says in time. The ban list can be among the oldest entries, so one page is not enough. */
+/** The ban list can be among the oldest entries, so one page is not enough. Fails when the relay has nothing. */
 async function readControlWraps(
   pool: Pick<RelayPool, 'relay'>,
   url: string,
   authors: readonly string[],
-): Promise<NostrEvent[]> {
-  const wraps: NostrEvent[] = [];
-  const read = async () => {
-    const relay = pool.relay(url);
-    const filter = { kinds: [STREAM_WRAP_KIND], authors, limit: PAGE_WRAPS };
-    const firstPage = await askForWraps(relay, [filter]);
-    const onPage = async (page: readonly NostrEvent[]) => void wraps.push(...page);
-    await walkPlanePages({ relay, url, filter, firstPage, isExhaustive: false, onPage });
-  };
-  const isOver = new AbortController();
-  await Promise.race([read().catch(() => {}), sleep(CONTROL_TIMEOUT_MS, isOver.signal)]);
-  isOver.abort();
-  return [...wraps];
+  onPage: (wraps: readonly NostrEvent[]) => Promise<boolean>,
+): Promise<void> {
+  const relay = pool.relay(url);
+  const filter = { kinds: [STREAM_WRAP_KIND], authors, limit: PAGE_WRAPS };
+  const firstPage = await askForWraps(relay, [filter]);
+  if (firstPage.length === 0) throw new Error('this relay has no entries of the community');
+  await walkPlanePages({ relay, url, filter, firstPage, isExhaustive: false, onPage });
 }

@@ -25,14 +25,22 @@ export interface CommunityMetadataPatch {
   readonly custom?: Readonly<Record<string, unknown>>;
 }
 
+/** Also one that rests on what is there when its turn comes; nothing where nothing is left to do. */
+export type MetadataChange =
+  | CommunityMetadataPatch
+  | ((newest: CommunityMetadata) => CommunityMetadataPatch | undefined);
+
 export async function updateCommunityMetadata(
   { community, pool, user }: Pick<CommunityAccess, 'pool' | 'user' | 'community'>,
-  patch: CommunityMetadataPatch,
+  change: MetadataChange,
 ): Promise<void> {
   const { id, idHex, name, relays } = community;
   await runSerialByKey(idHex, async () => {
     const state = await newestControlState(community);
-    const next = patchMetadata(state.metadata ?? { name, relays }, patch);
+    const base = state.metadata ?? { name, relays };
+    const patch = typeof change === 'function' ? change(base) : change;
+    if (!patch) return;
+    const next = patchMetadata(base, patch);
     const edition = buildMetadataEdition(id, next, nextEditionFields(state, id, user.pubkey, id));
     // Members who still read the former relays learn there of the new ones.
     const targets = patch.relays && { relays: [...new Set<string>([...relays, ...patch.relays])] };

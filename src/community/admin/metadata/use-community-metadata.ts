@@ -5,8 +5,9 @@ import { translate } from '#src/i18n/translate.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { catchUp } from '../catch-up.ts';
 import { EDIT_TEXTS } from '../roles/edits/run-edit.ts';
-import { type CommunityMetadataPatch, updateCommunityMetadata } from './update-community-metadata.ts';
+import { type MetadataChange, updateCommunityMetadata } from './update-community-metadata.ts';
 
 /** A community's name, look and settings. */
 export function useCommunityMetadata(community: Community | undefined) {
@@ -16,9 +17,10 @@ export function useCommunityMetadata(community: Community | undefined) {
   const { data: state } = useControlState(community);
   const update = useMutation({
     networkMode: 'always',
-    mutationFn: async (patch: CommunityMetadataPatch) => {
+    mutationFn: async (change: MetadataChange) => {
       if (!user || !community) throw new Error(translate(EDIT_TEXTS.notReady));
-      await updateCommunityMetadata({ pool, user, community }, patch);
+      await catchUp({ community, pool });
+      await updateCommunityMetadata({ pool, user, community }, change);
       await invalidateControlQuery(queryClient, community.idHex);
     },
   });

@@ -5,6 +5,7 @@ import { translate } from '#src/i18n/translate.ts';
 import type { Community, Role } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { catchUp } from '../catch-up.ts';
 import { saveLegacyRole, setMemberRoles, setStaffTier } from './edits/member-roles.ts';
 import { EDIT_TEXTS, type EditAccess } from './edits/run-edit.ts';
 import { newEntityId } from './ranked/ranked-edit.ts';
@@ -41,6 +42,7 @@ function useRoleEdit<Input, Result>(
     networkMode: 'always',
     mutationFn: async (input: Input) => {
       if (!user || !community) throw new Error(translate(EDIT_TEXTS.notReady));
+      await catchUp({ community, pool });
       return edit({ pool, user, community }, input);
     },
     onSuccess: async () => {

@@ -1,6 +1,6 @@
 // A member who is kicked or banned loses all roles. What the member has decided until then stays in force.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { type EditAccess, publishEditions, readWhole } from '#src/community/admin/roles/edits/run-edit.ts';
+import { type EditAccess, publishEditions, readQuickly } from '#src/community/admin/roles/edits/run-edit.ts';
 import { grantedRoleIds } from '#src/community/admin/roles/ranked/plan-member-roles.ts';
 import { planTenureWrite } from '#src/community/admin/roles/tenure/plan-tenure-write.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -9,6 +9,9 @@ import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { mayStripRoles } from './moderation-access.ts';
+
+/** A relay that never answers would leave them in office for most of a minute. */
+const LONGEST_READ_MS = 15_000;
 
 /**
  * Vouches for the members' decisions as far as that can be done: whoever has to go doesn't stay for want of it. Resolves
@@ -21,8 +24,8 @@ export async function sealStanding(
 ): Promise<ControlState> {
   const deciding = members.filter((member) => grantedRoleIds(state, member).length > 0);
   if (!state.rankedRoster || deciding.length === 0) return state;
-  const whole = await readWhole(access).catch(() => undefined);
-  if (!whole) return state;
+  const whole = await readQuickly(access, LONGEST_READ_MS).catch(() => undefined);
+  if (!whole?.served) return state;
   const plans = deciding.map((member) => planTenureWrite(whole, member, { force: true, served: whole.served }));
   await publishEditions(
     access,

@@ -28,6 +28,7 @@ import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts
 import { applyFormKeysOf, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
 import { findInvite } from '#src/community/admin/apply/use-invite-after-approval.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
+import { setStaffTier } from '#src/community/admin/roles/edits/member-roles.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
@@ -111,6 +112,24 @@ test('only staff answer an application, and only in the name of the form', async
   const decision = { verdict: 'reject', reason: 'rules', retryAfter: null, comment: 'x'.repeat(500) };
   expect(await stateOf(bo, 'b')).toMatchObject({ kind: 'rejected', decision: { content: decision } });
   expect((await entryOf(bo)).decision).toMatchObject({ ...decision, by: device.owner.pubkey });
+});
+
+test('who answers what another of the staff has just settled changes nothing, unless they have seen that', async () => {
+  const [ana, mod] = [newMember(), newMember()];
+  await setStaffTier(device.access(), { member: mod.pubkey, tier: 'admin' });
+  await apply(ana, 'a', 'I sail');
+  const [open] = await readQueue();
+  const refusal = { entry: open!, reason: 'rules', comment: '' } as const;
+  await rejectApplication({ ...access, user: userOf(mod) }, refusal);
+  await approveApplication(access, open!);
+  await rejectApplication(access, { ...refusal, reason: 'short' });
+  expect(await stateOf(ana, 'a')).toMatchObject({ kind: 'rejected', decision: { content: { reason: 'rules' } } });
+  expect(await read(ana.pubkey, ana.sk)).toHaveLength(1);
+
+  const [settled] = buildApplicationQueue(await read(access.formKey.pk, access.formKey.sk), () => true);
+  expect([settled!.decision?.by, settled!.revisions]).toEqual([mod.pubkey, []]);
+  await approveApplication(access, settled!);
+  expect((await stateOf(ana, 'a')).kind).toBe('approved');
 });
 
 test('an answer that no relay takes is sent later, as the staff have settled the application', async () => {

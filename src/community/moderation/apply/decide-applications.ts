@@ -16,15 +16,20 @@ import {
 import { applyRelays } from '#src/community/admin/apply/move-apply-form.ts';
 import type {
   Application,
+  ApplicationQueueEntry,
   ApplyFormKey,
   ApplyReason,
   DecisionPayload,
   PublishedApplyForm,
 } from '#src/community/admin/apply/types.ts';
+import { newestControlState } from '#src/community/admin/community-access.ts';
 import type { InviteAccess } from '#src/community/admin/invites/invite-access.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
+import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
 
 const DAY_SECS = 86_400;
+/** Whoever answers doesn't wait longer for slow relays. */
+const LOOK_MS = 1_500;
 export const MAX_COMMENT = 500;
 
 /** A member of staff, with the form that was answered. */
@@ -34,13 +39,16 @@ export interface ReviewAccess extends InviteAccess {
 }
 
 type Target = Pick<Application, 'applicant' | 'id'>;
+/** As the person has seen it. */
+type Judged = Pick<ApplicationQueueEntry, 'applicant' | 'decision' | 'id'>;
 
 /** Tells the others that somebody is at it. */
 export const claimApplication = (access: ReviewAccess, target: Target): Promise<void> =>
   sendReview(access, { type: 'claim', targets: [targetOf(target)] });
 
 /** The invite goes first: without it an approval would lead nowhere. */
-export async function approveApplication(access: ReviewAccess, target: Target): Promise<void> {
+export async function approveApplication(access: ReviewAccess, target: Judged): Promise<void> {
+  if (await isAnsweredMeanwhile(access, target)) return;
   await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
   const answer = await wrapAnswer(access, target, { verdict: 'approve', inviter: access.user.pubkey });
   await sendReview(access, { type: 'decision', verdict: 'approve', targets: [targetOf(target)] });
@@ -48,12 +56,13 @@ export async function approveApplication(access: ReviewAccess, target: Target): 
 }
 
 export interface Refusal {
-  readonly entry: Target;
+  readonly entry: Judged;
   readonly reason: ApplyReason;
   readonly comment: string;
 }
 
 export async function rejectApplication(access: ReviewAccess, { comment, entry, reason }: Refusal): Promise<void> {
+  if (await isAnsweredMeanwhile(access, entry)) return;
   const { retryAfterDays: days } = access.form.descriptor;
   const retryAfter = days === null ? null : nowSeconds() + days * DAY_SECS;
   const text = comment.trim().slice(0, MAX_COMMENT);
@@ -67,6 +76,23 @@ export async function rejectApplication(access: ReviewAccess, { comment, entry, 
 /** The applicants are told nothing. */
 export const markApplicationsAsSpam = (access: ReviewAccess, targets: readonly Target[]): Promise<void> =>
   sendReview(access, { type: 'decision', verdict: 'spam', targets: targets.map(targetOf) });
+
+/**
+ * Whether another of the staff has settled what looked open here. Then the applicant gets no second answer: the queue shows
+ * the first one, and whoever sees it otherwise can still say so.
+ */
+async function isAnsweredMeanwhile(access: ReviewAccess, { applicant, decision, id }: Judged): Promise<boolean> {
+  if (decision) return false;
+  const { community, form, pool, user } = access;
+  try {
+    const records = await readApplicationRecords(pool, community, form.descriptor, AbortSignal.timeout(LOOK_MS));
+    const queue = queueOfStaff(records, await newestControlState(community));
+    const newest = queue.find((entry) => entry.applicant === applicant && entry.id === id)?.decision;
+    return newest !== undefined && newest.by !== user.pubkey;
+  } catch {
+    return false; // The relays are slow, and the applicant is waiting.
+  }
+}
 
 const targetOf = ({ applicant, id }: Target) => ({ applicant, id });
 

@@ -1,28 +1,15 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import { expect, test, vi } from 'vitest';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyForm } from '#src/community/admin/apply/types.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { ApplyFormEditor } from './apply-form-editor.tsx';
 
-let device: AdminDevice;
-beforeEach(async () => {
-  device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(device.owner);
-  await device.found();
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
-});
-
 test('who saves the form keeps what others of the staff have changed since it was opened', async () => {
+  const device = await openSignedInDevice();
   const { community, pool, urls } = device;
   const key = deriveApplyFormKey(community.controlRoot!);
   const read = async () => (await fetchApplyForm(pool, key.pk, urls))!;

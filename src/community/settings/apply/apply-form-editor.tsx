@@ -152,12 +152,13 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
     setWasTried(true);
     if (validateApplyForm(form)) return setSection('questions');
     const write = async (newest: ApplyForm | undefined): Promise<ApplyForm> => {
-      const theirRules = readCommunityRules(metadata) ?? newest?.rules;
-      const [before, mine, theirs] = [saved.rules, rules, theirRules].map(normalizeRulesTexts);
-      const nextRules = normalizeRulesTexts(joinTexts(before, mine, theirs));
-      if (!sameRulesTexts(nextRules, readCommunityRules(metadata))) {
-        await updateMetadata({ custom: { [RULES_CUSTOM_KEY]: nextRules } });
-      }
+      let nextRules: ReturnType<typeof normalizeRulesTexts>;
+      await updateMetadata((stored) => {
+        const known = readCommunityRules(stored);
+        const [before, mine, theirs] = [saved.rules, rules, known ?? newest?.rules].map(normalizeRulesTexts);
+        nextRules = normalizeRulesTexts(joinTexts(before, mine, theirs));
+        return sameRulesTexts(nextRules, known) ? undefined : { custom: { [RULES_CUSTOM_KEY]: nextRules } };
+      });
       return {
         ...normalizeApplyForm(newest ? joinApplyForms(saved.form ?? firstForm, form, newest) : form),
         ...(nextRules && { rules: nextRules }),

@@ -33,10 +33,11 @@ export function HashtagAliasesEditor() {
   const [synonym, setSynonym] = useState('');
   const [error, setError] = useState<string>();
   const groups = readHashtagAliases(metadata);
-  const save = async (hashtagAliases: HashtagAliases): Promise<boolean> => {
+  /** `change` gets the groups as others have left them. */
+  const save = async (change: (groups: HashtagAliases) => HashtagAliases): Promise<boolean> => {
     setError(undefined);
     try {
-      await updateMetadata({ hashtagAliases });
+      await updateMetadata((newest) => ({ hashtagAliases: change(readHashtagAliases(newest)) }));
       return true;
     } catch (failure) {
       setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.saveFailed));
@@ -44,13 +45,17 @@ export function HashtagAliasesEditor() {
     }
   };
   const add = async () => {
-    const next = withSynonym(groups, canonical, synonym);
-    if (!next) return setError(formatMessage(MESSAGES.invalid));
-    if (!(await save(next))) return;
+    const extend = (known: HashtagAliases) => {
+      const next = withSynonym(known, canonical, synonym);
+      if (!next) throw new Error(formatMessage(MESSAGES.invalid));
+      return next;
+    };
+    if (!(await save(extend))) return;
     setCanonical('');
     setSynonym('');
   };
-  const remove = (tag: string) => save(Object.fromEntries(Object.entries(groups).filter(([each]) => each !== tag)));
+  const remove = (tag: string) =>
+    save((known) => Object.fromEntries(Object.entries(known).filter(([each]) => each !== tag)));
   return (
     <section className="grid gap-3">
       <div>

@@ -2,14 +2,12 @@
 // is folded for all others.
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { readFoldedCached } from '#src/core/store/fold-cache.ts';
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { type ActivePause, currentPause } from '#src/community/protocol/fold/pause-signal.ts';
-import type { Community, ControlState, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import {
@@ -22,8 +20,6 @@ import {
 import { foldInWorker } from './folding/control-folder.ts';
 import type { ControlFold } from './folding/types.ts';
 import { forgetControlFloors } from './planes/plane-floors.ts';
-import { quorumOf } from './planes/plane-status.ts';
-import { readWholeControlPlane } from './planes/read-planes.ts';
 import { runSerialByKey } from './run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
@@ -89,29 +85,6 @@ export async function foldKnownControl(community: Community): Promise<ControlSta
   return foldControlRumors(community, rumors, snapshotIds);
 }
 
-/**
- * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
- * that were found, and of those that the heads follow.
- */
-export async function foldControlPlaneExhaustive(
-  pool: Pick<RelayPool, 'relay'>,
-  community: Community,
-): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
-  try {
-    const { isTruncated, reached } = await readWholeControlPlane(pool, community);
-    if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
-    const { rumors, snapshotIds } = await loadStoredControl(community);
-    if (community.rootEpoch > 0n && !snapshotIds) return undefined;
-    const folded = await foldAndRemember(community, rumors, snapshotIds);
-    const { decodeControlEditions } = await import('#src/community/protocol/editions/opened-editions.ts');
-    const found = decodeControlEditions(rumors).map(({ selfHash }) => selfHash);
-    const followed = [...folded.headEditions.values()].flatMap(({ prevHash }) => prevHash ?? []);
-    return { folded, served: new Set([...found, ...followed].map(bytesToHex)) };
-  } catch {
-    return undefined; // Nobody may act on what could not be read.
-  }
-}
-
 /** The pause in force, as far as this device knows. */
 export async function loadActivePause(community: Community, nowSecs: number): Promise<ActivePause | undefined> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
@@ -134,7 +107,7 @@ export function isFoldedControlState(value: unknown): value is ControlState {
   return [...(channels?.values() ?? [])].every(({ metadata }) => typeof metadata === 'object' && metadata !== null);
 }
 
-async function loadStoredControl(community: Community) {
+export async function loadStoredControl(community: Community) {
   const { idHex, rootEpoch } = community;
   watchStoredPlanes(idHex);
   const [rumors, snapshotIds] = await Promise.all([

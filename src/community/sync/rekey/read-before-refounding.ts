@@ -7,7 +7,8 @@ import type { Community, ControlEdition, ControlState } from '#src/community/pro
 import { foldKnownControl } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
 import { guestbookPlaneStatus, quorumOf } from '../control/planes/plane-status.ts';
-import { readGuestbookPlane, readWholeControlPlane } from '../control/planes/read-planes.ts';
+import { readGuestbookPlane } from '../control/planes/read-planes.ts';
+import { readWholeControlPlane } from '../control/planes/read-whole-control-plane.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
 import type { RefoundAccess } from './types.ts';
 

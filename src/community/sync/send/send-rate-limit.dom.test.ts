@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { consumeSendToken, resetSendRateLimits, sendRateLimitNotice } from './send-rate-limit.ts';
 
@@ -7,9 +7,12 @@ const NOW = 1_700_000_000_000;
 const burst = (nowMs: number) => Array.from({ length: 6 }, () => consumeSendToken(id, nowMs));
 
 beforeEach(() => {
+  // What is stored goes by another clock than what is in memory, and time must not pass between two looks at them.
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   localStorage.clear();
   resetSendRateLimits();
 });
+afterEach(() => void vi.useRealTimers());
 
 test('each burst locks for longer, and an hour of calm forgives', () => {
   expect(burst(NOW)).toEqual([0, 0, 0, 0, 0, 15_000]);

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
-import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-control.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../../community-access.ts';
@@ -44,9 +44,9 @@ export async function readWhole(access: EditAccess): Promise<Required<EditBasis>
 }
 
 /** The same if the relays are quick, or else what this device knows. */
-export async function readQuickly(access: EditAccess): Promise<EditBasis> {
+export async function readQuickly(access: EditAccess, limitMs = QUICK_READ_MS): Promise<EditBasis> {
   const isOver = new AbortController();
-  const late = sleep(QUICK_READ_MS, isOver.signal).then(() => undefined);
+  const late = sleep(limitMs, isOver.signal).then(() => undefined);
   const read = await Promise.race([foldControlPlaneExhaustive(access.pool, access.community), late]);
   isOver.abort();
   if (read) return { ...basisOf(access, read.folded), served: read.served };

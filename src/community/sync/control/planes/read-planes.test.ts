@@ -1,7 +1,8 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -16,12 +17,13 @@ import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/gue
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
-import type { RelayScript, TestRelay } from '../../../../../test/network/relay.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
 import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
+import { readWholeControlPlane } from './read-whole-control-plane.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const owner = newMember();
@@ -115,6 +117,16 @@ test('a dead relay and one with damaged copies keep nothing from the others', as
   relays[1].add(edition!);
   expect(await readControlPlane(pool, community)).toHaveLength(1);
   expect(hasControlPlaneQuorum(community)).toBe(false);
+});
+
+test('a silent relay does not hold up a whole read once most have been read to the end', async () => {
+  const silent = await startTestRelay();
+  onTestFinished(() => silent.close());
+  silent.script({ silent: true });
+  relays[1].add(...(await writeEditions(1)));
+  const three = { ...community, relays: normalizeRelayList([...community.relays, silent.url]) };
+  expect(await readWholeControlPlane(pool, three, 50)).toEqual({ reached: 2, isTruncated: false });
+  expect(await storedCount()).toBe(1);
 });
 
 /** As the member's device sends it, dated at that second. */

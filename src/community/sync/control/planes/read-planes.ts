@@ -20,25 +20,6 @@ export const readControlPlane = (
     ...(exhaustive && { exhaustive }),
   }));
 
-/** All control entries there are. `reached`: how many relays have answered; `isTruncated`: one has more than was read. */
-export async function readWholeControlPlane(
-  pool: Pool,
-  community: Community,
-): Promise<{ readonly reached: number; readonly isTruncated: boolean }> {
-  let reached = 0;
-  let isTruncated = false;
-  await readControlPlane(pool, community, {
-    exhaustive: true,
-    onReached: () => {
-      reached++;
-    },
-    onTruncated: () => {
-      isTruncated = true;
-    },
-  });
-  return { reached, isTruncated };
-}
-
 /** `onWalked`: every relay that has answered was read to the end. */
 export async function readGuestbookPlane(
   pool: Pool,
