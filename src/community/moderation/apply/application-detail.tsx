@@ -71,6 +71,8 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   const actions = [claim, approve, reject, spam];
   const isBusy = actions.some(({ isPending }) => isPending);
   const canApprove = !isBanned && !isBusy && decision?.verdict !== 'approve';
+  /** The button that was pressed keeps the focus meanwhile. */
+  const whenIdle = (act: () => void) => ({ 'aria-disabled': isBusy, onClick: () => !isBusy && act() });
   const error = actions.find((action) => action.error)?.error;
   const same = entries.filter((other) => duplicates.includes(other.applicant) && applicationTab(other) !== 'spam');
   const answers = new Map(Object.entries(content.answers));
@@ -123,24 +125,18 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
         <Button
           variant="primary"
           busy={approve.isPending}
-          disabled={!canApprove && !approve.isPending}
-          onClick={() => approve.mutate(entry)}
+          aria-disabled={!canApprove}
+          onClick={() => canApprove && approve.mutate(entry)}
         >
           {formatMessage(MESSAGES.approve)}
         </Button>
-        <Button disabled={isBusy} onClick={() => setDeclining(true)}>
-          {formatMessage(MESSAGES.reject)}
-        </Button>
-        <Button disabled={isBusy} onClick={() => spam.mutate([entry])}>
-          {formatMessage(MESSAGES.spam)}
-        </Button>
+        <Button {...whenIdle(() => setDeclining(true))}>{formatMessage(MESSAGES.reject)}</Button>
+        <Button {...whenIdle(() => spam.mutate([entry]))}>{formatMessage(MESSAGES.spam)}</Button>
         {!decision && !entry.claim && (
-          <Button disabled={isBusy} onClick={() => claim.mutate(entry)}>
-            {formatMessage(MESSAGES.claim)}
-          </Button>
+          <Button {...whenIdle(() => claim.mutate(entry))}>{formatMessage(MESSAGES.claim)}</Button>
         )}
         {same.length > 0 && (
-          <Button disabled={isBusy} onClick={() => spam.mutate([entry, ...same])}>
+          <Button {...whenIdle(() => spam.mutate([entry, ...same]))}>
             {formatMessage(MESSAGES.spamSame, { count: same.length + 1 })}
           </Button>
         )}

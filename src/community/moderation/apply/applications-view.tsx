@@ -102,9 +102,10 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
       <PillTabs tabs={tabs} value={tab} onChange={changeTab} />
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <div className="flex flex-1 items-start gap-4 empty:hidden">
-        {(isWide || !selected) && listed.length > 0 && (
+        {(selected ? isWide : listed.length > 0) && (
           <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
-            <ul className="grid grid-cols-1 gap-1">
+            {listed.length === 0 && <p className="p-2.5 text-muted-foreground">{formatMessage(MESSAGES.empty)}</p>}
+            <ul className="grid grid-cols-1 gap-1 empty:hidden">
               {listed.map((entry) => (
                 <li key={keyOf(entry)}>
                   <ApplicationRow
@@ -160,7 +161,7 @@ function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps
       type="button"
       aria-current={isActive || undefined}
       className={cn(
-        'flex w-full items-center gap-2.5 rounded-sm px-2.5 py-2 text-start hover:bg-wash-1',
+        'flex w-full items-center gap-2.5 rounded-sm px-2.5 py-2 text-start hover:bg-wash',
         isActive && 'bg-wash-2',
       )}
       onClick={onSelect}

@@ -5,7 +5,6 @@ import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-f
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
@@ -126,10 +125,10 @@ export function ValidityBadge({ validity }: { readonly validity: EditionValidity
   const [label, hint, look] = {
     current: [VALIDITY.applied, VALIDITY.appliedHint, 'text-success'],
     superseded: [VALIDITY.superseded, VALIDITY.supersededHint, 'text-muted-foreground'],
-    dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'text-destructive'],
+    dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-destructive'],
   }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
   return (
-    <Pill data-tip={formatMessage(hint)} className={cn('border-current', look)}>
+    <Pill data-tip={formatMessage(hint)} className={look}>
       {formatMessage(label)}
     </Pill>
   );

@@ -4,6 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { readWriterLog } from '#src/community/protocol/editions/edition-contents.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
@@ -146,6 +147,12 @@ function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
       return {
         action: translate(RANKED_ACTIONS.setPermissions),
         details: placeNames(parseChannelSync(content)?.channel, place),
+      };
+    // Who may write in a channel that is not open to all. It follows from roles and permissions.
+    case EDITION.writerLog:
+      return {
+        action: translate(RANKED_ACTIONS.setPermissions),
+        details: placeNames(readWriterLog(edition)?.channel, place),
       };
     case EDITION.category:
       return describeCategory(edition);

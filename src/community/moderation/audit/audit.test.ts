@@ -60,6 +60,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof', deleted: true })),
     said(EDITION.category, idOf('e'), JSON.stringify({ name: 'x'.repeat(60_000) })),
     said(EDITION.channelSync, idOf('c'), serializeChannelSync(idOf('d'), idOf('b'))),
+    said(EDITION.writerLog, idOf('e'), '{}'),
     said(EDITION.tenure, idOf('c'), '{}'),
   ]).toEqual([
     'changed what every member may do | Permissions: no permissions',
@@ -68,6 +69,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     'created a category | Name: Roof',
     'deleted a category | Name: Roof',
     `created a category | Name: ${'x'.repeat(120)}…`,
+    'changed permissions',
     'changed permissions',
     'published a control edition (type 16)',
   ]);

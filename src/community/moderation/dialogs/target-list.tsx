@@ -5,7 +5,8 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 
 /** Those whom an action is about. */
 export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] }) => (
-  <div className="max-h-40 overflow-y-auto">
+  // Half a row tells that there are more.
+  <div className="max-h-45 overflow-y-auto">
     <RowBlocks items={targets} rowHeight="2.5rem">
       {(pubkey) => (
         <li key={pubkey} className="h-10 pb-1">

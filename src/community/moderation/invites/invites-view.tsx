@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { passFocusOn } from '#src/shell/ui/pass-focus-on.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -197,7 +198,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
       {links.map((entry) => {
         const served = epochs?.get(entry.token);
         return (
-          <li key={entry.token} className="grid gap-1">
+          <li key={entry.token} ref={passFocusOn} className="grid gap-1">
             <div className="flex items-center gap-1">
               <LinkField url={entry.url} copies={copies} />
               <IconButton label={formatMessage(LINK.viewDetails)} onClick={() => setViewed(entry)}>

@@ -5,6 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { passFocusOn } from '#src/shell/ui/pass-focus-on.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -40,7 +41,7 @@ export function BannedView() {
       {banned.size === 0 && <EmptyState icon={<UserRoundCheck />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <ul>
         {[...banned].toSorted().map((pubkey) => (
-          <li key={pubkey} className="flex min-h-12 items-center gap-2.5 px-2">
+          <li key={pubkey} ref={passFocusOn} className="flex min-h-12 items-center gap-2.5 px-2">
             <PersonFace pubkey={pubkey} className="size-8" />
             <span className="min-w-0 flex-1 truncate font-medium">
               <UserName pubkey={pubkey} />

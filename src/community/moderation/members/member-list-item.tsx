@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { memo, type MouseEvent, type ReactNode } from 'react';
+import { memo, useRef, type MouseEvent, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { formatAgo, formatDateTime } from '#src/core/time-format.ts';
@@ -96,7 +96,13 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
   const { behind, epoch, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
   const { formatMessage } = useAppIntl();
   const name = useNameOf(pubkey);
-  const toggle = (event: MouseEvent) => selectable && onToggle(pubkey, event.shiftKey);
+  const checkbox = useRef<HTMLButtonElement>(null);
+  const toggle = (event: MouseEvent) => {
+    if (!selectable) return;
+    // Else the whole pane has the focus, and draws its ring as soon as shift is held for the other end of a range.
+    checkbox.current?.focus({ preventScroll: true });
+    onToggle(pubkey, event.shiftKey);
+  };
   return (
     // The checkbox inside does the same for the keyboard.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions
@@ -105,8 +111,9 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
       onMouseDown={(event) => selectable && event.shiftKey && event.preventDefault()}
       className={cn(
         'flex h-(--row) items-center gap-2.5 rounded-sm px-2 text-sm',
-        selectable && 'cursor-pointer hover:bg-wash-1',
-        selected && 'bg-primary/12 hover:bg-primary/16',
+        selectable && 'cursor-pointer',
+        selectable && !selected && !suspicion && 'hover:bg-wash',
+        selected && !suspicion && 'bg-primary/12 hover:bg-primary/16',
         suspicion &&
           (selected ? 'bg-destructive/20 hover:bg-destructive/24' : 'bg-destructive/8 hover:bg-destructive/12'),
       )}
@@ -114,6 +121,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
       {selectable && (
         // The row takes its press, which also says whether shift was held.
         <button
+          ref={checkbox}
           type="button"
           role="checkbox"
           aria-checked={selected}
@@ -132,7 +140,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
         {isSelf && <span className="text-muted-foreground">{formatMessage(MESSAGES.you)}</span>}
         {suspicion && (
           <Chip
-            look="border-current text-destructive"
+            look="text-destructive"
             tip={formatMessage(MESSAGES.suspiciousTooltip, { attempts: describeAttempts(suspicion.attempts) })}
           >
             {formatMessage(MESSAGES.suspicious)}

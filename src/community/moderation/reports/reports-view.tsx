@@ -70,7 +70,7 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
   const { pubkey, reason } = reportTargetOf(rumor);
   const person = parsePubkey(pubkey);
   return (
-    <li className="grid gap-2 rounded-sm bg-wash-1 px-4 py-3">
+    <li className="grid gap-2 rounded-sm bg-wash px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">
         {person ? <PersonFace pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
         <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>

@@ -1,5 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { ProgressStatusBar } from '#src/shell/ui/progress-status-bar.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -23,6 +24,8 @@ export interface RankedChangeProgressProps {
 /** How far a change of roles or permissions is. */
 export function RankedChangeProgress({ className, planned, published }: RankedChangeProgressProps) {
   const { formatMessage } = useAppIntl();
+  // For a moment it would only make everything around it jump.
+  if (!useDelayedFlag(true)) return null;
   const label =
     planned > 0
       ? formatMessage(MESSAGES.publishing, { done: Math.min(published + 1, planned), total: planned })

@@ -39,7 +39,8 @@ export interface RankedRoleEditorProps {
   /** What every member may do, which has no name and no look. */
   readonly everyone?: boolean;
   readonly initial: RoleFields;
-  readonly header?: ReactNode;
+  /** For a new role. What stands there can let the form begin anew. */
+  readonly header?: ((restart: (initial: RoleFields) => void) => ReactNode) | undefined;
   readonly holders: number;
   readonly mayGive: (bit: bigint) => boolean;
   readonly canDelete: boolean;
@@ -69,10 +70,15 @@ export function RankedRoleEditor({
   saving,
 }: RankedRoleEditorProps) {
   const { formatMessage } = useAppIntl();
-  const [opened] = useState(initial);
+  const [opened, setOpened] = useState(initial);
   const [fields, setFields] = useState(initial);
   const [movesMessages, setMovesMessages] = useState(() => moveMessagesAllowed(initial));
   const [isDeleting, setDeleting] = useState(false);
+  const restart = (from: RoleFields) => {
+    setOpened(from);
+    setFields(from);
+    setMovesMessages(moveMessagesAllowed(from));
+  };
   const change = (changes: Partial<RoleFields>) => setFields({ ...fields, ...changes });
   const progress = saving && <RankedChangeProgress {...{ planned, published }} />;
   return (
@@ -84,12 +90,12 @@ export function RankedRoleEditor({
         if (!saving) onSave({ ...fields, ...mergeRights(opened, initial, { permissions, movesMessages }) });
       }}
     >
-      {header}
+      {header?.(restart)}
       {everyone ? (
         <p className="text-muted-foreground">{formatMessage(MESSAGES.everyoneIntro)}</p>
       ) : (
         <>
-          <RoleNameField value={fields.name} onChange={(name) => change({ name })} />
+          <RoleNameField value={fields.name} isSuggested={header !== undefined} onChange={(name) => change({ name })} />
           <RoleColorField color={fields.color} disabled={saving} onChange={(color) => change({ color })} />
           <div>
             <CheckRow

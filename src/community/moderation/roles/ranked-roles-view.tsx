@@ -21,6 +21,7 @@ import type { Community, ControlState, Hex64, Role } from '#src/community/protoc
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
 import { RankedRoleEditor, type RankedRoleEditorProps } from './ranked-role-editor.tsx';
+import { focusAtFirst } from './role-form.tsx';
 import { RoleRows } from './role-rows.tsx';
 import { ROLE_TEXTS } from './role-texts.ts';
 
@@ -80,6 +81,8 @@ export function RankedRolesView({ community }: { readonly community: Community }
   const { folded, isSaving } = ranked;
   const [error, setError] = useState<string>();
   const [edited, setEdited] = useState<Edited>();
+  // Whoever comes back from there goes on at the same place of the list.
+  const [left, setLeft] = useState<string>();
   const roles = folded ? rankedRolesInOrder(folded) : [];
   const actor = folded && me && actorOf(folded, me);
   const outranks = ({ position }: Role) => actor?.outranks(position) ?? false;
@@ -98,6 +101,7 @@ export function RankedRolesView({ community }: { readonly community: Community }
   };
   const close = () => {
     setError(undefined);
+    setLeft(edited && keyOf(edited));
     setEdited(undefined);
   };
   const save = async (target: Edited, fields: RoleFields) => {
@@ -114,6 +118,7 @@ export function RankedRolesView({ community }: { readonly community: Community }
     if (!(await attempt(() => ranked.deleteRole({ roleId }), formatMessage(MESSAGES.deleteFailed)))) return;
     toast({ title: formatMessage(MESSAGES.deleted) });
     close();
+    setLeft('new');
   };
   const reorder = (next: readonly Role[]) =>
     void attempt(
@@ -122,19 +127,26 @@ export function RankedRolesView({ community }: { readonly community: Community }
     );
 
   if (edited) {
+    const startOf = (next: Edited) => editorStart(next, folded, me, actor, formatMessage(MESSAGES.newRoleName));
     return (
       <RankedRoleEditor
         key={keyOf(edited)}
-        {...editorStart(edited, folded, me, actor, formatMessage(MESSAGES.newRoleName))}
+        {...startOf(edited)}
         header={
-          edited.kind === 'new' && (
-            <TemplateChooser
-              template={edited.template}
-              disabled={isSaving}
-              mayUse={(tier) => mayUseTemplate(tier, folded, me, actor)}
-              onChange={(template) => setEdited({ kind: 'new', template })}
-            />
-          )
+          edited.kind === 'new'
+            ? (restart) => (
+                <TemplateChooser
+                  template={edited.template}
+                  disabled={isSaving}
+                  mayUse={(tier) => mayUseTemplate(tier, folded, me, actor)}
+                  onChange={(template) => {
+                    const next = { kind: 'new', template } as const;
+                    setEdited(next);
+                    restart(startOf(next).initial);
+                  }}
+                />
+              )
+            : undefined
         }
         saving={isSaving}
         published={ranked.published}
@@ -164,8 +176,10 @@ export function RankedRolesView({ community }: { readonly community: Community }
           isBusy={isSaving}
           onOpen={(role) => open({ kind: 'role', role })}
           onReorder={reorder}
+          focused={left}
         />
         <button
+          ref={left === 'everyone' ? focusAtFirst : undefined}
           type="button"
           className="flex min-h-11 items-center gap-2 rounded-sm bg-wash px-3 text-start"
           onClick={() => open({ kind: 'everyone' })}
@@ -179,12 +193,14 @@ export function RankedRolesView({ community }: { readonly community: Community }
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.limitReached, { max: MAX_ROLES })}</p>
       )}
       <Button
+        ref={left === 'new' ? focusAtFirst : undefined}
         className="justify-self-start"
         disabled={!actor || isFull || isSaving}
         onClick={() => open({ kind: 'new', template: 'blank' })}
       >
         {formatMessage(ROLE_TEXTS.create)}
       </Button>
+      {isSaving && <RankedChangeProgress planned={ranked.planned} published={ranked.published} />}
     </div>
   );
 }
@@ -256,10 +272,7 @@ function actorOf(state: ControlState, me: Pubkey): RankedActor | undefined {
   }
 }
 
-const keyOf = (edited: Edited): string => {
-  if (edited.kind === 'role') return edited.role.roleId;
-  return edited.kind === 'new' ? edited.template : edited.kind;
-};
+const keyOf = (edited: Edited): string => (edited.kind === 'role' ? edited.role.roleId : edited.kind);
 
 function mayUseTemplate(
   tier: StaffTier,

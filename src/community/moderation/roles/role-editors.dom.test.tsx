@@ -58,6 +58,41 @@ test('a permission that somebody may not give can be taken away, but not given',
   });
 });
 
+test('a template fills in the form of a new role, and the keyboard stays at the templates', async () => {
+  const save = vi.fn<(fields: RoleFields) => void>();
+  const blank = { name: 'New role', color: 0, permissions: 0n };
+  const kicker = { name: 'Kicker', color: 0, permissions: P.KICK | P.BAN };
+  const form = (initial: RoleFields) => (
+    <RankedRoleEditor
+      {...idle}
+      initial={initial}
+      header={(restart) => (
+        <button type="button" onClick={() => restart(kicker)}>
+          Kicker
+        </button>
+      )}
+      holders={0}
+      mayGive={() => true}
+      canDelete={false}
+      published={0}
+      planned={0}
+      onSave={save}
+      onDelete={nothing}
+    />
+  );
+  await draw(form(blank));
+  const name = page.querySelector('input')!;
+  expect([document.activeElement, name.selectionEnd]).toEqual([name, 'New role'.length]);
+  const template = page.querySelector('button')!;
+  template.focus();
+  await act(async () => template.click());
+  await draw(form(kicker));
+  expect([document.activeElement, name.value]).toEqual([template, 'Kicker']);
+  await act(async () => box('Kick members').click());
+  await submit();
+  expect(save.mock.lastCall?.[0]).toMatchObject({ name: 'Kicker', permissions: P.BAN });
+});
+
 test('an older role keeps the deleted channel that it was for, and black stands for no colour', async () => {
   const save = vi.fn<(role: Role) => void>();
   const role: Role = {

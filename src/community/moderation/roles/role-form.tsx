@@ -29,12 +29,20 @@ const DEFAULT_PICKED = '#5865f2';
 
 export interface RoleNameFieldProps {
   readonly value: string;
+  /** Nobody has chosen the name yet, so the first letter replaces it. */
+  readonly isSuggested?: boolean;
   readonly onChange: (name: string) => void;
 }
 
-const focusAtFirst = (field: HTMLInputElement | null) => field?.focus();
+/** A `ref`. */
+export const focusAtFirst = (element: HTMLElement | null) => element?.focus();
 
-export function RoleNameField({ onChange, value }: RoleNameFieldProps) {
+const selectAtFirst = (field: HTMLInputElement | null) => {
+  field?.focus();
+  field?.select();
+};
+
+export function RoleNameField({ isSuggested = false, onChange, value }: RoleNameFieldProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();
   return (
@@ -42,10 +50,12 @@ export function RoleNameField({ onChange, value }: RoleNameFieldProps) {
       <Label htmlFor={id}>{formatMessage(MESSAGES.name)}</Label>
       <Input
         id={id}
-        ref={focusAtFirst}
+        ref={isSuggested ? selectAtFirst : focusAtFirst}
         autoComplete="off"
         value={value}
         onChange={(event) => onChange(event.currentTarget.value)}
+        // The key that has opened the form may still be held, and would save it.
+        onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
       />
     </div>
   );

@@ -7,6 +7,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { Hex64, Role } from '#src/community/protocol/types.ts';
+import { focusAtFirst } from './role-form.tsx';
 
 const MESSAGES = messageDescriptorMap({
   reorder: { id: 'rolesView.reorder', defaultMessage: 'Reorder {name}' },
@@ -27,6 +28,8 @@ export interface RoleRowsProps {
   readonly isBusy: boolean;
   readonly onOpen: (role: Role) => void;
   readonly onReorder: (roles: Role[]) => void;
+  /** The id of the role that has the focus at first. */
+  readonly focused?: string | undefined;
   /** Stands behind the name. */
   readonly chipOf?: (role: Role) => ReactNode;
 }
@@ -37,7 +40,8 @@ interface Drag {
 }
 
 /** The roles in their order, which dragging a row's handle changes, or the arrow keys on it. */
-export function RoleRows({ chipOf, holdersOf, isBusy, mayDisplace, mayMove, onOpen, onReorder, roles }: RoleRowsProps) {
+export function RoleRows(props: RoleRowsProps) {
+  const { chipOf, focused, holdersOf, isBusy, mayDisplace, mayMove, onOpen, onReorder, roles } = props;
   const { formatMessage } = useAppIntl();
   const list = useRef<HTMLUListElement>(null);
   const [drag, setDrag] = useState<Drag>();
@@ -100,6 +104,7 @@ export function RoleRows({ chipOf, holdersOf, isBusy, mayDisplace, mayMove, onOp
               <GripVertical />
             </IconButton>
             <button
+              ref={roleId === focused ? focusAtFirst : undefined}
               type="button"
               className="flex min-h-11 min-w-0 flex-1 items-center gap-2 rounded-sm px-2 text-start"
               onClick={() => onOpen(role)}

@@ -1,7 +1,9 @@
 import { ShieldAlert } from 'lucide-react';
+import { useContext } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useControlPlaneWatchdog } from './use-control-plane-watchdog.ts';
 import { useTimeTravelers } from './use-time-travelers.ts';
@@ -16,6 +18,7 @@ export function SuspiciousActivityBanner({ onSelect }: { readonly onSelect: () =
   const { community, control, openPane } = useCommunityPage();
   const { actors, alert } = useControlPlaneWatchdog(community, control);
   const travelers = useTimeTravelers();
+  const isIcon = useContext(OnlyIconsContext);
   if (!alert && travelers.length === 0) return null;
   const count = actors.length + travelers.length;
   const open = () => {
@@ -24,8 +27,14 @@ export function SuspiciousActivityBanner({ onSelect }: { readonly onSelect: () =
   };
   const label = formatMessage(MESSAGES.label);
   return (
-    <Button variant="destructive" icon={<ShieldAlert />} data-tip={label} className="mt-2 w-full" onClick={open}>
-      <span className="column-wide truncate">{label}</span>
+    <Button
+      variant="destructive"
+      icon={<ShieldAlert />}
+      data-tip={isIcon ? label : undefined}
+      className="mt-2 w-full"
+      onClick={open}
+    >
+      <span className={isIcon ? 'sr-only' : 'truncate'}>{label}</span>
       {count > 1 && <span className="column-wide rounded-full bg-black/25 px-1.5 text-xs">{count}</span>}
     </Button>
   );

@@ -8,6 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { passFocusOn } from '#src/shell/ui/pass-focus-on.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
@@ -159,7 +160,7 @@ function ControlPlaneSection({ actions, watchdog }: ControlPlaneSectionProps) {
     return [formatMessage(MESSAGES.actorsIntro, { count: actors.length })];
   };
   return (
-    <section className="grid gap-3">
+    <section ref={passFocusOn} className="grid gap-3">
       {intro().map((text) => (
         <p key={text}>{text}</p>
       ))}
@@ -186,7 +187,7 @@ function SuspiciousActorRow({ actions, actor }: { readonly actor: SuspiciousActo
   const { attempts, author, banned } = actor;
   const values = { name: <UserName key="name" pubkey={author} />, attempts: describeAttempts(attempts), b: bold };
   return (
-    <article className="grid gap-2 rounded-sm bg-destructive/8 px-4 py-3">
+    <article ref={passFocusOn} className="grid gap-2 rounded-sm bg-destructive/8 px-4 py-3">
       <p className="flex items-start gap-2.5">
         <PersonFace pubkey={author} className="size-8" />
         <span className="min-w-0 self-center wrap-anywhere">
@@ -217,7 +218,7 @@ function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTravele
       () => toast({ title: formatMessage(PEOPLE.copyFailed), variant: 'destructive' }),
     );
   return (
-    <article className="grid gap-2 rounded-sm bg-wash-1 px-4 py-3">
+    <article ref={passFocusOn} className="grid gap-2 rounded-sm bg-wash px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">
         <PersonFace pubkey={author} className="size-8" />
         <strong>

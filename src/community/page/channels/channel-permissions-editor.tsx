@@ -170,7 +170,13 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
           </Button>
-          <Button variant="primary" busy={isSaving} disabled={isSame && !isSaving} onClick={() => void save(draft)}>
+          <Button
+            variant="primary"
+            busy={isSaving}
+            // It keeps the focus when all is saved.
+            aria-disabled={isSame}
+            onClick={() => !isSame && void save(draft)}
+          >
             {formatMessage(COMMON_MESSAGES.save)}
           </Button>
         </ChromeDialogFooter>
@@ -322,7 +328,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
           </Select>
         )}
         <form
-          className="flex gap-1.5"
+          className="flex items-center gap-1.5"
           onSubmit={(event) => {
             event.preventDefault();
             if (typed.trim()) addTyped();

@@ -85,7 +85,7 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
         {questions.map((question, index) => (
           <li
             key={question.id}
-            className={cn('rounded-sm border border-line bg-wash-1', index === faulty && 'border-destructive')}
+            className={cn('rounded-sm border border-line bg-wash', index === faulty && 'border-destructive')}
           >
             <ApplyQuestionEditor
               question={question}

@@ -38,7 +38,7 @@ export function ThemePreviewPanel({ title, colors }: ThemePreviewPanelProps) {
           <Message from="Ben" face="bg-secondary" nameClass="" text={formatMessage(MESSAGES.answer)} isQuiet />
         </div>
         <div className="flex gap-2 p-3">
-          <span className="flex-1 rounded-md border border-line-field" />
+          <span className="flex-1 rounded-md border border-input" />
           <span className="cut bg-primary px-3 py-1 font-medium text-primary-foreground">
             {formatMessage(COMMON_MESSAGES.send)}
           </span>

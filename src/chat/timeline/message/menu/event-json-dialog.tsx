@@ -58,7 +58,7 @@ export function JsonBlock({ json, className }: JsonBlockProps) {
       <IconButton
         label={formatMessage(isCopied ? COMMON_MESSAGES.copied : MESSAGES.copy)}
         onClick={copy}
-        className="absolute! end-1 top-1"
+        className="absolute! end-1 top-1 bg-secondary"
       >
         {isCopied ? <Check className="size-4" /> : <Copy className="size-4" />}
       </IconButton>
