@@ -15,11 +15,11 @@ async function openMembers(page: Page): Promise<void> {
 const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();
 
 /** Everything but the last step, which the caller takes. */
-async function writeReport(page: Page, message: string, details: string): Promise<Locator> {
-  await page.getByRole('article').filter({ hasText: message }).last().click({ button: 'right' });
+async function writeReport(page: Page, reported: Locator, details: string): Promise<Locator> {
+  await reported.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Moderation' }).click();
-  await page.getByRole('menuitem', { name: 'Report message' }).click();
-  const dialog = page.getByRole('dialog', { name: 'Report message' });
+  await page.getByRole('menuitem', { name: /^Report/ }).click();
+  const dialog = page.getByRole('dialog', { name: /^Report/ });
   await dialog.getByRole('combobox', { name: 'Reason' }).click();
   await page.getByRole('option', { name: 'Something else' }).click();
   await dialog.getByRole('textbox', { name: 'Details' }).fill(details);
@@ -28,11 +28,15 @@ async function writeReport(page: Page, message: string, details: string): Promis
 
 test('the staff read what a member reports, also before and during a ban, and nobody else does', async () => {
   const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
-  await (await writeReport(greta, 'Ours only reaches the stairs', 'He promised a longer one.')).click();
+  const message = (text: string) => greta.getByRole('article').filter({ hasText: text }).last();
+  await (await writeReport(greta, message('Ours only reaches the stairs'), 'He promised a longer one.')).click();
   await greta.getByText('Report sent').waitFor();
+  const inMemberList = greta.getByRole('complementary').getByText('Sven Aas');
+  await (await writeReport(greta, inMemberList, 'He answers in riddles.')).click();
+  await greta.getByRole('dialog').waitFor({ state: 'detached' });
 
   // A ban changes the keys. This report is written before it, and sent when not everybody has the new ones.
-  const send = await writeReport(greta, 'I sanded the handle', 'It still bites.');
+  const send = await writeReport(greta, message('I sanded the handle'), 'It still bites.');
   // What it is about goes meanwhile.
   await owner.getByRole('article').filter({ hasText: 'I sanded the handle' }).last().click({ button: 'right' });
   await owner.getByRole('menuitem', { name: 'Moderation' }).click();
@@ -53,6 +57,7 @@ test('the staff read what a member reports, also before and during a ban, and no
   await report.getByText('Ours only reaches the stairs').waitFor();
   await report.getByText(/Reported by Greta Holm/).waitFor();
   await owner.getByText('It still bites.').waitFor();
+  await owner.getByText('He answers in riddles.').waitFor();
   await greta.getByText("You don't have permission to see this.").waitFor();
   expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
 });

@@ -1,9 +1,12 @@
 // What staff do to members, where the members stand.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { startRemoteSigner } from '../network/remote-signer.ts';
+import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages } from './member-pages.ts';
+import { signIn } from './steps.ts';
 
-const { arrive, openPage } = openMemberPages({ inOwnCommunity: true });
+const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
 async function choose(page: Page, person: RegExp, action: string): Promise<void> {
   await page.getByRole('article').getByRole('button', { name: person }).last().click();
@@ -30,6 +33,21 @@ test('the owner names and silences a member, who reads until when, and writes ag
   await farid.getByRole('textbox', { name: 'Message #Chat' }).press('Enter');
   await owner.getByRole('article').filter({ hasText: 'Thank you' }).waitFor();
   expect(await owner.getByRole('dialog').count()).toBe(0);
+});
+
+test('what a slow signer signs after its dialog was closed is told, and closes no other dialog', async () => {
+  const signer = startRemoteSigner([relayUrl()], memberNamed('owner').secretKey);
+  const owner = await openPage();
+  await signIn(owner, signer.link);
+  await choose(owner, /^Farid/, 'Time out');
+  signer.script({ delayMs: 5_000 });
+  await owner.getByRole('dialog').getByRole('button', { name: 'Time out' }).click();
+  await owner.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await choose(owner, /^Bob/, 'Change nickname');
+  await owner.getByRole('textbox', { name: 'Nickname' }).fill('Bob the b');
+  await owner.getByText('Member timed out').waitFor();
+  expect(await owner.getByRole('textbox', { name: 'Nickname' }).inputValue()).toBe('Bob the b');
+  await signer.close();
 });
 
 test('a channel is made, filed and renamed for everybody, and gone when it is deleted', async () => {

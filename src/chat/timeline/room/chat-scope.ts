@@ -19,7 +19,7 @@ export type ChatScope =
   | { readonly kind: 'tavrine'; readonly community: ChatScopeCommunity; readonly channel: Named }
   | { readonly kind: 'dm'; readonly conversation: string };
 
-/** Filled by `RoomMain`. */
+/** Filled by `RoomMain`, and by pages that show people beside it. */
 export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
 
 /** Nothing outside a conversation. */

@@ -73,7 +73,9 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   const canApprove = !isBanned && !isBusy && decision?.verdict !== 'approve';
   /** The button that was pressed keeps the focus meanwhile. */
   const whenIdle = (act: () => void) => ({ 'aria-disabled': isBusy, onClick: () => !isBusy && act() });
-  const error = actions.find((action) => action.error)?.error;
+  // What failed before the latest action is over.
+  const [latest] = actions.toSorted((a, b) => b.submittedAt - a.submittedAt);
+  const error = latest?.error;
   const same = entries.filter((other) => duplicates.includes(other.applicant) && applicationTab(other) !== 'spam');
   const answers = new Map(Object.entries(content.answers));
 

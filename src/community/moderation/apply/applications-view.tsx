@@ -102,6 +102,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
       <PillTabs tabs={tabs} value={tab} onChange={changeTab} />
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <div className="flex flex-1 items-start gap-4 empty:hidden">
+        {/* The buttons beside the list stay where they are when the last application leaves it. */}
         {(selected ? isWide : listed.length > 0) && (
           <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
             {listed.length === 0 && <p className="p-2.5 text-muted-foreground">{formatMessage(MESSAGES.empty)}</p>}

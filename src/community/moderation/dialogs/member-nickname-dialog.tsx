@@ -28,6 +28,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'memberNicknameDialog.invalid',
     defaultMessage: 'At most {max} characters, with no line breaks.',
   },
+  error: { id: 'memberNicknameDialog.error', defaultMessage: "Couldn't change the nickname." },
 });
 
 const MAX_TYPED = 64;
@@ -47,7 +48,7 @@ export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubke
   const { data } = useAuthor(pubkey);
   const name = profileDisplayName(data?.metadata, pubkey);
   const [text, setText] = useState(initial);
-  const { error, isRunning, run } = useRun('');
+  const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
   const field = useId();
   const candidate = normalizeNicknameInput(text);
   const isUnchanged = candidate === initial.trim();

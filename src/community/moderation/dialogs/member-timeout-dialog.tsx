@@ -18,6 +18,7 @@ const MESSAGES = messageDescriptorMap({
       'Until it ends they can read but not post, react or speak in calls, and what they send meanwhile stays hidden.',
   },
   confirm: { id: 'memberTimeoutDialog.confirm', defaultMessage: 'Time out' },
+  error: { id: 'memberTimeoutDialog.error', defaultMessage: "Couldn't time out." },
 });
 const LENGTHS = messageDescriptorMap({
   minute: { id: 'memberTimeoutDialog.minute', defaultMessage: '60 seconds' },
@@ -47,7 +48,7 @@ export function MemberTimeoutDialog({ onClose, onSubmit, pubkey }: MemberTimeout
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
   const [chosen, setChosen] = useState<number>(TIMEOUT_PRESETS[0][0]);
-  const { error, isRunning, run } = useRun('');
+  const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
   const confirm = async () => {
     if ((await run(() => onSubmit(chosen))) === undefined) onClose();
   };

@@ -1,8 +1,7 @@
 import { KeyRound } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
@@ -59,7 +58,7 @@ export interface RotateKeysDialogProps {
   readonly onConfirm: (onProgress: (progress: Progress) => void) => Promise<void>;
 }
 
-/** Closed while it takes too long, the change goes on, and a toast tells when it fails. */
+/** Closed while it takes too long, the change goes on. */
 export function RotateKeysDialog({
   isUpgrade = false,
   memberCount,
@@ -71,18 +70,9 @@ export function RotateKeysDialog({
   const { formatMessage } = useAppIntl();
   const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
   const [progress, setProgress] = useState<Progress>();
-  const isClosed = useRef(false);
-  const close = () => {
-    isClosed.current = true;
-    onClose();
-  };
   const confirm = async () => {
     setProgress(undefined);
-    const failure = await run(() => onConfirm(setProgress));
-    if (failure === undefined && !isClosed.current) close();
-    if (failure !== undefined && isClosed.current) {
-      toast({ title: formatMessage(MESSAGES.error), description: failure, variant: 'destructive' });
-    }
+    if ((await run(() => onConfirm(setProgress))) === undefined) onClose();
   };
   const [idle, busy] = isUpgrade
     ? [MESSAGES.upgradeConfirm, MESSAGES.upgrading]
@@ -99,7 +89,7 @@ export function RotateKeysDialog({
       isRunning={isRunning}
       isOver={isStuck}
       isCloseDisabled={isRunning && !isStuck}
-      onClose={close}
+      onClose={onClose}
       onConfirm={() => void confirm()}
     >
       {!isUpgrade && (

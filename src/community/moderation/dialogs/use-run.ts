@@ -1,13 +1,22 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 
 const STUCK_AFTER_MS = 30_000;
 
-/** An action that a dialog starts: whether it runs, whether it takes too long, and why it failed. */
+/**
+ * An action that a dialog starts: whether it runs, whether it takes too long, and why it failed. Whoever has closed the
+ * dialog meanwhile reads that in a notice.
+ */
 export function useRun(fallback: string) {
   const [isRunning, setRunning] = useState(false);
   const [isStuck, setStuck] = useState(false);
   const [error, setError] = useState<string>();
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
   useEffect(() => {
     if (!isRunning) return undefined;
     const timer = setTimeout(setStuck, STUCK_AFTER_MS, true);
@@ -27,6 +36,7 @@ export function useRun(fallback: string) {
     } catch (cause) {
       const message = reasonOr(cause, fallback);
       setError(message);
+      if (!isOpen.current) toastFailure(fallback, message === fallback ? undefined : cause);
       return message;
     } finally {
       setRunning(false);

@@ -4,7 +4,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import {
   memberTierConfirmation,
   type TierChange,
@@ -32,6 +32,7 @@ const MESSAGES = messageDescriptorMap({
   kick: { id: 'tavrinePage.member.kick', defaultMessage: 'Kick' },
   timeout: { id: 'tavrinePage.member.timeout', defaultMessage: 'Time out' },
   liftTimeout: { id: 'tavrinePage.member.liftTimeout', defaultMessage: 'Remove timeout' },
+  lifted: { id: 'tavrinePage.member.timeoutLifted', defaultMessage: 'Timeout removed' },
   liftFailed: { id: 'tavrinePage.member.liftTimeoutFailed', defaultMessage: "Couldn't remove the timeout" },
   ban: { id: 'tavrinePage.member.ban', defaultMessage: 'Ban' },
   banLockOut: { id: 'tavrinePage.member.banLockOut', defaultMessage: 'Ban & lock out' },
@@ -103,6 +104,7 @@ function useMemberActions(): UserModerationRules {
           onSelect: () =>
             void guestbook
               .timeout(target, 0)
+              .then(() => toast({ title: formatMessage(MESSAGES.lifted) }))
               .catch((error: unknown) => toastFailure(formatMessage(MESSAGES.liftFailed), error)),
         }
       : {

@@ -1,3 +1,5 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -19,6 +21,11 @@ const MESSAGES = messageDescriptorMap({
   kickedHint: {
     id: 'tavrinePage.kick.description',
     defaultMessage: "They're off the member list, but can rejoin from an invite.",
+  },
+  timedOut: { id: 'tavrinePage.timeout.done', defaultMessage: 'Member timed out' },
+  timedOutUntil: {
+    id: 'tavrinePage.timeout.description',
+    defaultMessage: 'They can read, but not post, until {until}.',
   },
   banned: { id: 'tavrinePage.ban.done', defaultMessage: 'Member banned' },
   silenced: {
@@ -122,9 +129,22 @@ export function NicknameDialog({ onClose, pubkey }: PersonDialog & Closing) {
 }
 
 export function TimeoutDialog({ onClose, pubkey }: PersonDialog & Closing) {
+  const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { timeout } = useGuestbookModeration(community);
-  return <MemberTimeoutDialog {...{ pubkey, onClose }} onSubmit={async (seconds) => timeout(pubkey, seconds)} />;
+  return (
+    <MemberTimeoutDialog
+      {...{ pubkey, onClose }}
+      onSubmit={async (seconds) => {
+        const until = formatDateTime(nowSeconds() + seconds);
+        await timeout(pubkey, seconds);
+        toast({
+          title: formatMessage(MESSAGES.timedOut),
+          description: formatMessage(MESSAGES.timedOutUntil, { until }),
+        });
+      }}
+    />
+  );
 }
 
 export function CommunityReport({ onClose, onRemoveLocal, target }: AskedReport & Closing) {

@@ -15,7 +15,8 @@ const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.t
 export function PageActions({ children }: { readonly children: ReactNode }) {
   const [rules, setRules] = useState<UserModerationRules>();
   const [dialog, setDialog] = useState<PageDialog>();
-  const close = () => setDialog(undefined);
+  // What goes on after its dialog was closed doesn't close the next one when it ends.
+  const close = () => setDialog((now) => (now === dialog ? undefined : now));
   return (
     <PageDialogContext value={setDialog}>
       <LaterPart>

@@ -85,7 +85,7 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
         {questions.map((question, index) => (
           <li
             key={question.id}
-            className={cn('rounded-sm border border-line bg-wash', index === faulty && 'border-destructive')}
+            className={cn('rounded-sm border bg-wash', index === faulty ? 'border-destructive' : 'border-line')}
           >
             <ApplyQuestionEditor
               question={question}
@@ -165,6 +165,9 @@ function QuestionBody({ disabled, language, onChange, question }: QuestionBodyPr
   const { options = [], type } = question;
   const maxLength = question.maxLength ?? APPLY_TYPE_MAX_LENGTH[type];
   const hasLength = type !== 'choice' || options.some(({ freeText }) => freeText);
+  const shownText = pickApplyText(question.text, language);
+  // A new question begins with its text.
+  const atOnce = { autoFocus: !shownText };
   const changeMinLength = (next: number) => {
     const { minLength: _, ...rest } = question;
     onChange(next > 0 ? { ...question, minLength: next } : rest);
@@ -172,8 +175,9 @@ function QuestionBody({ disabled, language, onChange, question }: QuestionBodyPr
   return (
     <div className="grid grid-cols-1 gap-3 border-t border-line p-3">
       <Input
+        {...atOnce}
         aria-label={formatMessage(MESSAGES.text)}
-        placeholder={pickApplyText(question.text, language) || formatMessage(MESSAGES.text)}
+        placeholder={shownText || formatMessage(MESSAGES.text)}
         maxLength={MAX_QUESTION_TEXT}
         disabled={disabled}
         value={question.text[language] ?? ''}
@@ -245,6 +249,12 @@ interface OptionListProps {
 
 function OptionList({ disabled, language, onChange, options }: OptionListProps) {
   const { formatMessage } = useAppIntl();
+  const [addedId, setAddedId] = useState<string>();
+  const add = () => {
+    const option = newOption(options);
+    onChange([...options, option]);
+    setAddedId(option.id);
+  };
   const toggleOwnAnswer = ({ freeText, ...option }: ApplyOption): ApplyOption =>
     freeText ? option : { ...option, freeText: true };
   return (
@@ -253,6 +263,7 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
       {options.map((option, index) => (
         <div key={option.id} className="flex flex-wrap items-center gap-1">
           <Input
+            {...{ autoFocus: option.id === addedId }}
             className="min-w-40 flex-1"
             aria-label={formatMessage(MESSAGES.optionText, { n: index + 1 })}
             placeholder={pickApplyText(option.text, language) || formatMessage(MESSAGES.optionText, { n: index + 1 })}
@@ -289,7 +300,7 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
           icon={<Plus className="size-4" />}
           className="justify-self-start"
           disabled={disabled}
-          onClick={() => onChange([...options, newOption(options)])}
+          onClick={add}
         >
           {formatMessage(MESSAGES.addOption)}
         </Button>

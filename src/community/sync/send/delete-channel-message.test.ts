@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -11,7 +12,7 @@ import { getOutboxEntry } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
-import { deleteChannelMessage } from './delete-channel-message.ts';
+import { deleteChannelMessage, deleteOrTell } from './delete-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
 
 let relays: [TestRelay, TestRelay];
@@ -109,6 +110,11 @@ test('what could not be deleted comes back, and what is not ours stays', async (
   fixture.beforeSigning = () => Promise.reject(new Error('declined'));
   await expect(deleteChannelMessage(fixture.sender(), rumorId)).rejects.toThrow('declined');
   expect(hidden()).toEqual([]);
+  const told: Toast[] = [];
+  const stopListening = presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} });
+  await deleteOrTell(fixture.sender(), rumorId);
+  expect(told).toMatchObject([{ description: 'declined', variant: 'destructive' }]);
+  stopListening();
   const { user } = fixture.sender();
   const other = fixture.sender({
     user: { ...user, pubkey: fixture.owner.pubkey },

@@ -4,6 +4,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelQueryKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
@@ -24,6 +25,7 @@ const TEXTS = messageDescriptorMap({
     id: 'useChannelSendRetry.notPermitted',
     defaultMessage: 'Message unavailable or deletion not permitted',
   },
+  notDeleted: { id: 'useChannelSendRetry.notDeleted', defaultMessage: "The message couldn't be deleted" },
 });
 
 /** A relay that takes its time must not keep the message on the others' screens. It is asked all the same. */
@@ -60,6 +62,15 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   } catch (error) {
     hide(queryClient, channel.idHex, rumorId, false);
     throw error;
+  }
+}
+
+/** For a screen that doesn't wait for it. Whoever has declined the signature here needs no reason. */
+export async function deleteOrTell(sender: ChannelSender, rumorId: EventId): Promise<void> {
+  try {
+    await deleteChannelMessage(sender, rumorId);
+  } catch (error) {
+    if ((error as Error).name !== 'AbortError') toastFailure(translate(TEXTS.notDeleted), error);
   }
 }
 

@@ -21,6 +21,7 @@ export interface ChannelSendRetry {
   readonly retry: (rumorId: EventId) => Promise<void>;
   /** Drops a message that was never sent. */
   readonly discard: (rumorId: EventId) => void;
+  /** The message comes back when that fails, and the person hears why. */
   readonly deleteMessage: (rumorId: EventId) => void;
   /** Fails with the reason when the message is still there. */
   readonly deleteMessageWithResult: (rumorId: EventId, fromStore?: boolean) => Promise<void>;
@@ -51,7 +52,10 @@ export function useChannelSendRetry(
       removeOutboxEntry(rumorId);
       removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // It shows again, and can be discarded again.
     },
-    deleteMessage: (rumorId) => void deleteMessageWithResult(rumorId).catch(() => {}), // The message comes back.
+    deleteMessage: (rumorId) =>
+      void loadDeletion()
+        .then(({ deleteOrTell }) => sender && deleteOrTell(sender, rumorId))
+        .catch(() => {}), // Without its code the message just stays.
     deleteMessageWithResult,
   };
 }

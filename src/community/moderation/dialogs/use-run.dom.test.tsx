@@ -1,0 +1,32 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { useRun } from './use-run.ts';
+
+test('a failure shows in the dialog, and in a notice once that is closed', async () => {
+  const told: Toast[] = [];
+  const stopListening = presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} });
+  let refuse!: (reason: Error) => void;
+  const sign = () => new Promise<void>((_, reject) => void (refuse = reject));
+  const node = document.createElement('div');
+  const root = createRoot(node);
+  function Dialog() {
+    const { error, run } = useRun("Couldn't ban.");
+    return <button onClick={() => void run(sign)}>{error ?? 'Ban'}</button>;
+  }
+  const press = () => act(() => node.querySelector('button')!.click());
+
+  act(() => root.render(<Dialog key="open" />));
+  press();
+  await act(async () => refuse(new Error('Signer timed out')));
+  expect(node.textContent).toBe('Signer timed out');
+  expect(told).toEqual([]);
+
+  act(() => root.render(<Dialog key="closed" />));
+  press();
+  act(() => root.unmount());
+  await act(async () => refuse(new Error('Signer timed out')));
+  expect(told).toMatchObject([{ title: "Couldn't ban.", description: 'Signer timed out' }]);
+  stopListening();
+});
