@@ -10,7 +10,7 @@ import type { BanPhase, BanRequest } from '../actions/ban-members.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 import { TargetList } from './target-list.tsx';
-import { useRun } from './use-run.ts';
+import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   titleOne: { id: 'banMemberDialog.titleOne', defaultMessage: 'Ban member' },
@@ -27,11 +27,6 @@ const MESSAGES = messageDescriptorMap({
       "{count, plural, one {# selected member is} other {# selected members are}} skipped. You don't outrank them.",
   },
   error: { id: 'banMemberDialog.error', defaultMessage: "Couldn't ban." },
-  stuck: {
-    id: 'banMemberDialog.stuck',
-    defaultMessage:
-      'This is taking longer than expected. Your signer may be slow or offline. You can close this and try again; anything already sent will finish on its own.',
-  },
   banning: { id: 'banMemberDialog.banning', defaultMessage: 'Banning' },
   confirmMany: { id: 'banMemberDialog.confirmMany', defaultMessage: 'Ban {count} members' },
 });
@@ -112,7 +107,7 @@ export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, 
         </ol>
       )}
       {isRunning && phase === 'rekey' && <RefoundProgress progress={rekey} />}
-      {isStuck && <p className="text-sm text-warning">{formatMessage(MESSAGES.stuck)}</p>}
+      {isStuck && <p className="text-sm text-warning">{formatMessage(STUCK)}</p>}
     </ActionDialog>
   );
 

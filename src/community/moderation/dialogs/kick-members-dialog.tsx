@@ -8,7 +8,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import type { KickOutcome, KickRequest } from '../actions/kick-members.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { TargetList } from './target-list.tsx';
-import { useRun } from './use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   titleOne: { id: 'kickMembersDialog.titleOne', defaultMessage: 'Kick member' },

@@ -10,7 +10,7 @@ import { Label } from '#src/shell/ui/label.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { MAX_NICKNAME_LENGTH, normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { ActionDialog } from './action-dialog.tsx';
-import { useRun } from './use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'memberNicknameDialog.title', defaultMessage: 'Change nickname' },

@@ -7,7 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { ActionDialog } from './action-dialog.tsx';
-import { useRun } from './use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'memberTimeoutDialog.title', defaultMessage: 'Time out member' },

@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
-import { useRun } from './use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'rotateKeysDialog.title', defaultMessage: "Rotate this community's keys?" },

@@ -14,7 +14,7 @@ import { Switch } from '#src/shell/ui/switch.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
-import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import { type EventForm, formOf, isFilledIn, newEventForm, planEvent, withFirstDay, withStart } from './event-form.ts';
 
 const MESSAGES = messageDescriptorMap({

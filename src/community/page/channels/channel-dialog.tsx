@@ -9,7 +9,7 @@ import { toast } from '#src/shell/ui/toast.ts';
 import { deleteChannel, renameChannel } from '#src/community/admin/channels/change-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
-import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 

@@ -13,7 +13,7 @@ import { toast } from '#src/shell/ui/toast.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 

@@ -29,7 +29,7 @@ import {
   useOwnApplyForm,
   usePublishApplyForm,
 } from '#src/community/moderation/apply/use-own-apply-form.ts';
-import { useRun } from '#src/community/moderation/dialogs/use-run.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import {

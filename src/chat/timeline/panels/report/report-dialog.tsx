@@ -12,6 +12,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
+import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import {
@@ -67,8 +68,8 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
   const [comment, setComment] = useState('');
   const [removes, setRemoves] = useState(true);
   const [blocks, setBlocks] = useState(true);
-  const [isSending, setSending] = useState(false);
-  const [error, setError] = useState<string>();
+  const { error, isRunning: isSending, isStuck, run } = useRun(formatMessage(MESSAGES.sendFailed));
+  const isHeld = isSending && !isStuck;
   const commentId = useId();
   const reasonId = useId();
 
@@ -79,16 +80,14 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
 
   const send = async () => {
     if (!reason || isSending) return;
-    setError(undefined);
-    setSending(true);
-    try {
+    const failure = await run(async () => {
       await report.mutateAsync({ destination, target, reason, comment: comment.trim() });
-    } catch (failure) {
-      setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.sendFailed));
-      setSending(false);
-      return;
-    }
-    if (removes) onRemoveLocal?.();
+      if (removes) onRemoveLocal?.();
+      await blockOrTell();
+    });
+    if (failure === undefined) onClose();
+  };
+  const blockOrTell = async () => {
     try {
       if (blocks && !wasBlocked) await block.mutateAsync(pubkey);
       toast({ title: formatMessage(MESSAGES.sent), description: audience });
@@ -99,14 +98,13 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
         description: (failure instanceof Error && failure.message) || formatMessage(MESSAGES.blockFailedText),
       });
     }
-    onClose();
   };
 
   return (
-    <Dialog open onOpenChange={(open) => !open && !isSending && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && !isHeld && onClose()}>
       <ChromeDialogContent
         title={isOfPerson ? formatMessage(MESSAGES.titleUserPlain, { name }) : title}
-        hideClose={isSending}
+        hideClose={isHeld}
       >
         <ChromeDialogHeader
           icon={<Flag />}
@@ -155,6 +153,7 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
               {formatMessage(MESSAGES.alsoBlock, { name: person })}
             </Choice>
           )}
+          {isStuck && <p className="text-sm text-warning">{formatMessage(STUCK)}</p>}
           {error && (
             <p role="alert" className="flex gap-1.5 text-sm text-destructive">
               <CircleAlert aria-hidden className="size-4" />
@@ -163,8 +162,8 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
           )}
         </div>
         <ChromeDialogFooter>
-          <Button disabled={isSending} onClick={onClose}>
-            {formatMessage(COMMON_MESSAGES.cancel)}
+          <Button disabled={isHeld} onClick={onClose}>
+            {formatMessage(isStuck ? COMMON_MESSAGES.close : COMMON_MESSAGES.cancel)}
           </Button>
           <Button variant="destructive" busy={isSending} disabled={!reason} onClick={() => void send()}>
             {formatMessage(isSending ? MESSAGES.sending : MESSAGES.report)}

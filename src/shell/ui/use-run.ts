@@ -1,8 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { toastFailure } from './toast.ts';
 
 const STUCK_AFTER_MS = 30_000;
+
+/** What a dialog says then, and lets itself be closed. */
+export const STUCK = messageDescriptor({
+  id: 'banMemberDialog.stuck',
+  defaultMessage:
+    'This is taking longer than expected. Your signer may be slow or offline. You can close this and try again; anything already sent will finish on its own.',
+});
 
 /**
  * An action that a dialog starts: whether it runs, whether it takes too long, and why it failed. Whoever has closed the
