@@ -46,7 +46,7 @@ const lookedUpMs = new Map<string, number>();
 export function refreshBlocklist(pool: Relays, { force = false } = {}): Promise<void> {
   if (blocklistAuthors().length === 0) return Promise.resolve();
   if (refreshing) return refreshing;
-  if (!force && isRecent(refreshedMs)) return loadStored();
+  if (!force && isRecent(refreshedMs)) return loadStoredBlocklist();
   refreshing = fetchEntries(pool, { limit: MAX_ENTRIES })
     .then(() => {
       refreshedMs = deviceMs();
@@ -102,7 +102,7 @@ const blocklistAuthors = (): Pubkey[] => parsePubkeyCsv(getBuildConfig('BLOCKLIS
 const isRecent = (ms: number) => ms <= deviceMs() && deviceMs() - ms < REFRESH_MS;
 
 async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
-  await loadStored();
+  await loadStoredBlocklist();
   const filter = { kinds: [BLOCKLIST_KIND], authors: blocklistAuthors(), ...fields };
   const relays = pool.group([...new Set([...DEFAULT_RELAYS, ...CONFIGURED_RELAYS])]);
   const events = await relays.query([filter], { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
@@ -114,7 +114,8 @@ async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
     .catch(() => {});
 }
 
-const loadStored = (): Promise<void> => (loading ??= readStored());
+/** What this device has of it. It never fails. */
+export const loadStoredBlocklist = (): Promise<void> => (loading ??= readStored());
 
 async function readStored(): Promise<void> {
   try {

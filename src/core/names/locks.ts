@@ -23,3 +23,5 @@ export const WIPE_LOCK = 'ostrel:wipe';
 export const runningBuildLock = (buildId: string) => `ostrel:running-build:${buildId}`;
 /** One tab at a time reads or makes the keys for push. */
 export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';
+/** Held by the tab that rings for a message. */
+export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;

@@ -14,6 +14,8 @@ export interface NotifyCandidate {
   readonly ms?: number;
   /** It is meant for this person: it names them or a role of theirs, reacts to them, or was sent to them alone. */
   readonly mention: boolean;
+  /** It is meant for all members of its community. */
+  readonly everyone?: true;
   readonly kind: number;
   readonly eventId: string;
   readonly wrapId?: string;

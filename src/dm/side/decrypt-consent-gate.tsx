@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { answerDecryptConsentPrompt, registerDecryptConsentPrompt } from '#src/accounts/login/decrypt-consent.ts';
+import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 
@@ -11,6 +12,7 @@ const DecryptConsentPrompt = lazyPart(
 /** Asks the person when a screen wants many messages decrypted by a signer that may ask for each. */
 export function DecryptConsentGate() {
   const [isAsking, setIsAsking] = useState(false);
+  const isPageCovered = useIsPageCovered();
   useEffect(() => {
     const release = registerDecryptConsentPrompt(() => setIsAsking(true));
     return () => {
@@ -18,7 +20,7 @@ export function DecryptConsentGate() {
       answerDecryptConsentPrompt('declined');
     };
   }, []);
-  if (!isAsking) return null;
+  if (!isAsking || isPageCovered) return null;
   const close = () => {
     setIsAsking(false);
     answerDecryptConsentPrompt('declined'); // Whoever still waits gets a no that is not kept.

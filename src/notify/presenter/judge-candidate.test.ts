@@ -45,6 +45,7 @@ const quiet: Surroundings = {
   nowMs: SENT_SECS * 1000,
   prefs: DEFAULT_PUSH_PREFS,
   mutedPubkeys: new Set(),
+  isBlocked: () => false,
   groupRelays: new Map(),
   joinedAtMs: new Map(),
   channelLevel: () => 'all',
@@ -69,6 +70,7 @@ test.each<Case>([
   ['a message', inChannel, {}, { ...TOLD, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
   ['an own message', { ...inChannel, author: ME }, {}, SILENT],
   ['somebody who is muted', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
+  ['somebody whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
   [
     'a group with somebody who is muted',
     { ...inPrivate, author: ME.replace('1', '3') },
@@ -84,6 +86,7 @@ test.each<Case>([
   ['a muted channel', { ...inChannel, mention: true }, { tavrineChannelLevel: () => 'nothing' }, SILENT],
   ['small talk where only mentions count', inChannel, onlyMentions, SILENT],
   ['a mention there', { ...inChannel, mention: true }, onlyMentions, { ...TOLD, marksIcon: true }],
+  ['a call to everyone there', { ...inChannel, everyone: true }, onlyMentions, { ...TOLD, marksIcon: true }],
   ['a reaction there', { ...inChannel, mention: true, reaction: true }, onlyMentions, { ...TOLD, marksIcon: false }],
   [
     'a reaction that nobody wants to hear of',

@@ -38,6 +38,8 @@ export interface Surroundings {
   readonly nowMs: number;
   readonly prefs: PushPrefs;
   readonly mutedPubkeys: ReadonlySet<string>;
+  /** By whoever runs the program: what such people write is shown nowhere. */
+  readonly isBlocked: (pubkey: string) => boolean;
   /** For groups whose candidates don't name their relay. */
   readonly groupRelays: ReadonlyMap<string, RelayUrl>;
   /** By community id, in milliseconds. */
@@ -76,8 +78,8 @@ export type Verdict = { readonly isStranger?: boolean } & (
 );
 
 export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings): Verdict {
-  const { author, createdAt, eventId, mention, plane, reaction } = candidate;
-  const isMeant = mention && (around.prefs.replies || !isMereReply(candidate, around.self));
+  const { author, createdAt, eventId, everyone = false, mention, plane, reaction } = candidate;
+  const isMeant = everyone || (mention && (around.prefs.replies || !isMereReply(candidate, around.self)));
   const place = plane === 'nip29' ? groupPlace(candidate, around) : roomPlace(candidate, around);
   const { isStranger = false, level, readKey, roomKey } = place;
   const silent = { type: 'silent', roomKey, isStranger } as const;
@@ -86,7 +88,9 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
   const aheadMs = createdAt * 1000 - around.nowMs;
   if (aheadMs > MAX_AHEAD_MS) return { type: 'silent', roomKey };
   if (aheadMs > SOON_MS) return { type: 'later', roomKey, delayMs: aheadMs - SOON_MS + 1 };
-  if (author === around.self || around.mutedPubkeys.has(author)) return { type: 'silent', roomKey };
+  if (author === around.self || around.mutedPubkeys.has(author) || around.isBlocked(author)) {
+    return { type: 'silent', roomKey };
+  }
 
   const isRequest = isStranger && around.prefs.dmRequests !== 'full';
   if (isRequest && around.prefs.dmRequests === 'off') return silent;
@@ -105,7 +109,7 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
     path: place.path,
     isStranger,
     isRequest,
-    marksIcon: plane === 'dm' || (mention && !reaction),
+    marksIcon: plane === 'dm' || everyone || (mention && !reaction),
     rings: recent.length < MAX_SOUNDS,
   };
 }

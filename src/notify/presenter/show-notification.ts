@@ -1,6 +1,7 @@
 import { sleep } from '#src/core/clock.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
+import { isPushSetKnown } from '../push/sync/last-push-set.ts';
 
 /** A worker that has not begun by then may never do so. */
 const WORKER_WAIT_MS = 10_000;
@@ -59,9 +60,14 @@ export async function isPushInactive(): Promise<boolean> {
   }
 }
 
-/** Browsers without push have workers without a push manager: there the page alone notifies. */
+/**
+ * Browsers without push have workers without a push manager: there the page alone notifies. So it does while the browser
+ * has a subscription of which the push service could not be told.
+ */
 const isPushActive = async (registration: ServiceWorkerRegistration): Promise<boolean> =>
-  (hasHostPush() || 'pushManager' in registration) && (await hasActivePushSubscription(registration));
+  isPushSetKnown() &&
+  (hasHostPush() || 'pushManager' in registration) &&
+  (await hasActivePushSubscription(registration));
 
 /** The desktop shell shows the page's own notifications. */
 const workerRegistration = async (): Promise<ServiceWorkerRegistration | undefined> =>

@@ -1,9 +1,10 @@
 import { QueryClient } from '@tanstack/react-query';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { announceAccountExit } from '#src/accounts/login/account-exit.ts';
 import { authorQueryKey } from '#src/core/names/query-keys.ts';
 import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { PresenterMemory } from './presenter-memory.ts';
@@ -144,8 +145,14 @@ test('a stranger is told without name and words', async () => {
   expect(texts()).toEqual(['Message request: You have a new message request']);
 });
 
-test('in a browser without push the page notifies through its worker', async () => {
+const subscribed = { pushManager: { getSubscription: async () => ({}) } };
+
+test.each([
+  ['without push', {}],
+  ['whose push service was never told', subscribed],
+])('in a browser %s the page notifies through its worker', async (_, push) => {
   const registration = {
+    ...push,
     active: {},
     showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
   };
@@ -157,9 +164,11 @@ test('in a browser without push the page notifies through its worker', async () 
 test('while push is on, a hidden page leaves the telling to the worker, but for what it was handed', async () => {
   release();
   const worker = new EventTarget();
+  localStorage.setItem('ostrel:push-last-set:v1', '{}');
+  onTestFinished(() => localStorage.removeItem('ostrel:push-last-set:v1'));
   const registration = {
+    ...subscribed,
     active: {},
-    pushManager: { getSubscription: async () => ({}) },
     showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
   };
   const serviceWorker = Object.assign(worker, { getRegistration: async () => registration });
@@ -176,4 +185,23 @@ test('while push is on, a hidden page leaves the telling to the worker, but for 
   worker.dispatchEvent(Object.assign(new Event('message'), { data, ports }));
   await receive({ ...letter('handed over', 1), wrapId: 'wrap' });
   expect(texts()).toEqual(['Ana: handed over']);
+});
+
+test('an account that is left says nothing more, not even what was on its way', async () => {
+  dispatchNotifyCandidates([letter('secret', 1)]);
+  announceAccountExit(ME, ANA);
+  await receive(letter('another', 2));
+  expect(texts()).toEqual([]);
+});
+
+test('a tab that nobody sees is silent about what is read in another one at this moment', async () => {
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  onTestFinished(() => hidden.mockRestore());
+  // Past the pause after the last sound of another test.
+  await vi.advanceTimersByTimeAsync(120_000);
+  setTimeout(() => (readUntil = START_MS / 1000 + 1), 300);
+  await receive(letter('read', 1));
+  expect([texts(), sounds]).toEqual([[], []]);
+  await receive(letter('unread', 2));
+  expect([texts(), sounds]).toEqual([['Ana: unread'], ['ding']]);
 });

@@ -2,17 +2,21 @@
 // tab's icon. What happens with each message is decided in judge-candidate.ts.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { requestDesktopAttention } from '#src/core/desktop/desktop-window.ts';
+import { notificationSoundLock } from '#src/core/names/locks.ts';
+import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { isPageInUse, isRoomActive } from '#src/core/wire/active-rooms.ts';
 import {
   onNotifyCandidates,
   passesNotifyCandidateFilter,
   type NotifyCandidate,
 } from '#src/core/wire/notify-candidates.ts';
+import { watchAccountExit } from '#src/accounts/login/account-exit.ts';
 import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
 import { foregroundNotificationsEnabled } from '../foreground/foreground-intent.ts';
 import {
@@ -32,10 +36,14 @@ import { wordCandidate, type Wording, type WordSources } from './word-candidate.
 const MAX_IDS = 512;
 const MAX_WAITING = 256;
 const DESKTOP_TAG_LENGTH = 32;
+/** What somebody reads in another tab is known here within this time. */
+const ELSEWHERE_MS = 750;
+/** By then all tabs have had the message. */
+const RUNG_MS = 10_000;
 
 /** What the program knows at this moment. */
 export interface PresenterHost extends WordSources {
-  readonly around: Omit<Surroundings, 'startSecs' | 'nowMs' | 'isRoomActive' | 'pastOf'>;
+  readonly around: Omit<Surroundings, 'startSecs' | 'nowMs' | 'isBlocked' | 'isRoomActive' | 'pastOf'>;
   readonly navigate: (path: string) => void;
 }
 
@@ -45,12 +53,16 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   const handedOver = new BoundedSet<string>(MAX_IDS);
   const seenWraps = new BoundedSet<string>(MAX_IDS);
   const waiting = new Map<string, ReturnType<typeof setTimeout>>();
+  let isOver = false;
+  const end = () => {
+    isOver = true;
+  };
 
   const receive = (candidates: readonly NotifyCandidate[]) => {
+    if (isOver) return;
     // Asked only for what is worth a notification: the browser takes its time to answer.
     let isShown: boolean | undefined;
     let sound: NotificationSoundSetting | undefined;
-    let hasRung = false;
     let inactive: Promise<boolean> | undefined;
     const isAlone = () => (inactive ??= isPushInactive());
     for (const candidate of candidates) {
@@ -62,6 +74,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
         isKnownConversation: (key) => answered.has(key) || around.isKnownConversation(key),
         startSecs: memory.startSecs,
         nowMs: atMs,
+        isBlocked: isUserBlocked,
         isRoomActive,
         pastOf: memory.pastOf,
       });
@@ -73,9 +86,8 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       }
       memory.noteTold(candidate, verdict, atMs);
       if (verdict.marksIcon) setFaviconBadge();
-      if (verdict.rings && !hasRung && (sound ??= loadNotificationSound()).enabled) {
-        playNotificationSound({ settings: sound });
-        hasRung = true;
+      if (verdict.rings && (sound ??= loadNotificationSound()).enabled) {
+        ring(candidate, verdict, sound).catch(() => {}); // A page that is going away has nothing to say.
       }
       if ((isShown ??= foregroundNotificationsEnabled())) void show(candidate, verdict, isAlone);
     }
@@ -91,6 +103,16 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     waiting.set(id, setTimeout(judgeAgain, delayMs));
   };
 
+  /** One tab rings for a message, and once for those that come together: the sound has its own pause. */
+  const ring = async (candidate: NotifyCandidate, told: Told, settings: NotificationSoundSetting) => {
+    if (document.hidden) await sleep(ELSEWHERE_MS);
+    await ifTabLockIsFree(notificationSoundLock(candidate.eventId), async () => {
+      if (isSettled(candidate, told)) return;
+      playNotificationSound({ settings });
+      await sleep(RUNG_MS);
+    });
+  };
+
   const show = async (candidate: NotifyCandidate, told: Told, isAlone: () => Promise<boolean>) => {
     const isHandedOver = () => candidate.wrapId !== undefined && handedOver.has(candidate.wrapId);
     const isClaimed = () => outcomes.isClaimed(candidate, told.roomKey);
@@ -98,8 +120,9 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     if (!isOurs || isClaimed()) return;
     // Names take a moment, and the newest line comes last.
     const wording = wordCandidate(candidate, told, host());
+    const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
     await runSerialByKey(`notify ${told.roomKey}`, async () => {
-      const words = await wording;
+      const [words] = await Promise.all([wording, elsewhere]);
       if (isSettled(candidate, told)) return outcomes.record(candidate, told.roomKey, 'suppressed');
       const shown = await showWords(candidate, told, words, {
         allowActivePush: () => isHandedOver() || isPageInUse(),
@@ -115,8 +138,9 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     });
   };
 
-  /** The person has come to the room, or has read it elsewhere, while the words were being found. */
+  /** The person has come to the room, has read it elsewhere, or has left the account while the words were being found. */
   const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
+    if (isOver) return true;
     const { getLastRead, self } = host().around;
     const isRead = readKey !== '' && getLastRead(readKey) >= candidate.createdAt;
     return isRead || candidate.author === self || isOnScreen(candidate, roomKey, isRoomActive);
@@ -156,6 +180,9 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
 
   void answered.refresh();
   const releases = [
+    end,
+    // The page goes on for a moment, and the next one at this device may be somebody else.
+    watchAccountExit({ pubkey: host().around.self, fence: end, reload: () => {} }),
     watchFavicon(),
     answerWorker({ outcomes, handedOver, seenWraps }),
     onNotifyCandidates(receive),

@@ -3,6 +3,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { PUSH_PROMPT_SHOWN_KEY } from '#src/core/names/storage-keys.ts';
+import { notificationPermission } from '../foreground/foreground-intent.ts';
 
 /** "foreground": only while the program is open. */
 export type NotificationPromptKind = 'push' | 'foreground';
@@ -30,7 +31,7 @@ export const notificationPromptKind = (): NotificationPromptKind => action?.kind
 
 /** Asks once in the life of the page, and never again once it was shown on this device. */
 export function requestNotificationPrompt(): void {
-  if (isRequested || readLocal(PUSH_PROMPT_SHOWN_KEY) === '1') return;
+  if (isRequested || !isNotificationPromptOpen()) return;
   isRequested = true;
   if (opener) opener();
   else isWaiting = true;
@@ -47,5 +48,9 @@ export function onNotificationPromptRequest(open: () => void): Release {
     if (opener === open) opener = undefined;
   };
 }
+
+/** Until it was shown in any tab, or the person has decided in the settings. */
+export const isNotificationPromptOpen = (): boolean =>
+  readLocal(PUSH_PROMPT_SHOWN_KEY) !== '1' && notificationPermission() === 'default';
 
 export const markWebPushPromptShown = (): void => void writeLocal(PUSH_PROMPT_SHOWN_KEY, '1');

@@ -62,7 +62,7 @@ function newBrowser({ givesUp = true } = {}) {
   const pushManager = {
     getSubscription: async () => subscription,
     subscribe: async () =>
-      (subscription = {
+      (subscription ??= {
         endpoint: `https://push.example/${++count}`,
         options: {},
         toJSON: () => ({ keys: { p256dh: 'p', auth: 'a' } }),
@@ -150,8 +150,15 @@ test('an address that the last account could not give up wakes nobody for the ne
   await retireWebPushEndpoint(stubborn);
   await expect(syncPushWatches(newSync(stubborn), isCurrent)).rejects.toThrow('could not be retired safely');
   expect(await pushStateGet('disabled')).toBe(true);
-  await other.pushManager.subscribe();
-  await other.pushManager.subscribe();
+  await (await other.pushManager.subscribe()).unsubscribe();
   expect(await syncPushWatches(newSync(other), isCurrent)).toMatchObject({ activated: true });
   expect(localStorage.getItem('ostrel:web-push-retirement:v1')).toBeNull();
+});
+
+test('an address that a closed page did not give up in time is given up before the next account is registered', async () => {
+  const browser = newBrowser();
+  await syncPushWatches(newSync(browser), isCurrent);
+  localStorage.setItem('ostrel:web-push-retirement:v1', '{"unsubscribeSucceeded":false}');
+  expect(await syncPushWatches(newSync(browser), isCurrent)).toMatchObject({ activated: true });
+  expect(registered()?.registration).toMatchObject({ endpoint: 'https://push.example/2' });
 });

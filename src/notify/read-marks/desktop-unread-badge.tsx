@@ -13,7 +13,10 @@ import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-un
 export function DesktopUnreadBadge() {
   const [badge] = useState(() => new BadgeTotal());
   const entries = useCommunityEntries();
-  if (!isDesktopShell()) return null;
+  const isShown = isDesktopShell();
+  // Without communities nobody counts, and the icon may still have the number of the last account.
+  useEffect(() => (isShown ? badge.tellSoon() : undefined), [badge, isShown]);
+  if (!isShown) return null;
   return entries.map(({ community_id: id }) => <CommunityCounter key={id} id={id as CommunityId} badge={badge} />);
 }
 
@@ -36,15 +39,15 @@ class BadgeTotal {
 
   report(key: string, count: number): Release {
     this.#counts.set(key, count);
-    this.#tellSoon();
+    this.tellSoon();
     return () => {
       this.#counts.delete(key);
-      this.#tellSoon();
+      this.tellSoon();
     };
   }
 
   /** A counter that counts anew leaves and comes back at once. */
-  #tellSoon(): void {
+  tellSoon(): void {
     queueMicrotask(() => {
       const total = [...this.#counts.values()].reduce((sum, count) => sum + count, 0);
       if (total !== this.#told) setDesktopBadge(total);

@@ -5,6 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { imetaMimeOf, isThreadReply, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
 import { isRefusal } from '#src/community/sync/opening/opened-wraps.ts';
@@ -14,6 +15,7 @@ import { dm17NotifyCandidates } from '#src/dm/inbox/dm-candidates.ts';
 import { openLetter } from '#src/dm/inbox/opening/open-letter.ts';
 import { legacyCandidate } from '#src/dm/legacy/legacy-candidate.ts';
 import { LEGACY_MESSAGE_KIND } from '#src/dm/legacy/legacy-messages.ts';
+import { isMessageKind } from '#src/dm/protocol/kinds.ts';
 import type { PolicyStream, WorkerNotificationPolicy } from '../push/policy/types.ts';
 import type { PushedEvent } from './types.ts';
 
@@ -29,7 +31,8 @@ export function findCandidates(
   if (event.kind === STREAM_WRAP_KIND) {
     if (stream) return fromStream(event, stream, policy.self, nowMs);
     if (!isAddressedTo(event, policy.self)) return [];
-    return policy.sk === undefined ? CLOSED_LETTER : fromLetter(event, policy.sk, policy.self, nowMs);
+    if (policy.sk !== undefined) return fromLetter(event, policy.sk, policy.self, nowMs);
+    return mayBeMessage(event) ? CLOSED_LETTER : [];
   }
   // Nobody else vouches for who has written these.
   if (!eventIdMatches(event) || !signatureEngine().verify(event)) return [];
@@ -56,7 +59,7 @@ function fromStream(wrap: NostrEvent, stream: PolicyStream, self: Pubkey, nowMs:
       channel: channel as Partial<CommunityChannel> as CommunityChannel,
       communityIdHex: stream.communityId,
       banned: new Set(stream.banned),
-      roleMentionAuthors: new Set(stream.roleMentionAuthors),
+      mentionEveryoneAuthors: new Set(stream.mentionEveryoneAuthors),
       sendDenied: new Set(sendDenied),
       // The list is that of the address at which the message has come.
       postAuthors: postAuthors && new Set(postAuthors),
@@ -64,6 +67,12 @@ function fromStream(wrap: NostrEvent, stream: PolicyStream, self: Pubkey, nowMs:
     self,
     nowMs,
   );
+}
+
+/** Invites, new keys and applications come in such wraps too, and say so. */
+function mayBeMessage({ tags }: NostrEvent): boolean {
+  const kind = tagValue(tags, 'k');
+  return kind === undefined || isMessageKind(Number(kind));
 }
 
 function fromLetter(wrap: NostrEvent, sk: string, self: Pubkey, nowMs: number): NotifyCandidate[] {

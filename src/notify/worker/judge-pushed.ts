@@ -1,6 +1,6 @@
+import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { NotifLevel } from '#src/core/config/app-config.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
-import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { judgeCandidate, type Surroundings, type Verdict } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
 import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
@@ -20,6 +20,7 @@ export function judgePushed(
     nowMs,
     prefs: notes.prefs,
     mutedPubkeys: new Set(mutedPeers),
+    isBlocked: isUserBlocked,
     groupRelays: new Map(Object.entries(notes.groupRelays)),
     joinedAtMs: new Map(stream?.joinedAtMs === undefined ? [] : [[stream.communityId, stream.joinedAtMs]]),
     // Only what may notify of groups is watched.
@@ -32,14 +33,5 @@ export function judgePushed(
     isRoomActive: () => false,
     pastOf: () => undefined,
   };
-  const mention = candidate.mention || (stream !== undefined && isForEveryone(candidate, stream));
-  return judgeCandidate({ ...candidate, mention }, around);
+  return judgeCandidate(candidate, around);
 }
-
-const isForEveryone = (
-  { author, content = '', reaction }: NotifyCandidate,
-  { mentionEveryoneAnyone, mentionEveryoneAuthors }: PolicyStream,
-): boolean =>
-  !reaction &&
-  mentionsEveryone(content) &&
-  (mentionEveryoneAnyone === true || mentionEveryoneAuthors.some((pubkey) => pubkey === author));

@@ -3,12 +3,16 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { IDBFactory } from 'fake-indexeddb';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { BLOCKLIST_KIND, blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
 import { deviceSeconds, sleep } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { BLOCKLIST_KV_KEY } from '#src/core/names/kv-prefixes.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { wrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
@@ -107,6 +111,18 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
+// The worker reads the list once in its life, so this comes first.
+test('nobody hears of somebody whom the operator has blocked', async () => {
+  const outcast = newMember();
+  vi.stubGlobal('ENV', { BLOCKLIST_AUTHORS: friend.pubkey });
+  const tags = { d: blocklistHash(outcast.pubkey, 'user'), scope: 'user', v: '1', status: 'blocked' };
+  const template = { kind: BLOCKLIST_KIND, created_at: 1, content: '', tags: Object.entries(tags) };
+  await getLocalDb().kv.set(BLOCKLIST_KV_KEY, [finalizeEvent(template, friend.secretKey)]);
+  await leavePolicy();
+  await push(await writeInChannel(pier!, 'Buy this', outcast));
+  expect(texts()).toEqual([]);
+});
+
 test('a room has one notification, which lists its messages and leads to them', async () => {
   await leavePolicy();
   const first = await writeInChannel(pier!, 'Ahoy', writer);
@@ -164,6 +180,12 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     () => friend.letter(me, friend.rumor([me], words)),
     ['OSTREL: New direct message'],
   ],
+  [
+    'an invite that only another program can open',
+    [{ sk: undefined }],
+    async () => wrapDirectInvite(await friend.letter(me, friend.rumor([me], words)), me.pubkey),
+    [],
+  ],
   ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), ['Anonymous: Sent you a direct message']],
   ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), ['Chat: Anonymous: Kettle on']],
   [
@@ -200,6 +222,18 @@ test('a page that was closed before it knew the communities and groups leaves th
   expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy', 'Chat: Anonymous: Kettle on']);
   const another = { ...next, policy: { ...next.policy, self: friend.pubkey } };
   expect(keepUnreadyParts(another, last, false)).toEqual(another);
+});
+
+test('two tabs that leave a policy at once leave one that can be opened', async () => {
+  const encrypt = crypto.subtle.encrypt.bind(crypto.subtle);
+  const slow = vi.spyOn(crypto.subtle, 'encrypt').mockImplementationOnce(async (...input) => {
+    await sleep(50);
+    return encrypt(...input);
+  });
+  await Promise.all([leavePolicy(), leavePolicy()]);
+  slow.mockRestore();
+  await push(await writeInChannel(pier!, 'Ahoy', writer));
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy']);
 });
 
 test('messages that come at the same time are all listed', async () => {

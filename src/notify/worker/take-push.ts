@@ -1,4 +1,5 @@
 // From a push to a notification, with every page closed or hidden.
+import { loadStoredBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { nowMs, setClockOffset, sleep } from '#src/core/clock.ts';
 import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/core/store/push-state.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
@@ -21,6 +22,8 @@ const SEEN = 'seen/';
 const MAX_SEEN = 512;
 /** Browsers end a worker that takes much longer. */
 const MAX_WAIT_MS = 15_000;
+/** A device database that does not open must not keep a message from being told. */
+const STORE_PATIENCE_MS = 1_000;
 
 /** Events of which a push is being worked on: several relays bring the same. */
 const inHand = new Set<string>();
@@ -56,6 +59,7 @@ async function notify(
   const stream = policy.tavrine.find(({ pk }) => pk === event.pubkey);
   setClockOffset(stream?.clockOffsetMs ?? notes.clockOffsetMs ?? 0);
   setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
+  await Promise.race([loadStoredBlocklist(), sleep(STORE_PATIENCE_MS)]);
   const candidates = findCandidates(pushed, policy, stream, nowMs());
   if (candidates === CLOSED_LETTER) {
     // It may come from a stranger, of whom the account wants to hear nothing.

@@ -8,6 +8,7 @@ import {
 } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { mentionsMyRole } from '#src/community/protocol/rules/role-mentions.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isSilencedInChannel } from './channel-silence.ts';
@@ -37,13 +38,15 @@ function messageCandidate(
   atWriter: boolean,
 ): NotifyCandidate {
   const { author, content, kind, rumorId, tags } = row;
-  const { roleMentionAuthors, roleMentions = [] } = input;
-  const mayMentionAll = roleMentionAuthors?.has(author) ?? false;
+  const { mentionEveryoneAnyone = false, mentionEveryoneAuthors, roleMentions = [] } = input;
+  const mayMentionAll = mentionEveryoneAuthors.has(author);
+  const isForEveryone = (mentionEveryoneAnyone || mayMentionAll) && mentionsEveryone(content);
   const isRoleNamed = mentionsMyRole(content, tags, roleMentions, mayMentionAll);
   const isReply = !isRoleNamed && tags.some(([name]) => name === 'q' || name === 'e' || name === 'E');
   return {
     ...roomOf(row, input, rumorId),
     mention: isRoleNamed || isNamed(row, self),
+    ...(isForEveryone && { everyone: true }),
     content,
     body: notifyBody(content),
     imetaMime: imetaMimeOf(tags),

@@ -16,6 +16,7 @@ import {
   channelWriterAllowlist,
   channelWriters,
 } from '#src/community/protocol/rules/channel-members.ts';
+import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
@@ -68,11 +69,9 @@ async function gatherOf(community: Community, context: WireChannelContext): Prom
     relays,
     communityIdHex: idHex,
     banned: state?.banned ?? new Set<Pubkey>(),
-    ...(state &&
-      roleMentions.length > 0 && {
-        roleMentions,
-        roleMentionAuthors: new Set(everyoneMentioners(state.roster, state.ownerHex)),
-      }),
+    ...(roleMentions.length > 0 && { roleMentions }),
+    mentionEveryoneAuthors: new Set(state ? everyoneMentioners(state.roster, state.ownerHex) : [community.owner]),
+    ...(state && everyoneMayMentionAll(state.roster) && { mentionEveryoneAnyone: true as const }),
     ...(timeouts.length > 0 && { timeouts }),
     ...(Object.keys(nicknames).length > 0 && { nicknames }),
   };

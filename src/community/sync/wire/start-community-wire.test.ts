@@ -46,6 +46,7 @@ const channelInput = (rules: Partial<WireChannelInput> = {}): WireChannelInput =
     relays: relays.map(({ url }) => url),
     communityIdHex: general.communityIdHex,
     banned: new Set(),
+    mentionEveryoneAuthors: new Set(),
     channel: { ...channel, current: channel.streams[0] } as unknown as CommunityChannel,
     ...rules,
   };
@@ -177,6 +178,11 @@ describe('what may notify', () => {
       [{ mention: true }],
     ],
     [
+      'a call to everyone',
+      [{}, { mentionEveryoneAuthors: new Set([other.pubkey]) }, 'Dinner, @everyone!'],
+      [{ everyone: true, mention: false }],
+    ],
+    [
       'a reaction',
       [{ kind: 7, tags: [...toMe, ['e', 'b'.repeat(64)]] }, {}, '🔥'],
       [{ reaction: true, reactionEmoji: '🔥' }],
@@ -190,6 +196,11 @@ describe('what may notify', () => {
     ['nobody in a time-out', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: NOW - 60, until: NOW + 600 }] }], []],
     ['who was in one before', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: 0, until: NOW - 60 }] }], [{ kind: 9 }]],
   ])('%s', async (_, args, expected) => expect(await candidatesOf(...args)).toMatchObject(expected));
+
+  test('no call to everyone by somebody who may not do that', async () => {
+    const [candidate] = await candidatesOf({}, {}, 'Dinner, @everyone!');
+    expect([candidate?.content, candidate?.everyone]).toEqual(['Dinner, @everyone!', undefined]);
+  });
 });
 
 test('guestbook entries are stored and announced, whatever false copies and broken ones come first', async () => {

@@ -20,9 +20,12 @@ export interface WireChannelInput extends ChannelSilence {
   readonly channel: CommunityChannel;
   readonly communityIdHex: CommunityId;
   readonly banned: ReadonlySet<Pubkey>;
-  /** The account's own roles, and who else may mention them beside those that anyone may. */
+  /** The account's own roles. */
   readonly roleMentions?: readonly MentionableRole[];
-  readonly roleMentionAuthors?: ReadonlySet<Pubkey>;
+  /** Who may mention everyone, and with that every role. */
+  readonly mentionEveryoneAuthors: ReadonlySet<Pubkey>;
+  /** All members may. */
+  readonly mentionEveryoneAnyone?: true;
   readonly nicknames?: Readonly<Record<Pubkey, string>>;
 }
 

@@ -65,10 +65,13 @@ async function open(key: CryptoKey, sealed: Uint8Array): Promise<unknown> {
 
 const readKey = (): Promise<CryptoKey | undefined> => inKeyStore<CryptoKey | undefined>((store) => store.get(POLICY));
 
+/** Another tab may do the same at this moment. Both then use the one that is stored. */
 async function createKey(): Promise<CryptoKey> {
   const key = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, ['encrypt', 'decrypt']);
-  await inKeyStore((store) => store.put(key, POLICY));
-  return key;
+  await inKeyStore((store) => store.add(key, POLICY)).catch(() => {}); // There is one.
+  const kept = await readKey();
+  if (!kept) throw new Error('The key for the service worker could not be stored');
+  return kept;
 }
 
 /** Opens the database for one request only, so that no tab stands in the way of a wipe. */

@@ -115,6 +115,21 @@ test('a service that does not answer is asked four times, then the person is', a
   await settled().toMatchObject({ enabled: true, error: undefined });
 });
 
+test('a device that does not tell how it stands can be asked again', async () => {
+  stop();
+  let isBroken = true;
+  begin({
+    async readPermission() {
+      if (isBroken) throw new TypeError('x is undefined');
+      return { permission, isSubscribed: false };
+    },
+  });
+  await settled().toMatchObject({ ready: false, error: expect.stringContaining("couldn't prepare") });
+  isBroken = false;
+  session.retry();
+  await settled().toMatchObject({ ready: true, error: undefined });
+});
+
 test('a permission that is refused is no error', async () => {
   stop();
   permission = 'default';
@@ -125,6 +140,20 @@ test('a permission that is refused is no error', async () => {
   isServiceAway = true;
   await session.enable();
   expect(session.getState()).toMatchObject({ permission: 'denied', error: undefined, busy: false });
+});
+
+test('what changes while the person allows it is registered as well', async () => {
+  stop();
+  permission = 'default';
+  begin({ subscribe: async () => ({}) as PushSubscription });
+  session.follow(inputs());
+  await settled().toMatchObject({ ready: true });
+  const enabling = session.enable();
+  await expect.poll(() => calls).toContain('set 1');
+  permission = 'granted';
+  session.follow(inputs({ specs: [] }));
+  await enabling;
+  await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
 });
 
 test('keys that lie outside the browser go with the permission, and come back with it', async () => {

@@ -13,6 +13,7 @@ import { PushSyncQueue } from '../sync/push-sync-queue.ts';
 import { syncPushWatches } from '../sync/sync-push-watches.ts';
 import type { IsCurrent, PushSyncResult, PushTarget } from '../sync/types.ts';
 import { markWebPushDisabled } from '../sync/worker-switch.ts';
+import { notPrepared } from './not-prepared.ts';
 import { readPushIntent, writePushIntent } from './push-intent.ts';
 import type { PushInputs, PushPath } from './push-path.ts';
 
@@ -130,6 +131,8 @@ export class PushSession {
       await this.#explainRefusal(error);
     } finally {
       this.#set({ busy: false });
+      // Until now there was no permission to follow what has changed meanwhile.
+      this.#considerSync();
       this.#considerConfig();
     }
   }
@@ -160,7 +163,9 @@ export class PushSession {
   async #prepare(): Promise<void> {
     try {
       this.#target = await this.#path.prepare();
-      await this.#look(false);
+      await this.#look(false).catch((cause: unknown) => {
+        throw notPrepared(cause);
+      });
       this.#set({ ready: true });
       this.#considerSync();
       this.#considerConfig();
@@ -205,7 +210,8 @@ export class PushSession {
 
   async #sync(target: PushTarget, gestureSubscription?: PushSubscription): Promise<PushSyncResult | undefined> {
     const config = this.#inputs?.config;
-    if (!config) return undefined;
+    // Somebody may have left the account while the browser was asking.
+    if (!config || this.#isOver) return undefined;
     const { notificationSettingsReady, planes, specs } = config;
     const fingerprint = fingerprintOf(config);
     this.#syncing = fingerprint;

@@ -2,7 +2,7 @@ import { base64urlnopad } from '@scure/base';
 import { PUSH2_PUBKEY, PUSH2_RELAYS } from '#src/core/config/push-service.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { collectWorkerPolicy } from '../policy/collect-worker-policy.ts';
 import { clearWorkerPolicy } from '../policy/worker-vault.ts';
@@ -11,18 +11,13 @@ import { PushServiceClient } from '../service/push-service-client.ts';
 import { hasServerKey, retireWebPushEndpoint, unsubscribe } from '../sync/web-push-endpoint.ts';
 import { webPushTarget } from '../sync/web-push-target.ts';
 import { webPushPermission } from './browser-permission.ts';
+import { notPrepared } from './not-prepared.ts';
 import type { PushPath } from './push-path.ts';
 import type { WebPushSession } from './web-push-session.ts';
 
-const MESSAGES = messageDescriptorMap({
-  noKeys: {
-    id: 'push.noKeys',
-    defaultMessage: "OSTREL couldn't prepare background notifications in this browser.",
-  },
-  notPrepared: {
-    id: 'push.notPrepared',
-    defaultMessage: "OSTREL couldn't prepare background notifications. Check your connection and try again.",
-  },
+const NO_KEYS = messageDescriptor({
+  id: 'push.noKeys',
+  defaultMessage: "OSTREL couldn't prepare background notifications in this browser.",
 });
 
 /** The browser wakes the service worker, which knows by then what to say. */
@@ -32,7 +27,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
   async function openSession(): Promise<WebPushSession> {
     const identity = await loadPushIdentity().catch((cause: unknown) => {
       console.warn('[push] generating the push identity failed:', cause);
-      throw new Error(translate(MESSAGES.noKeys), { cause });
+      throw new Error(translate(NO_KEYS), { cause });
     });
     try {
       const applicationServerKey = new Uint8Array(base64urlnopad.decode(identity.vapidPublicKey));
@@ -42,7 +37,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
       if (known && !hasServerKey(known, applicationServerKey)) await unsubscribe(known);
       return { registration, identity, options: { userVisibleOnly: true, applicationServerKey } };
     } catch (cause) {
-      throw new Error(translate(MESSAGES.notPrepared), { cause });
+      throw notPrepared(cause);
     }
   }
 

@@ -18,6 +18,9 @@ export function writeLastPushSet(pubkey: Pubkey, watches: readonly PushWatch[]):
   writeLocal(PUSH_LAST_SET_KEY, JSON.stringify({ pubkey, watches: kept }));
 }
 
+/** Whether this device was ever registered, for whatever account, and still is. */
+export const isPushSetKnown = (): boolean => readLocalObject(PUSH_LAST_SET_KEY) !== undefined;
+
 export const clearLastPushSet = (): void => void writeLocal(PUSH_LAST_SET_KEY, null);
 
 export function carryOverUnreadyPlanes(

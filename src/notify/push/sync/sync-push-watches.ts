@@ -13,8 +13,9 @@ export async function syncPushWatches(request: PushSyncRequest, isCurrent: IsCur
       return NOTHING_DONE;
     });
   }
-  await request.target.clear();
+  // Whether the backend hears of it or not, nothing here counts on it any more.
   clearLastPushSet();
+  await request.target.clear();
   return { completed: true, activated: false, dropped: 0 };
 }
 

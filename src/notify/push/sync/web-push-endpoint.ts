@@ -24,8 +24,10 @@ export async function ensureWebPushSubscription(
 ): Promise<PushSubscription | undefined> {
   const known = given ?? (await registration.pushManager.getSubscription());
   if (!isCurrent()) return undefined;
-  if (known && hasServerKey(known, options.applicationServerKey)) return known;
-  if (known) await unsubscribe(known);
+  // The page may have been closed while the former account gave it up.
+  if (isOwed(known?.endpoint)) await retireWebPushEndpoint(registration);
+  else if (known && hasServerKey(known, options.applicationServerKey)) return known;
+  else if (known) await unsubscribe(known);
   if (!isCurrent()) return undefined;
   const subscription = await registration.pushManager.subscribe(options);
   if (isCurrent()) return subscription;
@@ -73,13 +75,20 @@ export async function activateWebPush(
   prepareConfig: PrepareConfig,
   isCurrent: IsCurrent,
 ): Promise<boolean> {
-  const retired = readWebPushRetirement();
-  const mayBeRetired = (retired?.endpointFingerprint ?? fingerprintOf(endpoint)) === fingerprintOf(endpoint);
-  if (!isCurrent() || (retired && !retired.unsubscribeSucceeded && mayBeRetired)) return false;
+  if (!isCurrent() || isOwed(endpoint)) return false;
   await prepareConfig(isCurrent);
   if (!isCurrent() || !(await enableWorker(isCurrent))) return false;
   writeLocal(WEB_PUSH_RETIREMENT_KEY, null);
   return true;
+}
+
+/** Whether a former account should have given this address up. Without a note of which one it was, any may be it. */
+function isOwed(endpoint: string | undefined): boolean {
+  const { endpointFingerprint, unsubscribeSucceeded = true } = readWebPushRetirement() ?? {};
+  if (unsubscribeSucceeded) return false;
+  return (
+    endpointFingerprint === undefined || (endpoint !== undefined && endpointFingerprint === fingerprintOf(endpoint))
+  );
 }
 
 function readWebPushRetirement(): WebPushRetirement | undefined {

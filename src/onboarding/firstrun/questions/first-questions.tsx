@@ -4,13 +4,14 @@ import { isAndroid } from '#src/core/config/platform.ts';
 import { readLocal } from '#src/core/local-storage.ts';
 import { BATTERY_PROMPT_SHOWN_KEY, NATIVE_PROMPT_SHOWN_KEY } from '#src/core/names/storage-keys.ts';
 import { isBatteryExempt } from '#src/core/native/notification-service.ts';
+import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { readNativeNotificationIntent } from '#src/notify/android/native-enablement.ts';
 import { notificationService } from '#src/notify/android/service-plugin.ts';
-import { onNotificationPromptRequest } from '#src/notify/push/notification-prompt.ts';
+import { isNotificationPromptOpen, onNotificationPromptRequest } from '#src/notify/push/notification-prompt.ts';
 import { atCalmMoment } from './calm-moment.ts';
 import type { Question } from './types.ts';
 
@@ -21,12 +22,15 @@ export function FirstQuestions() {
   const isSigningUp = useIsSigningUp(user?.pubkey);
   const [questions, setQuestions] = useState<readonly Question[]>([]);
   const [answered, setAnswered] = useState(0);
-  const isFree = user !== undefined && !isSigningUp;
+  const isPageCovered = useIsPageCovered();
+  const isFree = user !== undefined && !isSigningUp && !isPageCovered;
 
   useEffect(() => {
     let release = () => {};
     const stopWaiting = onNotificationPromptRequest(() => {
-      release = atCalmMoment(() => setQuestions(withQuestion('webpush')));
+      release = atCalmMoment(() => {
+        if (isNotificationPromptOpen()) setQuestions(withQuestion('webpush'));
+      });
     });
     return () => {
       stopWaiting();

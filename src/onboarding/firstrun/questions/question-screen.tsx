@@ -1,5 +1,6 @@
 import { BatteryCharging, Bell } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { sleep } from '#src/core/clock.ts';
 import { writeLocal } from '#src/core/local-storage.ts';
 import { BATTERY_PROMPT_SHOWN_KEY, NATIVE_PROMPT_SHOWN_KEY } from '#src/core/names/storage-keys.ts';
 import { requestBatteryExemption } from '#src/core/native/notification-service.ts';
@@ -42,6 +43,9 @@ const MESSAGES = messageDescriptorMap({
   allow: { id: 'loginSetup.battery.allow', defaultMessage: 'Allow background usage' },
   notNow: { id: 'loginSetup.notNow', defaultMessage: 'Not now' },
 });
+
+/** The browser's own question can stay open, and the push service take long: nobody has to watch that. */
+const PATIENCE_MS = 5_000;
 
 interface QuestionScreenProps {
   readonly question: Question;
@@ -93,6 +97,6 @@ const MARK_SHOWN: Readonly<Record<Question, () => void>> = {
 
 const ALLOW: Readonly<Record<Question, () => Promise<boolean>>> = {
   notifications: requestNativeNotifications,
-  webpush: () => runNotificationPromptAction().then(() => true),
+  webpush: () => Promise.race([runNotificationPromptAction(), sleep(PATIENCE_MS)]).then(() => true),
   battery: () => requestBatteryExemption().then(() => true),
 };

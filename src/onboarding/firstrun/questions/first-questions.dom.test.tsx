@@ -1,0 +1,57 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+let root: Root;
+
+/** A page that has just been opened by somebody who is signed in, and wants to ask. */
+async function open() {
+  vi.resetModules();
+  const { loadLogins, storeLogins } = await import('#src/accounts/login/logins.ts');
+  const { createNsecLogin } = await import('#src/accounts/login/login-record.ts');
+  const prompt = await import('#src/notify/push/notification-prompt.ts');
+  const { FirstQuestions } = await import('./first-questions.tsx');
+  await import('./question-screen.tsx');
+  await storeLogins([createNsecLogin(nsecEncode(generateSecretKey()))]);
+  await loadLogins();
+  vi.useFakeTimers();
+  await act(async () => root.render(<FirstQuestions />));
+  prompt.requestNotificationPrompt();
+  return prompt;
+}
+const pass = (ms: number) => act(async () => vi.advanceTimersByTimeAsync(ms));
+const button = () =>
+  [...document.querySelectorAll('button')].find((each) => each.textContent === 'Enable notifications');
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  localStorage.clear();
+  root = createRoot(document.createElement('div'));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('whoever allows notifications goes on, also when the push service does not answer', async () => {
+  const { setNotificationPromptAction } = await open();
+  const enable = vi.fn<() => Promise<void>>(() => new Promise(() => {}));
+  setNotificationPromptAction(enable, 'push');
+  await pass(10_000);
+  await act(async () => button()!.click());
+  expect(enable).toHaveBeenCalled();
+  await pass(5_000);
+  expect(button()).toBeUndefined();
+});
+
+test('what was answered in another tab meanwhile is not asked again', async () => {
+  const { markWebPushPromptShown } = await open();
+  markWebPushPromptShown();
+  await pass(10_000);
+  expect(button()).toBeUndefined();
+});
