@@ -30,11 +30,15 @@ export function parseConversationKey(text: unknown): DmConversationKey | undefin
 /** As it stands in the address of the conversation's page: one npub for each participant. */
 export const encodeConversationRoute = (key: DmConversationKey): string => encodePeerList(key);
 
-/** People may be written as npub, nprofile or hex, in any order. */
-export function decodeConversationRoute(text: string): DmConversationKey | undefined {
+/**
+ * People may be written as npub, nprofile or hex, in any order. Addresses that others have shared name the reader too,
+ * who stands in a key only when alone.
+ */
+export function decodeConversationRoute(text: string, self?: Pubkey): DmConversationKey | undefined {
   const peers = text.split(',').filter(Boolean).map(toHexPubkey);
   if (peers.length === 0 || peers.includes(undefined)) return undefined;
-  return joinPeerKey([...new Set(peers as Pubkey[])].toSorted());
+  const key = joinPeerKey([...new Set(peers as Pubkey[])].toSorted());
+  return (self && joinPeerKey(recipientsOf(key, self))) || key;
 }
 
 /** Finds the rows of a conversation in the device's store. */

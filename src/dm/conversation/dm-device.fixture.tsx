@@ -1,13 +1,16 @@
 // For tests: a device on which somebody has a private conversation open, with everything that runs for the account.
+import { useState } from 'react';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { NsecSigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { DmServices } from '../dm-services.tsx';
@@ -20,6 +23,8 @@ import { useDm17Conversations } from './use-dm17-conversations.ts';
 interface DeviceSetup {
   readonly person: Pick<Person, 'pubkey' | 'secretKey'>;
   readonly relays: readonly RelayUrl[];
+  /** The key lies in a browser extension. */
+  readonly isKeyOutside?: boolean;
 }
 
 export interface Device<Screen> {
@@ -46,9 +51,24 @@ export function openDmDevice(setup: DeviceSetup & { readonly conversation: DmCon
   return Object.assign(device, { drawn });
 }
 
+/** Whose page of private messages opens when `look` is called. */
+export const openListDevice = (setup: DeviceSetup) =>
+  openDevice(setup, () => {
+    const [interactive, setInteractive] = useState(false);
+    return { ...useDm17Conversations({ interactive }), look: () => setInteractive(true) };
+  });
+
 /** `useScreen` is what the open page reads. */
-export function openDevice<Screen>({ person, relays }: DeviceSetup, useScreen: () => Screen): Device<Screen> {
+export function openDevice<Screen>(
+  { isKeyOutside = false, person, relays }: DeviceSetup,
+  useScreen: () => Screen,
+): Device<Screen> {
   signIn({ pubkey: person.pubkey, sk: person.secretKey });
+  if (isKeyOutside) {
+    const login = { id: 'a', type: 'extension', pubkey: person.pubkey, data: null };
+    localStorage.setItem(LOGIN_KEY, JSON.stringify([login]));
+    Object.assign(globalThis, { nostr: new NsecSigner(person.secretKey) });
+  }
   const settings = settingsOf({ appRelays: relays });
   const stopSync = startSync();
   let screen: Screen | undefined;

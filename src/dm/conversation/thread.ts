@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { dm17HistoryWalk } from '../inbox/walk-history.ts';
 import { joinPeerKey } from '../conversation-key.ts';
-import { byArrival } from '../protocol/rumor.ts';
+import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import { readWithArrivals } from '../store/store-rows.ts';
 import type { Dm17Context, Dm17RumorRow } from '../types.ts';
@@ -40,9 +40,12 @@ export async function readThread(
   return withArrivals(result, peers, written);
 }
 
-/** With those of the rows that belong to the conversation. */
+/** With those of the rows that belong to the conversation. Older ones wait until all between them has been read. */
 export function withArrivals(thread: DmThread, peers: readonly Pubkey[], arrived: readonly Dm17RumorRow[]): DmThread {
-  const rows = arrived.filter((row) => joinPeerKey(row.peers) === joinPeerKey(peers));
+  const from = isWholeThread(thread) ? thread.since : 0;
+  const rows = arrived.filter(
+    (row) => joinPeerKey(row.peers) === joinPeerKey(peers) && Math.max(row.createdAt, arrivalTimeOf(row)) >= from,
+  );
   return rows.length > 0 ? joinThreads(thread, { rows, since: thread.since }) : thread;
 }
 

@@ -11,7 +11,7 @@ import type { DmDevice } from './dm-device.fixture.tsx';
 const ana = new Person();
 const bo = new Person();
 let relay: TestRelay;
-const devices: DmDevice[] = [];
+const closing: (() => void)[] = [];
 
 beforeEach(async () => {
   relay = await startTestRelay();
@@ -20,7 +20,7 @@ beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
 });
 afterEach(async () => {
-  for (const device of devices.splice(0)) device.close();
+  for (const close of closing.splice(0)) close();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   await relay.close();
@@ -30,7 +30,7 @@ async function startDevice(name: string, person: Person, peer: Person): Promise<
   startAs(name);
   const { openDmDevice } = await import('./dm-device.fixture.tsx');
   const device = openDmDevice({ person, relays: [relay.url], conversation: joinPeerKey([peer.pubkey]) });
-  devices.push(device);
+  closing.push(device.close);
   await vi.waitFor(() => expect(device.screen).toMatchObject({ isLoading: false, canSend: true }));
   return device;
 }
@@ -72,6 +72,21 @@ test('two people talk, and a new device has all of it', async () => {
   expect(reaction?.tags.at(-1)).toEqual(['emoji', 'wave', 'https://emoji.example/wave.png']);
 });
 
+test('whoever opens the list for the first time is not told that it is empty before their signer was asked', async () => {
+  relay.add(await ana.letter(bo, ana.rumor([bo], { content: 'Ahoy' })));
+  startAs('visitor');
+  const { openListDevice } = await import('./dm-device.fixture.tsx');
+  const { setDecryptConsent } = await import('#src/accounts/login/decrypt-consent.ts');
+  const his = openListDevice({ person: bo, relays: [relay.url], isKeyOutside: true });
+  closing.push(his.close);
+  await vi.waitFor(() => expect(his.screen).toMatchObject({ isLoading: false, conversations: [] }), SOON);
+  his.screen.look();
+  await vi.waitFor(() => expect(his.screen.isLoading).toBe(true), SOON);
+  setDecryptConsent('allowed');
+  await vi.waitFor(() => expect(his.screen.isLoading).toBe(false), SOON);
+  expect(his.screen.conversations).toMatchObject([{ latest: { content: 'Ahoy' } }]);
+});
+
 test('nobody’s clock holds the timer: who turns it off has turned it off', async () => {
   const hers = await startDevice('mate', ana, bo);
   const change = { kind: 1740, content: '', tags: [['timer', '60']], createdAt: nowSeconds() + 1_800 };
@@ -86,6 +101,13 @@ test('whoever scrolls up gets what lies on the relays, and what disappears does 
   const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));
   relay.add(...(await Promise.all(old.map((fields) => ana.letter(bo, ana.rumor([bo], fields), fields.createdAt)))));
   const his = await startDevice('sailor', bo, ana);
+  // A relay that could not be asked for a while is asked when it is back.
+  const { noteRelayClosed, noteRelayOpened } = await import('#src/core/relay/relay-cooldown.ts');
+  for (let times = 0; times < 4; times++) noteRelayClosed(relay.url);
+  await his.screen.loadOlder();
+  await vi.waitFor(() => expect(his.screen.hasMore).toBe(false), SOON);
+  noteRelayOpened(relay.url);
+  await vi.waitFor(() => expect(his.screen.hasMore).toBe(true), SOON);
   while (his.screen.hasMore) await his.screen.loadOlder();
   expect(textsOf(his)).toEqual(old.map(({ content }) => content));
   const tags = [['expiration', `${nowSeconds() + 2}`]];

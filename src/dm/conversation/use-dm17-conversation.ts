@@ -31,7 +31,7 @@ import {
   writeReaction,
   writeTimer,
 } from '../send/write-in-conversation.ts';
-import { fetchDm17Row, readDm17Timer } from '../store/conversation-rows.ts';
+import { fetchDm17RowsByIds, readDm17Timer } from '../store/conversation-rows.ts';
 import { throttledExpiryPurge } from '../store/purge-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import type { Dm17Conversation, Dm17RumorRow, DmConversationKey } from '../types.ts';
@@ -99,7 +99,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     queryKey: dmFocusKey(self, key, focusMessageId),
     queryFn:
       isReadable && focusMessageId
-        ? async ({ signal }) => (await fetchDm17Row(self, peers, focusMessageId, { signal })) ?? null
+        ? async ({ signal }) => (await fetchDm17RowsByIds(self, peers, [focusMessageId], { signal }))[0] ?? null
         : skipToken,
     staleTime: STALE_MS,
   });

@@ -1,5 +1,5 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { dmListKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
@@ -42,7 +42,7 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     staleTime: STALE_MS,
     structuralSharing: shareByKey,
   });
-  useInboxScan(context, interactive);
+  const looked = useInboxScan(context, interactive);
   useWireScopes((scopes) => {
     if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: dmListKey(self) });
   });
@@ -58,9 +58,11 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     void queryClient.invalidateQueries({ queryKey });
   });
   const isReady = mutes.ready;
+  // While nobody was looking, the signer was not asked.
+  const isUnseen = interactive && context !== undefined && looked !== context.self && !isDmSynced('nip17', self);
   return {
     conversations: isReady ? data.filter(({ peers }) => !peers.some((peer) => mutes.mutedPubkeys.has(peer))) : NONE,
-    isLoading: isLoading || !isReady,
+    isLoading: isLoading || !isReady || (isUnseen && data.length === 0),
   };
 }
 
@@ -78,10 +80,18 @@ async function readConversations(
   return loadDmRows(self, { signal });
 }
 
-/** Also once the person has decided whether messages may be opened. */
-export function useInboxScan(context: Dm17Context | undefined, interactive: boolean): void {
+/**
+ * Also once the person has decided whether messages may be opened. Gives whom it has looked for: the first messages that
+ * there were are stored.
+ */
+export function useInboxScan(context: Dm17Context | undefined, interactive: boolean): Pubkey | undefined {
   const { consent } = useDecryptConsent();
+  const [looked, setLooked] = useState<{ readonly self: Pubkey; readonly interactive: boolean }>();
   useEffect(() => {
-    if (context) void scanDm17Inbox(context, { interactive });
+    if (!context) return;
+    const { self } = context;
+    void scanDm17Inbox(context, { interactive });
+    void dm17FirstPageStored(self).then(() => setLooked({ self, interactive }));
   }, [context, interactive, consent]);
+  return looked?.interactive === interactive ? looked.self : undefined;
 }

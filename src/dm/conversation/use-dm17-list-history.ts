@@ -1,10 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DM_LISTS_KEY } from '#src/core/names/dm-query-keys.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
 import { dm17HistoryWalk } from '../inbox/walk-history.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import type { Dm17Context, Dm17ListHistory, DmConversationKey } from '../types.ts';
+import { useHistoryEnd } from './use-history-end.ts';
 
 /** For the end of the list of conversations: older ones may lie on the relays. */
 export function useDm17ListHistory(): Dm17ListHistory {
@@ -12,13 +14,13 @@ export function useDm17ListHistory(): Dm17ListHistory {
   const queryClient = useQueryClient();
   const running = useRef<Promise<readonly DmConversationKey[]>>(undefined);
   const [isLoading, setIsLoading] = useState(false);
-  const [finished, setFinished] = useState<string>();
+  const { isAtEnd, noteEnd } = useHistoryEnd<Pubkey>();
   const load = async (from: Dm17Context): Promise<readonly DmConversationKey[]> => {
     setIsLoading(true);
     try {
       const known = new Set((await loadDmRows(from.self)).map(({ key }) => key));
       const { hasMore } = await dm17HistoryWalk(from, { interactive: true });
-      if (!hasMore) setFinished(from.self);
+      if (!hasMore) noteEnd(from.self);
       await queryClient.invalidateQueries({ queryKey: DM_LISTS_KEY });
       return (await loadDmRows(from.self)).flatMap(({ key }) => (known.has(key) ? [] : [key]));
     } catch {
@@ -30,7 +32,7 @@ export function useDm17ListHistory(): Dm17ListHistory {
   };
   return {
     loadOlder: async () => (context ? (running.current ??= load(context)) : []),
-    hasMore: context !== undefined && finished !== context.self,
+    hasMore: context !== undefined && !isAtEnd(context.self),
     isLoading,
   };
 }

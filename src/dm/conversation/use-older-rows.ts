@@ -4,6 +4,7 @@ import { dmThreadKey } from '#src/core/names/dm-query-keys.ts';
 import { splitPeerKey } from '../conversation-key.ts';
 import type { Dm17Context, Dm17Conversation, DmConversationKey } from '../types.ts';
 import { type DmThread, isWholeThread, joinThreads, readOlderRows, readThread } from './thread.ts';
+import { useHistoryEnd } from './use-history-end.ts';
 
 /** What whoever scrolls up in a conversation gets. */
 export function useOlderRows(
@@ -14,7 +15,7 @@ export function useOlderRows(
   const queryClient = useQueryClient();
   const running = useRef<{ readonly key: DmConversationKey; readonly added: Promise<number> }>(undefined);
   const [loadingKey, setLoadingKey] = useState<DmConversationKey>();
-  const [finishedKey, setFinishedKey] = useState<DmConversationKey>();
+  const { isAtEnd, noteEnd } = useHistoryEnd<DmConversationKey>();
   const load = async (from: Dm17Context, conversation: DmConversationKey): Promise<number> => {
     setLoadingKey(conversation);
     try {
@@ -24,7 +25,7 @@ export function useOlderRows(
       queryClient.setQueryData<DmThread>(dmThreadKey(from.self, conversation), (current) =>
         current ? joinThreads(current, older.thread) : older.thread,
       );
-      if (!older.hasMore) setFinishedKey(conversation);
+      if (!older.hasMore) noteEnd(conversation);
       return older.added;
     } catch {
       return 0; // Whoever scrolls on tries again.
@@ -39,7 +40,7 @@ export function useOlderRows(
       if (running.current?.key !== key) running.current = { key, added: load(context, key) };
       return running.current.added;
     },
-    hasMore: context !== undefined && finishedKey !== key,
+    hasMore: context !== undefined && !isAtEnd(key),
     isLoadingOlder: loadingKey !== undefined && loadingKey === key,
     isCut: thread !== undefined && isWholeThread(thread) && thread.since > 0,
   };

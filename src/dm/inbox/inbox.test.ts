@@ -7,6 +7,7 @@ import { runExitResets } from '#src/core/exit-resets.ts';
 import { resetDecryptConsent, setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
+import { arrivalTimeOf } from '../protocol/rumor.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import type { Dm17Context } from '../types.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
@@ -95,6 +96,15 @@ test('messages wait for a signer that is away, and a hostile one costs only itse
   expect(await takeLetters(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
 });
 
+test('messages wait while another account is chosen in the signer', async () => {
+  setDecryptConsent('allowed');
+  relays[0]?.add(...(await lettersAt(nowSeconds() - 10)));
+  const outside = { method: 'extension', openSecretKey: undefined } as const;
+  expect(await scanDm17Inbox(me.context(undefined, { ...outside, signer: new Person().signer }))).toBe(false);
+  expect(await scanDm17Inbox(me.context(undefined, outside))).toBe(true);
+  expect(await received()).toEqual(names(1));
+});
+
 test('nobody is asked to open many messages before they have agreed', async () => {
   relays[0]?.add(...(await lettersAt(nowSeconds())));
   const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
@@ -129,6 +139,14 @@ test('a late message stands where it came, and a changed one where it stood', as
   await takeLetters(me.context(), letters);
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now });
+});
+
+test('a message that is dated ahead stands where it was found', async () => {
+  const now = nowSeconds();
+  relays[0]?.add(await ana.letter(me, ana.rumor([me], { createdAt: now + 1_000 })));
+  await scanDm17Inbox(me.context());
+  const [row] = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect(arrivalTimeOf(row!) - now).toBeLessThan(100);
 });
 
 test('a relay that hides letters before the login has not been read', async () => {

@@ -1,5 +1,6 @@
 // The one way in for private messages: opened, stored, and told to whoever decides about notifications.
 import { BoundedMap } from '#src/core/bounded-map.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
@@ -65,7 +66,7 @@ export async function takeLetters(
   // The account may be on its way out.
   if (signal?.aborted || isSyncStopped()) return refused;
   const rows = results.flatMap((result, at) =>
-    result && 'row' in result ? [attachArrivalTime(result.row, seenComing.get(fresh[at]!.id))] : [],
+    result && 'row' in result ? [attachArrivalTime(result.row, arrivalOf(result.row, fresh[at]!.id))] : [],
   );
   const kept = rows.filter(({ kind }) => DM17_KINDS.includes(kind));
   const isStored = await storeDm17Rows(self, kept);
@@ -76,6 +77,12 @@ export async function takeLetters(
   markWrapsOpened(self, settled, isHistory);
   const isAnswered = results.every((result) => result && !('unavailable' in result));
   return { isDone: isAnswered && isStored, opened: rows.length, unopened: fresh.length - rows.length };
+}
+
+/** Nothing has come later than now. An answer to it would otherwise stand above it for good. */
+function arrivalOf({ createdAt }: Dm17RumorRow, wrapId: string): number | undefined {
+  const nowSecs = nowSeconds();
+  return seenComing.get(wrapId) ?? (createdAt > nowSecs ? nowSecs : undefined);
 }
 
 /** What is dated ahead is opened again until its time has come. */

@@ -44,7 +44,7 @@ export function useDmConversationIndexFeeder(): void {
   );
   useEffect(() => {
     if (isReady) feeding.request();
-  }, [feeding, isReady, dm17.conversations, legacy.events]);
+  }, [feeding, isReady, dm17.conversations, legacy.events, entries.length]);
 }
 
 const indexEntryOf = ({ key, latest, mine }: Dm17ConversationRow): DmIndexEntry => ({

@@ -1,5 +1,6 @@
 // What people do with what they write in a conversation: send it, send it again, take it back. What a closed page has
 // left undone is done here too.
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -10,6 +11,7 @@ import { holdTabLock, ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
 import { deliverLetters } from './deliver-letters.ts';
@@ -99,19 +101,36 @@ export const watchDmOutbox = (delivery: DmDelivery): Release =>
     },
   });
 
-async function resume(delivery: DmDelivery, id: EventId): Promise<void> {
+/** By entry, each once a page: the person may have said no to it. */
+const sentAlong = new BoundedSet<string>(1_000);
+
+/**
+ * Deletions, reactions and the copies for the own devices have no button that sends them again. When the signer was away,
+ * they wait for the next thing that the person has it sign.
+ */
+function sendAlong(delivery: DmDelivery): void {
+  for (const entry of dmOutboxOf(delivery.self)) {
+    const isSilent = entry.state === 'arrived' || !entry.rumors.some(({ kind }) => isMessageKind(kind));
+    if (!isSilent || leavesByItself(entry) || isDmUnderway(entry.id) || !sentAlong.addNew(entry.id)) continue;
+    void ifTabLockIsFree(deliveryLock(entry.id), () => resume(delivery, entry.id, true));
+  }
+}
+
+async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promise<void> {
   // A clock that is ahead would give up what has time left.
   await relayTimeSettled();
   if (isDmUnderway(id) || !(await isStillOwed(id))) return;
   const entry = getDmOutboxEntry(id);
   if (!entry) return;
   if (entry.state !== 'arrived' && isExpired(entry.rumors[0]!.tags)) return removeDmOutboxEntry(id);
-  if (leavesByItself(entry)) await deliver(delivery, entry);
+  if (mayAsk || leavesByItself(entry)) await deliver(delivery, entry);
 }
 
 function start(delivery: DmDelivery, entry: DmOutboxEntry): void {
   putDmOutboxEntry(entry);
-  holdTabLock(deliveryLock(entry.id), deliver(delivery, entry));
+  const sending = deliver(delivery, entry);
+  holdTabLock(deliveryLock(entry.id), sending);
+  void sending.then(() => getDmOutboxEntry(entry.id) || sendAlong(delivery));
 }
 
 async function deliver(delivery: DmDelivery, entry: DmOutboxEntry): Promise<void> {

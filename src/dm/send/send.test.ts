@@ -165,6 +165,18 @@ test('a signer that was away is asked again only when the person wants it', asyn
   expect(await readBy(ana, me)).toEqual(['signed later']);
 });
 
+test('a deletion that the signer missed goes along with the next message', async () => {
+  writeMessage(writerTo([bo]), 'oops');
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
+  const signer = { ...me.signer, nip44: undefined } as never;
+  await writeDeletion(writerTo([bo], { method: 'bunker', signer }), row!.rumorId, 14);
+  await expect.poll(() => statusTo(bo)).toEqual(['failed']);
+  writeMessage(writerTo([bo], { method: 'bunker' }), 'better');
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  expect(await readBy(bo, me)).toEqual(['better']);
+});
+
 test('what is taken back disappears also where it has arrived', async () => {
   away.script({ down: true });
   const writer = writerTo([ana, bo]);

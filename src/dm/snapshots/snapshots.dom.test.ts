@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DM_LIST_SNAPSHOT_PREFIX } from '#src/core/names/storage-keys.ts';
 import { decodeConversationRoute, encodeConversationRoute, joinPeerKey } from '../conversation-key.ts';
 import {
@@ -49,5 +50,6 @@ test('the address of a conversation names its people in any form and order', () 
   const [ana, bo] = encodeConversationRoute(key).split(',');
   expect(ana).toMatch(/^npub1/);
   expect(decodeConversationRoute(`${bo},,${ANA.toUpperCase()},${bo}`)).toBe(key);
-  expect([',', `${ana},nobody`].map(decodeConversationRoute)).toEqual([undefined, undefined]);
+  expect([`${ana},${bo}`, `${ana}`].map((text) => decodeConversationRoute(text, ANA as Pubkey))).toEqual([BO, ANA]);
+  expect([',', `${ana},nobody`].map((text) => decodeConversationRoute(text))).toEqual([undefined, undefined]);
 });

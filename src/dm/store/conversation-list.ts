@@ -11,6 +11,7 @@ import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
 import { fetchDm17RowsByIds } from './conversation-rows.ts';
 import { deletedRumorIds, dm17Store, queryConversation, TERMS } from './dm-store.ts';
 import { mergeDm17ListRows, newestFirst } from './merge-list-rows.ts';
+import { throttledExpiryPurge } from './purge-rows.ts';
 import { readWithArrivals } from './store-rows.ts';
 
 /** Of a conversation whose newest message is gone, so many are looked through for one that is still there. */
@@ -47,6 +48,8 @@ async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise
   const newest = [...latest.values()];
   const deleted = await deletedRumorIds(pubkey, newest, { signal });
   const isGone = (row: Dm17RumorRow) => deleted.has(row.rumorId) || isExpired(row.tags);
+  // Behind one can lie any number of others, which hide what was written before them.
+  if (newest.some(({ tags }) => isExpired(tags))) throttledExpiryPurge(pubkey);
   const live = await Promise.all(newest.map(async (row) => (isGone(row) ? newestLive(pubkey, row, signal) : row)));
   const arrived = await attachStoredArrivalTimes(
     pubkey,

@@ -4,7 +4,7 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
-import { APP_UPDATE_KIND, DM17_KINDS, DM17_MESSAGE_KINDS, DM17_ROW_KINDS } from '../protocol/kinds.ts';
+import { APP_UPDATE_KIND, DM17_MESSAGE_KINDS, DM17_ROW_KINDS } from '../protocol/kinds.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
 import { deletedRumorIds, queryConversation } from './dm-store.ts';
@@ -56,17 +56,6 @@ export async function fetchDm17RowsByIds(
   const deleted = await deletedRumorIds(pubkey, rows, options);
   const live = rows.filter(({ rumorId }) => !deleted.has(rumorId));
   return attachStoredArrivalTimes(pubkey, live);
-}
-
-/** Any row of the conversation. */
-export async function fetchDm17Row(
-  pubkey: Pubkey,
-  peers: Peers,
-  id: string,
-  options: QueryOptions = {},
-): Promise<Dm17RumorRow | undefined> {
-  const rows = await queryConversation(pubkey, peers, [{ kinds: DM17_KINDS, ids: [id], limit: 1 }], options);
-  return (await attachStoredArrivalTimes(pubkey, rows))[0];
 }
 
 /** How long messages stay, in seconds; nothing when nobody has said. */

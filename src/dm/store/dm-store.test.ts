@@ -94,8 +94,11 @@ test.each([
 
 test('a conversation is found by its words, its ids and its timer', async () => {
   const message = from(ana, [me], { content: 'Boats leave early' });
+  const gone = from(ana, [me], { content: 'Boats leave too early' });
   await store(
     message,
+    gone,
+    deletion(ana, [me], gone),
     from(bo, [me], { content: 'boats again' }),
     from(ana, [me], { kind: 1740, tags: [['timer', '60']] }),
   );

@@ -4,7 +4,7 @@ import { quoteSearchWords } from '#src/core/store/search-language.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { DM17_MESSAGE_KINDS } from '../protocol/kinds.ts';
 import type { Dm17RumorRow } from '../types.ts';
-import { dm17Store, liveRows } from './dm-store.ts';
+import { deletedRumorIds, dm17Store, liveRows } from './dm-store.ts';
 
 interface SearchOptions extends QueryOptions {
   /** So many messages are looked through. */
@@ -14,7 +14,7 @@ interface SearchOptions extends QueryOptions {
   readonly allowedConversationKeys?: ReadonlySet<string>;
 }
 
-/** The newest messages that hold every word of the text. */
+/** The newest messages that hold every word of the text. What was deleted or changed is not found by what it said. */
 export async function searchDm17Messages(
   pubkey: Pubkey,
   text: string,
@@ -24,5 +24,7 @@ export async function searchDm17Messages(
   if (!search) return [];
   const found = await dm17Store(pubkey).query([{ kinds: DM17_MESSAGE_KINDS, search, limit: scan }], { signal });
   const rows = liveRows(found, pubkey).filter(({ peers }) => allowedConversationKeys?.has(joinPeerKey(peers)) ?? true);
-  return rows.slice(0, limit);
+  const newest = rows.slice(0, limit);
+  const deleted = await deletedRumorIds(pubkey, newest, { signal });
+  return newest.filter(({ rumorId }) => !deleted.has(rumorId));
 }

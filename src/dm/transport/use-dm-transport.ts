@@ -59,6 +59,7 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
 
   const transport: TimelineTransport = {
     messages,
+    isRumor: true,
     isLoading: dm17.isLoading || (messages.length === 0 && legacy.isLoading),
     canWrite: true,
     canModerate: false,

@@ -147,9 +147,10 @@ function useFirstScreenMark(isListDrawn: boolean): void {
 
 /** What the address names. */
 function useActiveConversation() {
+  const self = useCurrentUser().user?.pubkey;
   const route = parseRoutePath(useLocation().pathname);
   if (route?.kind !== 'dm' || !route.peer) return {};
-  return { active: decodeConversationRoute(route.peer), messageId: route.messageId };
+  return { active: decodeConversationRoute(route.peer, self), messageId: route.messageId };
 }
 
 /** Which view of the list is open. Opening a request leads to them, and there is no view of none. */
@@ -162,8 +163,11 @@ function useListView(
   if (followed !== openRequest) {
     setFollowed(openRequest);
     if (openRequest) setView('requests');
+  } else if (!hasRequests && view === 'requests') {
+    // The next stranger who writes must not turn the list over.
+    setView('inbox');
   }
-  return [hasRequests ? view : 'inbox', setView];
+  return [view, setView];
 }
 
 function NothingOpen({ onCompose }: { readonly onCompose: () => void }) {

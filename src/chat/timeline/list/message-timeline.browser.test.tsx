@@ -120,6 +120,28 @@ test('older pages arrive above the reader without moving the text', async () => 
   expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
 });
 
+test('history that does not come is asked for again when the reader scrolls, not by itself', async () => {
+  const loadOlder = vi.fn<() => Promise<number>>(async () => {
+    update(({ messages, members }) => ({ messages, members: { ...members, isLoadingOlder: true } }));
+    await frames(1);
+    update(({ messages, members }) => ({ messages, members: { ...members, isLoadingOlder: false } }));
+    return 0;
+  });
+  const { update } = await show({ messages: messagesOf(900, 1000), members: { loadOlder, hasMore: true } });
+  await scrollBy(-2_000, 10);
+  await frames(10);
+  const { length } = loadOlder.mock.calls;
+  await frames(30);
+  expect(loadOlder).toHaveBeenCalledTimes(length);
+  // What comes some other way is drawn all the same.
+  update(({ members, messages }) => ({ members, messages: [...messagesOf(890, 900), ...messages] }));
+  await expect.poll(drawn).toContain('m890');
+  area().scrollTop = 50;
+  await frames(3);
+  area().scrollTop = 0;
+  await expect.poll(() => loadOlder.mock.calls.length).toBeGreaterThan(length);
+});
+
 test('the topmost text stays in place while its author turns out to have written above it', async () => {
   const byAnn = (from: number, to: number) => messagesOf(from, to).map((message) => ({ ...message, pubkey: 'ann' }));
   let deliver = () => {};

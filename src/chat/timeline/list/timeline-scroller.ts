@@ -325,7 +325,7 @@ export class TimelineScroller implements TimelineHandle {
       const start = retreatWindowRows(list, window.start);
       this.#beginWindowAt(position, start);
       if (start < PREFETCH_ENTRIES && this.#canLoadOlder()) void this.#loadOlder();
-    } else if (position.topPx < FETCH_WITHIN_PX && this.#canLoadOlder()) {
+    } else if (position.topPx < FETCH_WITHIN_PX && this.#chainedChecks < Infinity && this.#canLoadOlder()) {
       position.capture();
       this.#boundary = { id: list.entries[0]?.id, count: list.entries.length };
       void this.#loadOlder();
@@ -375,6 +375,8 @@ export class TimelineScroller implements TimelineHandle {
     this.#isLoadingOlder = true;
     const added = await countAdded(this.#drawn?.transport.loadOlder);
     this.#isLoadingOlder = false;
+    // Relays that refuse would be asked without an end. The reader's next step up asks them again.
+    if (!added) this.#chainedChecks = Infinity;
     this.#layOut();
     return added;
   }
@@ -466,13 +468,8 @@ export class TimelineScroller implements TimelineHandle {
 }
 
 /** A page that failed has added nothing; the next scroll asks again. */
-async function countAdded(load: (() => Promise<number>) | undefined): Promise<number> {
-  try {
-    return (await load?.()) ?? 0;
-  } catch {
-    return 0;
-  }
-}
+const countAdded = async (load: (() => Promise<number>) | undefined): Promise<number> =>
+  (await load?.().catch(() => 0)) ?? 0;
 
 function watchSizes(area: Element, content: Element, onChange: (heightChanged: boolean) => void): Release {
   let height = area.clientHeight;

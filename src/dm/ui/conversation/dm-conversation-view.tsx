@@ -110,7 +110,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   const send: ConversationWriting['send'] = async (content, tags, replyTo) => {
     const sentTags = replyTo ? [...tags, ['e', replyTo.id]] : tags;
     try {
-      await controls.send(content, sentTags, { allowLegacy: allowsLegacy });
+      await controls.send(content, sentTags, { allowLegacy: allowsLegacy && pref === 'auto' });
     } catch (error) {
       if (error instanceof LegacyFallbackRequired) setAllowsLegacy(false);
       throw error;
@@ -135,7 +135,7 @@ export function DmConversationView(props: DmConversationViewProps) {
         <ConversationColumn
           id={conversation}
           room={{ kind: 'dm', peer: conversation }}
-          transport={{ ...transport, isRumor: true }}
+          transport={transport}
           allMessages={[...messages, ...parents.values()]}
           entries={entries}
           syncing={controls.syncing}

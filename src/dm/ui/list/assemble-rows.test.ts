@@ -80,7 +80,7 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
   ],
   [
     'whoever is blocked is in neither view',
-    { muted: new Set([BEN]), old: [old('b', 3, BEN)], index: [indexed(9, true, ANA, BEN)] },
+    { muted: new Set([BEN]), old: [old('b', 3, BEN)], index: [indexed(9, true, ANA, BEN)], started: [keyOf(BEN)] },
     [],
   ],
   [

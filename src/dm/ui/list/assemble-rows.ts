@@ -49,7 +49,7 @@ export interface ConversationRows {
 }
 
 export function assembleConversationRows(sources: ConversationSources): ConversationRows {
-  const { active, isKnown, self, started } = sources;
+  const { active, isKnown, muted, self, started } = sources;
   const rows = rowsByKey(sources);
   const inbox: ConversationListRow[] = [];
   const requests: ConversationListRow[] = [];
@@ -59,7 +59,8 @@ export function assembleConversationRows(sources: ConversationSources): Conversa
     else if (row.latest) requests.push(row);
   }
   const isBare = (key: DmConversationKey) => !isNoteToSelf(key, self) && !rows.has(key);
-  const opened = started.filter((key) => key !== active && isBare(key)).toReversed();
+  const isMuted = (key: DmConversationKey) => splitPeerKey(key).some((peer) => muted.has(peer));
+  const opened = started.filter((key) => key !== active && isBare(key) && !isMuted(key)).toReversed();
   if (active && isBare(active)) opened.unshift(active);
   return { inbox: [...opened.map(bareRow), ...inbox], requests };
 }

@@ -36,6 +36,8 @@ export interface ConversationLists {
   readonly markAllRead: () => void;
 }
 
+const NO_ROWS: readonly ConversationListRow[] = [];
+
 /** The conversations as the list shows them. Until everything has been read, those of the last visit. */
 export function useConversationLists(active: DmConversationKey | undefined): ConversationLists {
   const self = useCurrentUser().user?.pubkey;
@@ -67,7 +69,9 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const isOpen = (row: ConversationListRow) =>
     isNoteToSelf(row.key, self) || !closed.isClosed(row.key, latestMarkerOf(row));
   const inbox = rows.inbox.filter(isOpen);
-  const lastSeen = cached.filter(isOpen);
+  // Until the people are known whom the account follows, everybody looks like a stranger.
+  const requests = arePeersLoading ? NO_ROWS : rows.requests;
+  const lastSeen = cached.filter((row) => isOpen(row) && !row.peers.some((peer) => muted.has(peer)));
   useListSnapshot(self, isLoading ? undefined : inbox, old.previews);
 
   const written = new Set([...rows.inbox, ...rows.requests].flatMap(({ key, mine }) => (mine ? [key] : [])));
@@ -96,8 +100,8 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   return {
     inbox: withNotes(showsCached ? withActive(lastSeen, active, self) : inbox, self),
     known: withNotes(showsCached ? lastSeen : rows.inbox, self),
-    requests: rows.requests.filter(isOpen),
-    isRequest: (key) => rows.requests.some((row) => row.key === key),
+    requests: requests.filter(isOpen),
+    isRequest: (key) => requests.some((row) => row.key === key),
     isStranger,
     isLoading: isLoading && !showsCached,
     old,
