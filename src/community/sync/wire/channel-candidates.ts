@@ -6,8 +6,9 @@ import {
   isValidReactionContent,
   normalizeReactionContent,
 } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { CHAT_MESSAGE_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { mentionsMyRole } from '#src/community/protocol/rules/role-mentions.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -26,7 +27,9 @@ export function channelCandidates(
     const atWriter = writerPks.has(row.streamPk);
     if (row.author === self || input.banned.has(row.author)) return [];
     if (isSilencedInChannel(input, row.author, row.kind, row.ms, nowMs, atWriter)) return [];
-    if (row.kind === CHAT_MESSAGE_KIND) return messageCandidate(row, input, self, atWriter);
+    // A thread concerns those whom it names or answers.
+    const isMessage = row.kind === CHAT_MESSAGE_KIND || (row.kind === COMMENT_KIND && isNamed(row, self));
+    if (isMessage) return messageCandidate(row, input, self, atWriter);
     return row.kind === REACTION_KIND ? reactionCandidate(row, input, self) : [];
   });
 }
@@ -51,6 +54,7 @@ function messageCandidate(
     body: notifyBody(content),
     imetaMime: imetaMimeOf(tags),
     threadReply: isThreadReply(kind, tags),
+    threadRoot: commentRootEventId(row),
     ...(isReply && { reply: true }),
     ...(atWriter && { atWriter }),
   };
@@ -68,6 +72,7 @@ function reactionCandidate(row: OpenedRumorRow, input: WireChannelInput, self: P
 
 function roomOf(row: OpenedRumorRow, { channel, communityIdHex, nicknames }: WireChannelInput, messageId?: string) {
   const roomKey = tavrineChannelReadKey(channel.idHex);
+  const place = { communityId: communityIdHex, channelId: channel.idHex, threadRoot: commentRootEventId(row) };
   return {
     plane: 't2' as const,
     author: row.author,
@@ -78,7 +83,7 @@ function roomOf(row: OpenedRumorRow, { channel, communityIdHex, nicknames }: Wir
     wrapId: row.wrapId,
     roomKey,
     readKey: roomKey,
-    path: buildRoutePath({ kind: 'tavrine', communityId: communityIdHex, channelId: channel.idHex, messageId }),
+    path: buildRoutePath({ kind: 'tavrine', ...place, messageId }),
     channelIdHex: channel.idHex,
     authorNickname: nicknames?.[row.author],
   };

@@ -188,6 +188,12 @@ describe('what may notify', () => {
       [{ reaction: true, reactionEmoji: '🔥' }],
     ],
     ['no reaction to somebody else', [{ kind: 7 }, {}, '🔥'], []],
+    [
+      'an answer in a thread',
+      [{ kind: 1111, tags: [...toMe, ['E', 'b'.repeat(64)]] }],
+      [{ mention: true, threadReply: true, path: expect.stringContaining(`/t/${'b'.repeat(64)}/`) }],
+    ],
+    ['nothing else in threads', [{ kind: 1111, tags: [['E', 'b'.repeat(64)]] }], []],
     ['no edit', [{ kind: 3302, tags: toMe }], []],
     ["not one's own message", [{ from: me }], []],
     ['nobody who is banned', [{}, { banned: new Set([other.pubkey]) }], []],
