@@ -166,8 +166,8 @@ export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boole
   ['invite-preview', naddr, secret, isTrusted] as const;
 
 /** The newest that the device has of each channel. */
-export const communityRumorsKey = (communityId: string | null, channelIds: readonly string[]) =>
-  ['tavrine-community-rumors', communityId, channelIds.join()] as const;
+export const communityRumorsKey = (communityId: string | null, channelIds: string) =>
+  ['tavrine-community-rumors', communityId, channelIds] as const;
 /** Messages that mention the account. `search` tells how they are looked for. */
 export const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;

@@ -67,6 +67,17 @@ test('a mouse that moves drags, drops, and does not click', async () => {
   await expect.element(row).toHaveAttribute('data-dragged', 'false');
 });
 
+test('Escape leaves the row where it was, and letting go afterwards is no click', async () => {
+  const { row, send } = await showList();
+  send('pointerdown', 'mouse');
+  send('pointermove', 'mouse', 90);
+  row.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect(calls.onAbort).toHaveBeenCalledOnce();
+  send('pointerup', 'mouse', 90);
+  row.click();
+  expect([calls.onDrop.mock.calls, clicked.mock.calls]).toEqual([[], []]);
+});
+
 test('a finger that stays picks up, and lifting it without a move changes nothing', async () => {
   const { send } = await showList();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -172,6 +172,8 @@ export function createPressDrag<Item>(
     if (!fromMenu) takeOver(current);
     document.documentElement.toggleAttribute('data-grabbing', true);
     current.releases.push(() => document.documentElement.removeAttribute('data-grabbing'));
+    window.addEventListener('keydown', cancelByKey, { capture: true });
+    current.releases.push(() => window.removeEventListener('keydown', cancelByKey, { capture: true }));
     update({ source: item });
     options.onPickup(item, current.x, current.y);
     if (current.pointerType === 'mouse' || !options.heldTouchOpensMenu) hapticImpact('medium');
@@ -250,6 +252,15 @@ export function createPressDrag<Item>(
     const dragging = press?.phase === 'dragging';
     end();
     if (dragging) options.onAbort();
+  }
+
+  function cancelByKey(event: KeyboardEvent): void {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    cancel();
+    // The pointer is still down, and letting go of it is no click.
+    window.addEventListener('pointerup', suppressClicks, { once: true });
   }
 
   function end(): void {

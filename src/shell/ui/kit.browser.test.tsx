@@ -140,6 +140,20 @@ test('one tooltip names every icon button', async () => {
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
 });
 
+test('a button that has the focus back from a menu is named to the keyboard, not to a mouse', async () => {
+  const screen = await showKit();
+  const opener = screen.getByRole('button', { name: 'More options' });
+  const tooltip = screen.getByRole('tooltip');
+  opener.element().focus();
+  await userEvent.keyboard('{Enter}{Escape}');
+  await expect.element(tooltip).toHaveTextContent('More options');
+  await opener.click();
+  await screen.getByRole('menuitem', { name: 'Copy link' }).click();
+  await expect.element(opener).toHaveFocus();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(tooltip).not.toBeInTheDocument();
+});
+
 const THEMES: readonly [string, object][] = [
   ['dark', { theme: 'dark' }],
   ['light', { theme: 'light' }],

@@ -69,6 +69,8 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   // After a tap, what lies under the place of the finger counts as under a mouse.
   const hover = matchMedia('(hover: hover)');
   let pressedAt = '';
+  /** Whoever uses a pointer gets the focus back too, as from a menu, and asks for no name with it. */
+  let isPointing = false;
   const stop = new AbortController();
   const on = (type: string, listener: (event: Event) => void) =>
     document.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
@@ -80,16 +82,17 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     if (overTip) clearTimeout(timer);
     else aim(event.target, shown ? 0 : SHOW_DELAY_MS);
   });
-  on(
-    'focusin',
-    (event) => event.target instanceof Element && event.target.matches(':focus-visible') && aim(event.target, 0),
-  );
+  on('focusin', ({ target }) => {
+    if (!isPointing && target instanceof Element && target.matches(':focus-visible')) aim(target, 0);
+  });
   on('focusout', hide);
   on('pointerdown', (event) => {
     pressedAt = placeOf(event);
+    isPointing = true;
     hide();
   });
   on('scroll', hide);
+  on('keydown', () => void (isPointing = false));
   // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
     capture: true,

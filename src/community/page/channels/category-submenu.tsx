@@ -2,14 +2,9 @@ import { FolderInput } from 'lucide-react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import {
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { toastFailure } from '#src/shell/ui/toast.ts';
+import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -56,29 +51,23 @@ export function CategorySubmenu({
       (error: unknown) => toastFailure(formatMessage(failure), error),
     );
   return (
-    <DropdownMenuSub>
-      <DropdownMenuSubTrigger>
-        <FolderInput aria-hidden />
-        {formatMessage(label)}
-      </DropdownMenuSubTrigger>
-      <DropdownMenuSubContent className="w-52">
-        {categories.map(({ key, name }) => (
-          <DropdownMenuItem
-            key={key}
-            disabled={key === own}
-            onSelect={() => move(control?.rankedRoster ? key : name, name)}
-          >
-            <span className="truncate">{name}</span>
-          </DropdownMenuItem>
-        ))}
-        {categories.length > 0 && <DropdownMenuSeparator />}
-        <DropdownMenuItem onSelect={() => open({ kind: 'nameCategory', name: '', channelIds: [channelIdHex] })}>
-          {formatMessage(MESSAGES.newCategory)}
+    <MenuSection parts={DROPDOWN_PARTS} icon={FolderInput} label={formatMessage(label)} className="w-52">
+      {categories.map(({ key, name }) => (
+        <DropdownMenuItem
+          key={key}
+          disabled={key === own}
+          onSelect={() => move(control?.rankedRoster ? key : name, name)}
+        >
+          <span className="truncate">{name}</span>
         </DropdownMenuItem>
-        {channel.category && (
-          <DropdownMenuItem onSelect={() => move()}>{formatMessage(MESSAGES.removeFromCategory)}</DropdownMenuItem>
-        )}
-      </DropdownMenuSubContent>
-    </DropdownMenuSub>
+      ))}
+      {categories.length > 0 && <DropdownMenuSeparator />}
+      <DropdownMenuItem onSelect={() => open({ kind: 'nameCategory', name: '', channelIds: [channelIdHex] })}>
+        {formatMessage(MESSAGES.newCategory)}
+      </DropdownMenuItem>
+      {channel.category && (
+        <DropdownMenuItem onSelect={() => move()}>{formatMessage(MESSAGES.removeFromCategory)}</DropdownMenuItem>
+      )}
+    </MenuSection>
   );
 }

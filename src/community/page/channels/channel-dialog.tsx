@@ -81,7 +81,7 @@ export function RenameChannelDialog({ channel: { idHex, name }, onClose }: Chann
           data-autofocus
           autoComplete="off"
           value={text}
-          disabled={isRunning}
+          readOnly={isRunning}
           onChange={(event) => setText(event.currentTarget.value)}
         />
       </form>

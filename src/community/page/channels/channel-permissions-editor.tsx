@@ -6,6 +6,7 @@ import { reasonOr } from '#src/core/reason-of.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
@@ -109,6 +110,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
   const { community, control } = useCommunityPage();
   const ranked = useRankedRoles(community);
   const { isSaving, planned, published, setOverwrite } = ranked;
+  const isSlow = useDelayedFlag(isSaving);
   const [selected, setSelected] = useState<OverwriteTargetKey>(EVERYONE_KEY);
   const [error, setError] = useState<string>();
   const isOpen = useIsMounted();
@@ -149,7 +151,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
             <ChannelSync {...{ control, ranked, scope }} onError={setError} />
           ))}
         {control && <Targets {...{ control, rules, selected }} onSelect={select} onError={setError} />}
-        <section className="grid gap-1">
+        <section className="grid grid-cols-1 gap-1">
           <div className="flex min-h-8 items-center justify-between gap-2">
             <h3 className="min-w-0 truncate font-medium">{control && <TargetName {...{ control }} of={selected} />}</h3>
             {existing && (
@@ -165,7 +167,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
             {error}
           </p>
         )}
-        {isSaving && <RankedChangeProgress {...{ planned, published }} />}
+        {isSlow && <RankedChangeProgress {...{ planned, published }} />}
         <ChromeDialogFooter className="sticky bottom-0 bg-[hsl(var(--chrome))] py-2">
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
@@ -225,7 +227,7 @@ function ChannelSync({ control, onError, ranked: { isSaving, setSync }, scope }:
   };
   const label = formatMessage(SYNC.follows);
   return (
-    <div className="grid gap-1.5">
+    <div className="grid grid-cols-1 gap-1.5">
       <span aria-hidden className="font-medium">
         {label}
       </span>
@@ -304,7 +306,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
     return onSelect(`member:${pubkey}`);
   };
   return (
-    <section className="grid gap-2">
+    <section className="grid grid-cols-1 gap-2">
       <h3 className="font-medium">{label}</h3>
       <SegmentedChoice
         label={label}
@@ -312,7 +314,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
         options={shown.map((key) => ({ value: key, label: <TargetName {...{ control }} of={key} withIcon /> }))}
         onChange={onSelect}
       />
-      <div className="grid gap-2 sm:grid-cols-2">
+      <div className="grid grid-cols-1 gap-2 sm:grid-cols-2">
         {offered.length > 0 && (
           <Select value="" onValueChange={onSelect}>
             <SelectTrigger aria-label={formatMessage(TARGETS.add)}>

@@ -136,7 +136,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
           description={formatMessage(view === 'forum' ? MESSAGES.forumDescription : MESSAGES.chatDescription)}
         />
         <form
-          className="grid gap-3"
+          className="grid grid-cols-1 gap-3"
           onSubmit={(event) => {
             event.preventDefault();
             void submit();
@@ -147,7 +147,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
             autoComplete="off"
             aria-label={formatMessage(MESSAGES.channelName)}
             placeholder={formatMessage(MESSAGES.namePlaceholder)}
-            disabled={isRunning}
+            readOnly={isRunning}
             onChange={(event) => setText(event.currentTarget.value)}
           />
           <div
@@ -226,7 +226,7 @@ function Access({ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }
         aria-expanded={isOpen}
         aria-controls={id}
         onClick={() => setOpen(!isOpen)}
-        className="flex w-full items-center gap-2 px-3 py-2.5"
+        className="flex w-full flex-wrap items-center gap-2 px-3 py-2.5"
       >
         <Icon aria-hidden className="size-4" />
         {formatMessage(ACCESS.access)}

@@ -1,7 +1,7 @@
 import { Globe, KeyRound, Lock, Plus, Shield } from 'lucide-react';
 import { useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
-import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { type MessageDescriptor, messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -139,12 +139,16 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
   const { mutateAsync: makePublic } = useCommunityChange(community, publiciseChannel);
   const { rekeyChannel } = useChannelRekey(community);
   const openDialog = useOpenPageDialog();
-  const { isBusy, run } = useChannelAction();
+  const { isBusy, run, running } = useChannelAction();
   const [ask, question] = useQuestion();
   const [isNaming, setNaming] = useState(false);
   const rights = useAccessRights(channel);
   const { idHex: channelIdHex, name } = channel;
 
+  const buttonOf = (failure: MessageDescriptor) => ({
+    busy: running === failure,
+    disabled: isBusy && running !== failure,
+  });
   /** The first line of the text is the question. */
   const agree = (text: string, rest: Omit<Question, 'title' | 'description'>) => {
     const [title = '', description = ''] = text.split('\n\n');
@@ -181,7 +185,7 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
     if (isDone) toast({ title: formatMessage(ACTIONS.rotated) });
   };
   return (
-    <div className="grid gap-2 border-s-2 border-line ps-3 text-sm">
+    <div ref={showWhole} className="grid grid-cols-1 gap-2 border-s-2 border-line ps-3 text-sm">
       <Readers channel={channel} />
       {isNaming && <NewRole channel={channel} onClose={() => setNaming(false)} />}
       <div className="flex flex-wrap gap-2">
@@ -196,7 +200,7 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
           </Button>
         )}
         {rights.makePrivate && (
-          <Button size="small" busy={isBusy} onClick={() => void privatise()}>
+          <Button size="small" {...buttonOf(ACTIONS.makePrivateFailed)} onClick={() => void privatise()}>
             {formatMessage(ACTIONS.makePrivate)}
           </Button>
         )}
@@ -215,14 +219,14 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
           <Button
             size="small"
             data-tip={formatMessage(ACTIONS.rotateHint)}
-            disabled={isBusy}
+            {...buttonOf(ACTIONS.rotateFailed)}
             onClick={() => void rotate()}
           >
             {formatMessage(ACTIONS.rotate)}
           </Button>
         )}
         {rights.makePublic && (
-          <Button size="small" disabled={isBusy} onClick={() => void publicise()}>
+          <Button size="small" {...buttonOf(ACTIONS.makePublicFailed)} onClick={() => void publicise()}>
             {formatMessage(ACTIONS.makePublic)}
           </Button>
         )}
@@ -234,6 +238,9 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
     </div>
   );
 }
+
+/** It unfolds below a row that may be the last one in sight. */
+const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: 'nearest' });
 
 function Readers({ channel }: Pick<ChannelAccessPanelProps, 'channel'>) {
   const { formatMessage } = useAppIntl();

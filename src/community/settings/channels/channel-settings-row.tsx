@@ -1,5 +1,5 @@
 import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Shield, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useState, type RefObject } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -8,13 +8,12 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import { toast } from '#src/shell/ui/toast.ts';
+import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { renameChannel, setChannelTopic, setChannelView } from '#src/community/admin/channels/change-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
@@ -80,14 +79,18 @@ export interface ChannelSettingsRowProps {
 }
 
 /** A channel as it is, and for those who manage it all that can be changed. */
-export function ChannelSettingsRow({ canManage, channel }: ChannelSettingsRowProps) {
+export function ChannelSettingsRow({ canManage, channel: stored }: ChannelSettingsRowProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { mutateAsync: setTopic } = useCommunityChange(community, setChannelTopic);
   const { isBusy, run } = useChannelAction();
   const [opened, setOpened] = useState<'name' | 'topic' | 'access'>();
+  /** A new name stands here at once. The community's state has it a moment later. */
+  const [renamed, setRenamed] = useState<{ readonly from: CommunityChannel; readonly name: string }>();
+  const channel = renamed?.from === stored ? { ...stored, name: renamed.name } : stored;
   const { category, idHex: channelIdHex, isPrivate, name, topic = '', view } = channel;
   const close = () => setOpened(undefined);
+  const menuButton = useFocusWhenBack(opened !== undefined || isBusy);
   return (
     <li data-channel={channelIdHex} className="grid grid-cols-1 gap-2 rounded-sm py-1">
       <div className="flex min-h-9 items-center gap-2">
@@ -102,7 +105,11 @@ export function ChannelSettingsRow({ canManage, channel }: ChannelSettingsRowPro
         )}
         <ChannelGlyph isPrivate={isPrivate} view={view} className="text-muted-foreground" />
         {opened === 'name' ? (
-          <ChannelName channel={channel} onClose={close} />
+          <ChannelName
+            channel={channel}
+            onRenamed={(next) => setRenamed({ from: stored, name: next })}
+            onClose={close}
+          />
         ) : (
           <div className="min-w-0 flex-1">
             <p className="flex items-baseline gap-2">
@@ -112,7 +119,9 @@ export function ChannelSettingsRow({ canManage, channel }: ChannelSettingsRowPro
             {topic && <p className="truncate text-sm text-muted-foreground">{topic}</p>}
           </div>
         )}
-        {canManage && opened !== 'name' && <ChannelActions {...{ channel, isBusy, run }} onOpen={setOpened} />}
+        {canManage && opened !== 'name' && (
+          <ChannelActions {...{ channel, isBusy, menuButton, run }} onOpen={setOpened} />
+        )}
       </div>
       {opened === 'access' && <ChannelAccessPanel channel={channel} onClose={close} />}
       {opened === 'topic' && (
@@ -127,12 +136,13 @@ export function ChannelSettingsRow({ canManage, channel }: ChannelSettingsRowPro
   );
 }
 
-interface ChannelActionsProps extends ReturnType<typeof useChannelAction> {
+interface ChannelActionsProps extends Pick<ReturnType<typeof useChannelAction>, 'isBusy' | 'run'> {
   readonly channel: CommunityChannel;
+  readonly menuButton: RefObject<HTMLButtonElement | null>;
   readonly onOpen: (part: 'name' | 'topic' | 'access') => void;
 }
 
-function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
+function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelActionsProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();
   const openDialog = useOpenPageDialog();
@@ -152,7 +162,7 @@ function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <IconButton label={formatMessage(MENU.actions, { name })} disabled={isBusy}>
+        <IconButton ref={menuButton} label={formatMessage(MENU.actions, { name })} disabled={isBusy}>
           <Ellipsis />
         </IconButton>
       </DropdownMenuTrigger>
@@ -165,20 +175,14 @@ function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
           <MessageSquareText />
           {formatMessage(topic ? MENU.editTopic : MENU.setTopic)}
         </DropdownMenuItem>
-        <DropdownMenuSub>
-          <DropdownMenuSubTrigger>
-            <Shapes aria-hidden />
-            {formatMessage(MENU.type)}
-          </DropdownMenuSubTrigger>
-          <DropdownMenuSubContent className="w-40">
-            {CHANNEL_VIEW_OPTIONS.map(([view, label]) => (
-              <DropdownMenuItem key={view} disabled={view === current} onSelect={() => void changeView(view)}>
-                <ChannelGlyph view={view} />
-                {formatMessage(label)}
-              </DropdownMenuItem>
-            ))}
-          </DropdownMenuSubContent>
-        </DropdownMenuSub>
+        <MenuSection parts={DROPDOWN_PARTS} icon={Shapes} label={formatMessage(MENU.type)} className="w-40">
+          {CHANNEL_VIEW_OPTIONS.map(([view, label]) => (
+            <DropdownMenuItem key={view} disabled={view === current} onSelect={() => void changeView(view)}>
+              <ChannelGlyph view={view} />
+              {formatMessage(label)}
+            </DropdownMenuItem>
+          ))}
+        </MenuSection>
         {(rights.makePrivate || rights.makePublic || rights.rotate) && (
           <DropdownMenuItem onSelect={() => onOpen('access')}>
             <Lock />
@@ -208,15 +212,22 @@ function ChannelActions({ channel, isBusy, onOpen, run }: ChannelActionsProps) {
   );
 }
 
+interface ChannelNameProps {
+  readonly channel: CommunityChannel;
+  readonly onRenamed: (name: string) => void;
+  readonly onClose: () => void;
+}
+
 /** Is saved when it is left. */
-function ChannelName({ channel, onClose }: { readonly channel: CommunityChannel; readonly onClose: () => void }) {
+function ChannelName({ channel, onClose, onRenamed }: ChannelNameProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { mutateAsync: rename } = useCommunityChange(community, renameChannel);
   const { isBusy, run } = useChannelAction();
   const save = async (name: string) => {
     const isNew = name !== '' && name !== channel.name;
-    if (isNew) await run(MESSAGES.renameFailed, () => rename({ channelIdHex: channel.idHex, name }));
+    const isDone = isNew && (await run(MESSAGES.renameFailed, () => rename({ channelIdHex: channel.idHex, name })));
+    if (isDone) onRenamed(name);
     onClose();
   };
   return (

@@ -3,6 +3,7 @@ import { useId, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { caretToEnd } from '#src/shell/ui/caret-to-end.ts';
 import { Textarea } from '#src/shell/ui/input.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
@@ -66,6 +67,7 @@ export function ChannelTopicDialog({ channelName, initial, onClose, onSubmit }: 
           aria-invalid={isTooLong}
           placeholder={formatMessage(MESSAGES.placeholder)}
           value={text}
+          onFocus={caretToEnd}
           onChange={(event) => setTyped(event.currentTarget.value)}
         />
       </div>

@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
@@ -43,13 +44,14 @@ export function ChannelsSettingsTab() {
   const canManage = can.manageChannels && !isDissolved;
   const hasCategoryMenu = canManage || (can.manageRoles && !isDissolved && control?.rankedRoster === true);
   const [isAdding, setAdding] = useState(false);
+  const addButton = useFocusWhenBack(isAdding);
   return (
-    <div className="grid gap-6">
-      <section className="grid gap-3">
-        <header className="flex min-h-9 items-center justify-between">
+    <div className="grid grid-cols-1 gap-6">
+      <section className="grid grid-cols-1 gap-3">
+        <header className="flex min-h-9 flex-wrap items-center justify-between gap-2">
           <h3 className="font-semibold">{formatMessage(MESSAGES.title)}</h3>
           {canManage && !isAdding && (
-            <Button size="small" icon={<Plus className="size-4" />} onClick={() => setAdding(true)}>
+            <Button ref={addButton} size="small" icon={<Plus className="size-4" />} onClick={() => setAdding(true)}>
               {formatMessage(MESSAGES.add)}
             </Button>
           )}
@@ -84,7 +86,7 @@ function ChannelsByCategory({ canManage, hasCategoryMenu }: ChannelsByCategoryPr
     menu.onContextMenu(event);
   };
   return (
-    <div ref={columnRef} className="max-h-[60vh] touch-pan-y overflow-y-auto overscroll-contain">
+    <div ref={columnRef} className="-mx-1 max-h-[60vh] touch-pan-y overflow-y-auto overscroll-contain px-1">
       <ul data-category="">
         {groups.uncategorized.map((channel) => (
           <ChannelSettingsRow key={channel.idHex} {...{ canManage, channel }} />
@@ -150,8 +152,8 @@ function RankedCategoriesSection({ canManage }: { readonly canManage: boolean })
   const openDialog = useOpenPageDialog();
   const categories = control ? sortedCategories(control) : [];
   return (
-    <section className="grid gap-2">
-      <header className="flex min-h-9 items-center justify-between">
+    <section className="grid grid-cols-1 gap-2">
+      <header className="flex min-h-9 flex-wrap items-center justify-between gap-2">
         <h3 className="font-semibold">{formatMessage(CATEGORIES.title)}</h3>
         {canManage && (
           <Button

@@ -26,7 +26,7 @@ export function LineForm(props: LineFormProps) {
   const atOnce = { autoFocus: true };
   return (
     <form
-      className="flex min-w-0 flex-1 items-center gap-2"
+      className="flex min-w-0 flex-1 flex-wrap items-center gap-2"
       onSubmit={(event) => {
         event.preventDefault();
         if (!isBusy) onSubmit(text);
@@ -36,6 +36,7 @@ export function LineForm(props: LineFormProps) {
         {...atOnce}
         autoComplete="off"
         aria-label={label}
+        className="w-20 min-w-0 grow"
         placeholder={placeholder}
         maxLength={maxLength}
         readOnly={isBusy}

@@ -3,13 +3,13 @@ import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toastFailure } from '#src/shell/ui/toast.ts';
 
-/** Runs one thing after another, and tells when it fails. */
+/** Runs one thing after another, and tells when it fails. Each is known by the text for its failure. */
 export function useChannelAction() {
   const { formatMessage } = useAppIntl();
-  const [isBusy, setBusy] = useState(false);
+  const [running, setRunning] = useState<MessageDescriptor>();
   /** Whether it was done. */
   const run = async (failure: MessageDescriptor, action: () => Promise<unknown>): Promise<boolean> => {
-    setBusy(true);
+    setRunning(failure);
     try {
       await action();
       return true;
@@ -17,8 +17,8 @@ export function useChannelAction() {
       toastFailure(formatMessage(failure), error);
       return false;
     } finally {
-      setBusy(false);
+      setRunning(undefined);
     }
   };
-  return { isBusy, run };
+  return { isBusy: running !== undefined, running, run };
 }

@@ -83,14 +83,14 @@ export function DisappearingSection() {
     }
   };
   return (
-    <section aria-labelledby={id} className="grid gap-2">
+    <section aria-labelledby={id} className="grid grid-cols-1 gap-2">
       <h3 id={id} className="font-semibold">
         {formatMessage(MESSAGES.title)}
       </h3>
       {can.manageMetadata ? (
         <div className="flex items-center gap-2">
           <Select value={String(seconds)} disabled={isSaving} onValueChange={(value) => void choose(Number(value))}>
-            <SelectTrigger aria-label={formatMessage(MESSAGES.timer)} className="w-44">
+            <SelectTrigger aria-label={formatMessage(MESSAGES.timer)} className="w-44 min-w-0">
               <SelectValue />
             </SelectTrigger>
             <SelectContent>

@@ -2,6 +2,8 @@ import { Check, X } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { caretToEnd } from '#src/shell/ui/caret-to-end.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Input, Textarea } from '#src/shell/ui/input.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
@@ -39,14 +41,14 @@ export function InlineEditor(props: InlineEditorProps) {
   };
   return (
     <form
-      className="flex w-full items-start gap-1"
+      className={cn('flex w-full gap-1', multiline ? 'items-start' : 'items-center')}
       onSubmit={(event) => {
         event.preventDefault();
         if (!cannotSave) onSave(text);
       }}
     >
       {multiline ? (
-        <Textarea {...field} rows={3} onChange={(event) => setValue(event.currentTarget.value)} />
+        <Textarea {...field} rows={3} onFocus={caretToEnd} onChange={(event) => setValue(event.currentTarget.value)} />
       ) : (
         <Input
           {...field}

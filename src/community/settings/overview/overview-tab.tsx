@@ -12,8 +12,10 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 import { DiscordBridgeSection } from './discord-bridge-section.tsx';
@@ -57,22 +59,33 @@ const VISIBILITY = messageDescriptorMap({
 
 const imageOf = (value: unknown): EncryptedImageRef | undefined => (isEncryptedImageRef(value) ? value : undefined);
 
+/** A new text stands on the page at once. The community's state has it a moment later, when it takes the place of `over`. */
+interface SavedText {
+  readonly over: CommunityMetadata | undefined;
+  readonly text: { readonly name?: string; readonly description?: string };
+}
+
 /** What the community looks like from outside. */
 export function OverviewTab() {
   const { formatMessage } = useAppIntl();
-  const { can, community, control, members, name, owner } = useCommunityPage();
+  const { can, community, control, members, name: storedName, owner } = useCommunityPage();
   const { isUpdating, updateMetadata } = useCommunityMetadata(community);
   const [error, setError] = useState<string>();
   const [edited, setEdited] = useState<'name' | 'description'>();
+  const nameButton = useFocusWhenBack(edited === 'name');
+  const descriptionButton = useFocusWhenBack(edited === 'description');
   const images = useCommunityImages(setError);
   const metadata = control?.metadata;
+  const [saved, setSaved] = useState<SavedText>();
+  const { name = storedName, description = metadata?.description?.trim() ?? '' } =
+    saved && saved.over === metadata ? saved.text : {};
   const canManage = can.manageMetadata;
-  const description = metadata?.description?.trim() ?? '';
 
   const save = async (field: 'name' | 'description', text: string) => {
     setError(undefined);
     try {
       await updateMetadata({ [field]: text });
+      setSaved({ over: metadata, text: { [field]: text } });
       // Somebody may be writing the other one by now.
       setEdited((now) => (now === field ? undefined : now));
     } catch (failure) {
@@ -106,7 +119,7 @@ export function OverviewTab() {
           <h2 className="flex items-center gap-1 text-xl font-semibold">
             {name}
             {canManage && (
-              <IconButton label={formatMessage(MESSAGES.editName)} onClick={() => edit('name')}>
+              <IconButton ref={nameButton} label={formatMessage(MESSAGES.editName)} onClick={() => edit('name')}>
                 <Pencil className="size-4" />
               </IconButton>
             )}
@@ -127,6 +140,7 @@ export function OverviewTab() {
             {description}
             {canManage && (
               <IconButton
+                ref={descriptionButton}
                 label={formatMessage(MESSAGES.editDescription)}
                 className="-my-3 ms-1 inline-grid align-middle"
                 onClick={() => edit('description')}
@@ -137,7 +151,7 @@ export function OverviewTab() {
           </p>
         )}
         {edited !== 'description' && !description && canManage && (
-          <Button variant="ghost" size="small" onClick={() => edit('description')}>
+          <Button ref={descriptionButton} variant="ghost" size="small" onClick={() => edit('description')}>
             {formatMessage(MESSAGES.addDescription)}
           </Button>
         )}
@@ -175,9 +189,14 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
   const [viewed, setViewed] = useState<EncryptedImageRef>();
   const bannerSrc = useDecryptedImage(banner);
   const iconSrc = useDecryptedImage(icon);
+  const buttons = {
+    icon: useFocusWhenBack(images.isUploading('icon')),
+    banner: useFocusWhenBack(images.isUploading('banner')),
+  };
   const [initial = '?'] = Array.from(name.trim().toUpperCase());
   const change = (field: 'icon' | 'banner', label: string, className: string) => (
     <IconButton
+      ref={buttons[field]}
       label={label}
       disabled={images.isUploading(field)}
       className={`bg-black/60! text-white! ${className}`}

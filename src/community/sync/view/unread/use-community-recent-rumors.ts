@@ -24,18 +24,18 @@ export function useCommunityRecentRumors(
   channelIds: readonly ChannelId[],
 ): { readonly byChannel: RumorsByChannel; readonly isLoading: boolean } {
   const queryClient = useQueryClient();
-  const joinedIds = channelIds.join();
-  const queryKey = useMemo(
-    () => communityRumorsKey(communityIdHex ?? null, joinedIds.split(',')),
-    [communityIdHex, joinedIds],
-  );
+  // Whoever puts them into another order changes nothing in them.
+  const joinedIds = channelIds.toSorted().join();
+  const queryKey = useMemo(() => communityRumorsKey(communityIdHex ?? null, joinedIds), [communityIdHex, joinedIds]);
   const isEnabled = useBootSettled() && communityIdHex !== undefined && channelIds.length > 0;
   const { data = NONE, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
-    queryFn: async ({ signal }): Promise<RumorsByChannel> =>
-      communityIdHex ? loadRecentByChannel(communityIdHex, channelIds, { perChannel: PER_CHANNEL, signal }) : NONE,
+    queryFn: ({ signal }): Promise<RumorsByChannel> =>
+      loadRecentByChannel(communityIdHex!, channelIds, { perChannel: PER_CHANNEL, signal }),
     enabled: isEnabled,
+    // Another channel was made or deleted, and nothing is new in the others.
+    placeholderData: (before, last) => (last?.queryKey[1] === communityIdHex ? before : undefined),
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: false,
   });
