@@ -214,4 +214,10 @@ test('by a finger alone somebody comes in, answers, edits, reacts and changes th
   expect(page.url()).toBe(mainChat());
   await antennas.tap();
   await composer(page, 'antennas').waitFor();
+
+  await page.getByRole('button', { name: 'Back to channels' }).tap();
+  await page.getByRole('link', { name: 'Direct messages' }).first().tap();
+  await page.getByRole('button', { name: 'New message' }).tap();
+  const recipient = page.getByRole('searchbox', { name: /^Search a name/ });
+  await recipient.and(page.locator(':focus')).waitFor();
 });

@@ -102,6 +102,30 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await expect.element(rowOf(FIRST.content).first().getByRole('button', { name: /❤️/ }).first()).toBeVisible();
 });
 
+test('a message at the upper edge stays in view while it is edited', async () => {
+  await open();
+  await box.click();
+  await userEvent.keyboard('It leans on the shed{Enter}');
+  await expect.element(rowOf('It leans on the shed')).toBeVisible();
+  const isAtEdge = () => {
+    const text = rowOf('It leans on the shed').getByText('It leans on the shed').element();
+    return text.getBoundingClientRect().top - messages.element().getBoundingClientRect().top < 30;
+  };
+  for (let at = 1; !isAtEdge(); at++) {
+    arrive(messageBy(MIRA, `Answer ${at}`, { created_at: FIRST.created_at + 10 + at }));
+    await expect.element(rowOf(`Answer ${at}`).last()).toBeInViewport();
+  }
+  await userEvent.keyboard('{ArrowUp}');
+  const isSeen = async () => {
+    for (const part of [messages.getByRole('textbox'), messages.getByRole('button', { name: 'Save' })]) {
+      await expect.element(part).toBeInViewport({ ratio: 1 });
+    }
+  };
+  await isSeen();
+  await page.viewport(900, 350); // As above a keyboard.
+  await isSeen();
+});
+
 test('an arrival draws its own row: no other one, and not the composer', async () => {
   await open();
   await box.click();

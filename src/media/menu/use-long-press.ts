@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useState, type MouseEvent, type PointerEvent } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { holdTimeout } from '#src/shell/gestures/hold-timeout.ts';
+import { swallowClick } from '#src/shell/gestures/swallow-click.ts';
 
 const LONG_PRESS_MS = 400;
 const SLOP_PX = 16;
@@ -52,28 +53,8 @@ function createLongPress() {
   }
   function fire(): void {
     letGo();
-    swallowClick();
+    swallowing = swallowClick();
     onHeld?.();
-  }
-  /** Some platforms end a long press with a click. By then the finger may lie on what the press has opened. */
-  function swallowClick(): void {
-    const stop = (swallowing = new AbortController());
-    const options = { capture: true, signal: stop.signal };
-    const forget = () => {
-      stop.abort();
-      swallowing = undefined;
-    };
-    window.addEventListener('pointerdown', forget, options);
-    window.addEventListener(
-      'click',
-      (event) => {
-        forget();
-        if (event.detail === 0) return; // by a key
-        event.preventDefault();
-        event.stopPropagation();
-      },
-      options,
-    );
   }
   function move({ clientX, clientY }: Point): void {
     if (held && Math.hypot(clientX - held.start.clientX, clientY - held.start.clientY) > SLOP_PX) letGo();
@@ -89,7 +70,7 @@ function createLongPress() {
     move,
     release,
     listen: (listener: () => void) => void (onHeld = listener),
-    hasFired: () => swallowing !== undefined,
+    hasFired: () => swallowing?.signal.aborted === false,
     end: (): void => {
       letGo();
       swallowing?.abort();

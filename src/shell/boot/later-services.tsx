@@ -24,6 +24,7 @@ import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx'
 import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
+import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
 
@@ -31,6 +32,7 @@ import { ServiceList } from './service-list.tsx';
 const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // What older builds have left is brought up to date first.
   GraphicsCardCheck,
+  HeldMenus,
   HistoryWalk, // Whoever scrolls back finds it here already.
   MessageTextsAhead, // And whoever searches, its words.
   ReadStateSync,

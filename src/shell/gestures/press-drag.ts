@@ -3,6 +3,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { hapticImpact } from './haptics.ts';
 import { holdTimeout } from './hold-timeout.ts';
+import { openContextMenuAt } from './open-context-menu.ts';
 import { cancelOtherGestures, claimPointer, isSyntheticPointerCancel } from './pointer-claims.ts';
 import {
   addPanSample,
@@ -352,12 +353,6 @@ export function createPressDrag<Item>(
 /** The browser would drag links and pictures away from under the gesture. */
 function preventDefault(event: Event): void {
   event.preventDefault();
-}
-
-/** Whether someone took the event, which is how a menu says that it opens. */
-function openContextMenuAt(target: EventTarget | null, clientX: number, clientY: number): boolean {
-  const event = new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY, button: 2 });
-  return target !== null && !target.dispatchEvent(event);
 }
 
 function closeOpenMenu(): void {

@@ -4,11 +4,9 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
-import { useLongPress } from '#src/media/menu/use-long-press.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { AuditRow } from './audit-row.ts';
@@ -55,13 +53,13 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
   const { owner } = useCommunityPage();
   const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
   const version = String(row.version);
-  // Not every phone has a context menu.
-  const isTouch = useIsCoarsePointer();
-  const longPress = useLongPress(isTouch ? onView : undefined);
   return (
+    // The button inside does the same for the keyboard.
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
     <li
-      {...(isTouch ? longPress : { onContextMenu })}
-      className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash touch:select-none touch:[-webkit-touch-callout:none]"
+      className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash"
+      data-held-menu=""
+      onContextMenu={onContextMenu}
     >
       <PersonFace pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">

@@ -16,6 +16,7 @@ export const CategoryHeading = ({ isFolded, name, onContextMenu, onToggle }: Cat
       aria-expanded={!isFolded}
       onClick={onToggle}
       onContextMenu={onContextMenu}
+      data-held-menu=""
       className="caps flex h-7 w-full items-center gap-1 pr-2 pl-1 text-start hover:text-foreground touch:h-11"
     >
       <ChevronDown

@@ -31,6 +31,7 @@ export function ColumnRow(props: ColumnRowProps) {
     <Link
       {...link}
       data-tip={isIcon ? name : undefined}
+      data-held-menu=""
       onClick={onSelect}
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(

@@ -57,6 +57,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
     <Link
       to={buildRoutePath({ kind: 'dm', peer: conversation })}
       data-conversation={conversation}
+      data-held-menu=""
       aria-current={isActive ? 'page' : undefined}
       onClick={() => props.onSelect(conversation)}
       onContextMenu={(event) => props.onContextMenu(event, conversation)}

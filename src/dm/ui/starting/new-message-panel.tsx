@@ -1,5 +1,5 @@
 import { ChevronRight, SearchX, SquarePen, UserPlus, Users, X } from 'lucide-react';
-import { useState, type KeyboardEvent } from 'react';
+import { useEffect, useState, type KeyboardEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -39,6 +39,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const FIELD_ID = 'dm-recipient';
+const focusField = () => document.getElementById(FIELD_ID)?.focus({ preventScroll: true });
 
 export interface NewMessagePanelProps {
   readonly onSelectRecipients: (pubkeys: readonly string[]) => void;
@@ -54,6 +55,8 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
   const [isGroup, setGroup] = useState(false);
   const [chosen, setChosen] = useState<readonly Pubkey[]>([]);
   const search = useProfileSearch(query);
+  // People open it to say a name. On phones its pane is hidden until it has been drawn.
+  useEffect(focusField, []);
 
   const pasted = toHexPubkey(query);
   const found = (query.trim() && search.data) || [];
@@ -74,7 +77,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
     }
     setChosen([...chosen, pubkey]);
     setQuery('');
-    document.getElementById(FIELD_ID)?.focus();
+    focusField();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return; // Enter ends a word then.
@@ -130,8 +133,6 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
             </label>
             <SearchField
               id={FIELD_ID}
-              // oxlint-disable-next-line jsx-a11y/no-autofocus -- people open it to say a name
-              autoFocus
               autoComplete="off"
               placeholder={formatMessage(MESSAGES.placeholder)}
               value={query}
@@ -158,7 +159,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
               type="button"
               onClick={() => {
                 setGroup(true);
-                document.getElementById(FIELD_ID)?.focus();
+                focusField();
               }}
               className="cut-sm flex min-h-13 w-full flex-none items-center gap-3 px-2 py-1.5 text-start hover:bg-wash"
             >

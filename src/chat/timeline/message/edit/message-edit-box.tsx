@@ -1,6 +1,6 @@
 'use no memo';
 
-import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -32,6 +32,7 @@ export interface MessageEditBoxProps {
 export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubmit, onCancel }: MessageEditBoxProps) {
   const { formatMessage } = useAppIntl();
   const { emojis } = useCustomEmojis();
+  const whole = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const [edited, setEdited] = useState({ content, text: initialText ?? content });
   if (edited.content !== content) setEdited({ content, text: content });
@@ -49,6 +50,22 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
   }, []);
   useTextBoxHeight(field, rich.display, 'bar');
+  useEffect(() => {
+    let frame = 0;
+    // Once the list has put its rows back to their places, which can push this one out of view.
+    const show = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => {
+        frame = requestAnimationFrame(() => whole.current?.scrollIntoView({ block: 'nearest' }));
+      });
+    };
+    show();
+    window.addEventListener('resize', show); // A keyboard that comes up takes half of the list.
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener('resize', show);
+    };
+  }, []);
 
   const composer = useComposerAnchor();
   const isTouch = useIsCoarsePointer();
@@ -71,7 +88,7 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
     else cancel();
   };
   return (
-    <div className="my-1 grid max-w-176 gap-1.5">
+    <div ref={whole} className="my-1 grid max-w-176 gap-1.5">
       <div className="flex rounded-lg bg-secondary shadow-[inset_0_0_0_1px_var(--line)] focus-within:shadow-[inset_0_0_0_1px_var(--line-field)]">
         <RichTextArea
           rich={rich}

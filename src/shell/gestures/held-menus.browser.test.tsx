@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { HeldMenus } from './held-menus.ts';
+
+const pointer = (type: string, clientX = 0, pointerType = 'touch') =>
+  new PointerEvent(type, { bubbles: true, isPrimary: true, pointerId: 7, pointerType, clientX });
+const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function show() {
+  const [onMenu, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
+  const screen = await render(
+    <>
+      <HeldMenus />
+      <button
+        type="button"
+        data-held-menu=""
+        onClick={onClick}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          onMenu();
+        }}
+      >
+        antennas
+      </button>
+    </>,
+  );
+  return { onMenu, onClick, row: screen.getByRole('button').element() as HTMLElement };
+}
+
+test('a finger that stays opens the menu of a row, and lifting it does not press the row', async () => {
+  const { onMenu, onClick, row } = await show();
+  row.dispatchEvent(pointer('pointerdown'));
+  row.dispatchEvent(pointer('pointermove', 5));
+  await vi.waitFor(() => expect(onMenu).toHaveBeenCalledOnce());
+  row.dispatchEvent(pointer('pointerup'));
+  row.dispatchEvent(new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+  expect(onClick).not.toHaveBeenCalled();
+  row.dispatchEvent(pointer('pointerdown'));
+  row.dispatchEvent(pointer('pointerup'));
+  row.click();
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['has moved on', pointer('pointermove', 40), 0],
+  ['has left', pointer('pointerup'), 0],
+  ['has the menu from the browser', new MouseEvent('contextmenu', { bubbles: true, cancelable: true }), 1],
+])('a finger that %s opens no further menu', async (_, event, menus) => {
+  const { onMenu, row } = await show();
+  row.dispatchEvent(pointer('pointerdown'));
+  row.dispatchEvent(event);
+  await after(900);
+  expect(onMenu).toHaveBeenCalledTimes(menus);
+});

@@ -1,0 +1,57 @@
+import { useEffect } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+import { hapticImpact } from './haptics.ts';
+import { holdTimeout } from './hold-timeout.ts';
+import { openContextMenuAt } from './open-context-menu.ts';
+import { swallowClick } from './swallow-click.ts';
+
+/** Browsers that ask for the menu themselves do so earlier. */
+const HOLD_MS = 700;
+const SLOP_PX = 10;
+
+/**
+ * Not every browser asks for a context menu when a finger stays, iPhones never do. What has `data-held-menu` gets its
+ * menu all the same.
+ */
+export function HeldMenus(): null {
+  useEffect(watchHeldTouches, []);
+  return null;
+}
+
+function watchHeldTouches(): Release {
+  const stop = new AbortController();
+  let start: PointerEvent | undefined;
+  let cancelHold: Release | undefined;
+  const letGo = () => {
+    cancelHold?.();
+    start = undefined;
+  };
+  const open = ({ clientX, clientY, target }: PointerEvent) => {
+    letGo();
+    if (!openContextMenuAt(target, clientX, clientY)) return;
+    swallowClick();
+    hapticImpact('medium');
+  };
+  const on = (
+    type: 'pointerdown' | 'pointermove' | 'pointerup' | 'pointercancel',
+    react: (event: PointerEvent) => void,
+  ) => window.addEventListener(type, react, { capture: true, passive: true, signal: stop.signal });
+
+  on('pointerdown', (event) => {
+    letGo(); // A second finger means something else.
+    if (event.pointerType !== 'touch' || !event.isPrimary) return;
+    if (!(event.target instanceof Element) || !event.target.closest('[data-held-menu]')) return;
+    start = event;
+    cancelHold = holdTimeout(() => open(event), HOLD_MS);
+  });
+  on('pointermove', ({ clientX, clientY }) => {
+    if (start && Math.hypot(clientX - start.clientX, clientY - start.clientY) > SLOP_PX) letGo();
+  });
+  on('pointerup', letGo);
+  on('pointercancel', letGo);
+  window.addEventListener('contextmenu', letGo, { capture: true, signal: stop.signal });
+  return () => {
+    stop.abort();
+    letGo();
+  };
+}
