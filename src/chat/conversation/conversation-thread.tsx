@@ -33,6 +33,7 @@ export function ConversationThread({ thread, onRead, ...props }: ConversationThr
             root={root}
             transport={transport}
             canWrite={transport.canWrite && !insteadOfComposer}
+            readOnlyNotice={insteadOfComposer}
             nestedReplies
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- asked for by whoever wants to answer
             autoFocus={autoFocus}

@@ -17,6 +17,7 @@ import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
 import { PageContexts } from './state/page-contexts.tsx';
 import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
+import { useLastChannel } from './state/use-last-channel.ts';
 
 const CommunityUpkeep = lazyPart('page', async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
 
@@ -47,13 +48,14 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
     if (route.pane === 'all') leftAtFeed.add(communityId);
     else if (!isBare) leftAtFeed.delete(communityId);
   }, [communityId, isBare, route.pane]);
+  const lastChannel = useLastChannel(isBare ? communityId : undefined);
   // The compiler remembers an answer until something in the question changes: here, that somebody arrives.
   const landsInFeed = isBare && leftAtFeed.has(communityId);
   if (landsInFeed || (isBare && channel)) {
     const place = landsInFeed ? { pane: 'all' as const } : { channelId: channel?.idHex };
     return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, ...place })} replace />;
   }
-  const landing = channel ?? (control && defaultChannel(channels, undefined));
+  const landing = channel ?? (control && defaultChannel(channels, lastChannel));
   const cover = () => {
     if (isBare && landing) openChannel(landing.idHex);
     close();

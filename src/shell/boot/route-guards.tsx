@@ -1,6 +1,7 @@
 // What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
 import { useEffect, useLayoutEffect, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
@@ -29,10 +30,17 @@ const ApplyGate = lazyPart(
   async () => (await import('#src/community/settings/apply/apply-gate.tsx')).ApplyGate,
 );
 
+const CommunityBlocked = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/discover/join/community-blocked.tsx')).CommunityBlocked,
+);
+
 /** This deployment opens one community, and takes in who isn't a member yet. */
 export function RequireCommunity({ children }: GuardProps) {
   const communityId = usePageId();
+  const isBlocked = useCommunityBlockedPredicate();
   if (!isConfiguredCommunity(communityId)) return <ToStart />;
+  if (isBlocked(communityId)) return <CommunityBlocked />;
   return (
     <RequireSignIn>
       <CommunityEntry communityId={communityId} applyGate={<ApplyGate communityId={communityId} />}>

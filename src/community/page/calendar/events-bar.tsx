@@ -2,6 +2,7 @@ import { toast } from '#src/shell/ui/toast.ts';
 import { CalendarEventsBar } from '#src/chat/timeline/panels/events/calendar-events-bar.tsx';
 import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { isForum } from '#src/community/sync/view/forum-channels.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
 import { useChannelTools } from '../channel/channel-tools.ts';
@@ -11,7 +12,7 @@ export function EventsBar() {
   const state = useChannelTools();
   const { channel, me } = useCommunityPage();
   const openDialog = useOpenPageDialog();
-  if (!state || channel?.view === 'forum') return null;
+  if (!state || isForum(channel)) return null;
   const [{ areEventsOpen = false }, setTools, source] = state;
   const calendar = channelCalendarOf(source);
   const remove = async (event: CalendarEntry) => {

@@ -1,5 +1,6 @@
 // What stands around the messages of the open channel: its pins, its events and the search. Their code comes with the rest of the page.
 import { createContext, useContext, type Dispatch, type SetStateAction } from 'react';
+import type { ConversationProps } from '#src/chat/conversation/types.ts';
 import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelCalendarSource } from '#src/community/sync/view/transport/channel-calendar.ts';
 import type { ChannelSearch } from '../search/grammar/types.ts';
@@ -7,6 +8,7 @@ import type { ChannelSearch } from '../search/grammar/types.ts';
 export interface ChannelTools {
   /** What the pins add to the messages. */
   readonly pinning?: Pick<TimelineTransport, 'isPinned' | 'togglePin'>;
+  readonly messageLook?: ConversationProps['messageLook'];
   readonly hasPins?: boolean;
   readonly arePinsOpen?: boolean;
   readonly areEventsOpen?: boolean;

@@ -1,7 +1,6 @@
 import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
-import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -9,6 +8,8 @@ import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { mentionsMember } from '#src/community/sync/view/unread/channel-activity.ts';
 import { useCommunityMessageRules } from '#src/community/sync/view/use-community-message-rules.ts';
 import { useWhenSeen } from '../state/use-when-seen.ts';
+import { useChannelTools } from './channel-tools.ts';
+import { postLook } from './post-look.tsx';
 import { useChannelReplyParents } from './use-channel-reply-parents.ts';
 
 export interface ChannelUpkeepProps {
@@ -18,7 +19,10 @@ export interface ChannelUpkeepProps {
   readonly onAnswered: (answered: readonly TimelineMessage[]) => void;
 }
 
-/** Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. */
+/**
+ * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also gives
+ * posts their titles.
+ */
 export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepProps): null {
   // A new message is drawn first.
   const messages = useDeferredValue(latest);
@@ -28,17 +32,18 @@ export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepPro
   const tell = useEffectEvent(onAnswered);
   useEffect(() => tell([...parents.values()]), [parents]);
 
+  const [, setTools] = useChannelTools() ?? [];
+  useEffect(() => setTools?.((tools) => ({ ...tools, messageLook: postLook })), [setTools]);
+
   const rules = useCommunityMessageRules(community, false);
   const { markRead } = useReadMarker();
-  const isCovered = useIsSettingsOverlayOpen();
   const mention = messages.findLast(
     ({ content, pubkey, tags }) =>
       pubkey !== me && mentionsMember({ author: pubkey as Pubkey, content, tags }, me, rules),
   );
   const threads = newestReplies(messages, me);
   const newest = [...threads.values()].join();
-  useWhenSeen(`${channel?.idHex} ${mention?.id} ${newest} ${isCovered}`, () => {
-    if (isCovered) return;
+  useWhenSeen(`${channel?.idHex} ${mention?.id} ${newest}`, () => {
     if (mention) markRead(tavrineMentionReadKey(communityId), mention.created_at);
     for (const [rootId, secs] of threads) markRead(tavrineThreadReadKey(rootId), secs);
   });

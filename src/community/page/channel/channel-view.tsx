@@ -1,15 +1,11 @@
-import { MessageCircleDashed } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { channelScope, channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
@@ -38,24 +34,13 @@ const DisappearingTimerNotice = lazyPart(
 );
 const ChannelBeginning = lazyPart('page', async () => (await import('./channel-beginning.tsx')).ChannelBeginning);
 const ChannelUpkeep = lazyPart('page', async () => (await import('./channel-upkeep.tsx')).ChannelUpkeep);
+const EmptyChannel = lazyPart('page', async () => (await import('./empty-channel.tsx')).EmptyChannel);
 const EventsBar = lazyPart('page', async () => (await import('../calendar/events-bar.tsx')).EventsBar);
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
 const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
 const PinnedMessages = lazyPart('page', async () => (await import('../pins/pinned-messages.tsx')).PinnedMessages);
 const FoundMessages = lazyPart('page', async () => (await import('../search/found-messages.tsx')).FoundMessages);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
-
-const MESSAGES = messageDescriptorMap({
-  empty: {
-    id: 'tavrinePage.timeline.empty',
-    defaultMessage: 'No messages yet. Only members can read this channel.',
-  },
-  undecryptable: {
-    id: 'tavrinePage.timeline.undecryptable',
-    defaultMessage:
-      "There are messages here, but they can't be decrypted with the keys this device holds yet. They should become readable once the next key update from the community reaches you.",
-  },
-});
 
 const ASKED_AFTER_MS = 2_000;
 
@@ -67,7 +52,6 @@ export interface ChannelViewProps {
 
 /** The conversation of the current channel, and the thread that is open in it. */
 export function ChannelView({ header, route }: ChannelViewProps) {
-  const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { can, channel, community, communityId, me } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
@@ -122,6 +106,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           syncFailed={status === 'error'}
           typing={<ChannelTypers messages={allMessages} />}
           writing={writing}
+          messageLook={tools.messageLook}
           threads={{
             rootId: route.threadRoot,
             onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
@@ -156,9 +141,9 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             </SeldomPart>
           }
           emptyState={
-            <EmptyState icon={<MessageCircleDashed />}>
-              {formatMessage(isUnopened ? MESSAGES.undecryptable : MESSAGES.empty)}
-            </EmptyState>
+            <SeldomPart>
+              <EmptyChannel isUnopened={isUnopened} />
+            </SeldomPart>
           }
           aboveComposer={
             !notice &&
@@ -177,10 +162,10 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             )
           }
         />
+        <LaterPart>
+          <ChannelUpkeep messages={allMessages} onAnswered={setAnswered} />
+        </LaterPart>
       </ChannelToolsContext>
-      <LaterPart>
-        <ChannelUpkeep messages={allMessages} onAnswered={setAnswered} />
-      </LaterPart>
     </CommunityMediaPolicyProvider>
   );
 }

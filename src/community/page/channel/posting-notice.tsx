@@ -1,14 +1,16 @@
 // What stands in the place of the composer for those who can't write.
+import { useMutation } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
-import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { toastFailure } from '#src/shell/ui/toast.ts';
+import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { PostingNoticeKind } from './posting-notice-kind.ts';
 
@@ -39,7 +41,7 @@ const MESSAGES = messageDescriptorMap({
   },
   cantSend: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
   keyPending: { id: 'tavrinePage.composer.keyPending', defaultMessage: 'Your key to post here is on its way.' },
-  leaveFailed: { id: 'tavrinePage.leaveFailed', defaultMessage: "Couldn't leave the community" },
+  leaveFailed: { id: 'tavrinePage.leave.failed', defaultMessage: "Couldn't leave" },
 });
 
 export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
@@ -95,18 +97,16 @@ export const Notice = ({ action, children, title }: NoticeProps) => (
 /** The community is closed to the member, so taking it off the list is all there is to leaving. */
 function LeaveButton({ text }: { readonly text: { readonly id: string; readonly defaultMessage: string } }) {
   const { formatMessage } = useAppIntl();
-  const { communityId } = useCommunityPage();
-  const { isPending, mutate } = useCommunityListActions();
-  const leave = () =>
-    mutate(
-      { type: 'remove', communityId },
-      {
-        onError: ({ message }) =>
-          toast({ title: formatMessage(MESSAGES.leaveFailed), description: message, variant: 'destructive' }),
-      },
-    );
+  const navigate = useNavigate();
+  const { drop } = useCommunityActions(useCommunityPage().community);
+  const { isPending, mutate: leave } = useMutation({
+    networkMode: 'always',
+    mutationFn: drop,
+    onSuccess: () => navigate('/'),
+    onError: (error) => toastFailure(formatMessage(MESSAGES.leaveFailed), error),
+  });
   return (
-    <Button variant="destructive" busy={isPending} onClick={leave}>
+    <Button variant="destructive" busy={isPending} onClick={() => leave()}>
       {formatMessage(text)}
     </Button>
   );

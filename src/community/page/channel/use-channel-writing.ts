@@ -48,7 +48,7 @@ export function useChannelWriting(
     attachments: { isEncrypted: true, lifetimeSecs: messageExpirationSeconds(page.control?.metadata) },
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,
-    shareAs: { label: [page.control?.metadata?.name, `#${name}`].filter(Boolean).join(' ') },
+    shareAs: { label: [page.name, `#${name}`].filter(Boolean).join(' ') },
     send: async (content, tags, replyTo) => {
       await send({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
     },

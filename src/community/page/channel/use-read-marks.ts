@@ -1,7 +1,6 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
 import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
@@ -32,10 +31,9 @@ export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: Rea
   const isBehind = !hasNewer && latestSecs > newestSecs;
   const isStuck = useDelayedFlag(isBehind, CATCH_UP_MS);
 
-  const isCovered = useIsSettingsOverlayOpen();
   const readSecs = isStuck ? latestSecs : newestSecs;
-  useWhenSeen(`${id} ${readSecs} ${isCovered}`, () => {
-    if (id && !isCovered) markRead(id, readSecs);
+  useWhenSeen(`${id} ${readSecs}`, () => {
+    if (id) markRead(id, readSecs);
   });
 
   const rows = entries.map((entry) => ({

@@ -11,6 +11,7 @@ import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-heade
 import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { isForum } from '#src/community/sync/view/forum-channels.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
@@ -123,10 +124,10 @@ export function PageMenu() {
 
 /** Posts have none. */
 function useShownCalendar() {
-  const isForum = useCommunityPage().channel?.view === 'forum';
+  const { channel } = useCommunityPage();
   const [{ areEventsOpen = false }, setTools, source] = useChannelTools() ?? [{}, () => {}];
   return {
-    calendar: source && !isForum ? channelCalendarOf(source) : undefined,
+    calendar: source && !isForum(channel) ? channelCalendarOf(source) : undefined,
     showsEvents: areEventsOpen,
     showEvents: (areShown: boolean) => setTools((tools) => ({ ...tools, areEventsOpen: areShown })),
   };

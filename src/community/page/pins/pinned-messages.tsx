@@ -7,6 +7,7 @@ import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { isForum } from '#src/community/sync/view/forum-channels.ts';
 import { openedRumorToEvent } from '#src/community/sync/view/transport/display-events.ts';
 import { useChannelTools } from '../channel/channel-tools.ts';
 import { useOpenSearch } from '../search/use-open-search.ts';
@@ -67,7 +68,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
     setTools((tools) => ({ ...tools, hasPins, pinning }));
   }, [hasPins, pinnedIds, setTools, togglePin]);
 
-  if (!channel || channel.view === 'forum' || !hasPins || !arePinsOpen || isSearching) return null;
+  if (!channel || isForum(channel) || !hasPins || !arePinsOpen || isSearching) return null;
   return (
     <PinnedBar
       pins={pins}

@@ -5,6 +5,7 @@ import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { isForum } from '#src/community/sync/view/forum-channels.ts';
 import { useChannelTools } from '../channel/channel-tools.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -39,7 +40,7 @@ function usePinsToggle() {
   const { formatMessage } = useAppIntl();
   const { channel } = useCommunityPage();
   const state = useChannelTools();
-  if (!state?.[0].hasPins || channel?.view === 'forum') return undefined;
+  if (!state?.[0].hasPins || isForum(channel)) return undefined;
   const [{ arePinsOpen: isOpen = false }, setTools] = state;
   return {
     isOpen,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { chooseChannel } from './choose-channel.ts';
+import { channelOfHashtag, chooseChannel } from './choose-channel.ts';
 
 const channels = ['first', MAIN_CHANNEL_ID, 'last'].map((id) => ({ idHex: id as ChannelId }));
 
@@ -15,3 +15,16 @@ test.each([
 ])('a community shows %s', (_, routed, remembered, isComplete, isDesktop, shown) =>
   expect(chooseChannel(channels, { routed, remembered, isComplete, isDesktop })?.idHex).toBe(shown),
 );
+
+test.each([
+  ['#Show-and-Tell', 'Show and tell!'],
+  ['#general', 'general'],
+  ['#chat', 'general'],
+  ['#_', undefined],
+])('%s names the channel %j', (tag, name) => {
+  const named = ['🎉', 'Show and tell!', 'general'].map((each) => ({
+    idHex: (each === 'general' ? MAIN_CHANNEL_ID : each) as ChannelId,
+    name: each,
+  }));
+  expect(channelOfHashtag(named, tag, 'Chat')?.name).toBe(name);
+});

@@ -33,3 +33,17 @@ export const defaultChannel = <Channel extends Pick<CommunityChannel, 'idHex'>>(
   channels.find(({ idHex }) => idHex === remembered) ??
   channels.find(({ idHex }) => idHex === MAIN_CHANNEL_ID) ??
   channels[0];
+
+/** The channel that a hashtag names. The main one also goes by `mainName`, which everybody reads above it. */
+export function channelOfHashtag<Channel extends Pick<CommunityChannel, 'idHex' | 'name'>>(
+  channels: readonly Channel[],
+  tag: string,
+  mainName: string,
+): Channel | undefined {
+  const slug = slugOf(tag);
+  const isNamed = (name: string) => slug !== '' && slugOf(name) === slug;
+  return channels.find(({ idHex, name }) => isNamed(name) || (idHex === MAIN_CHANNEL_ID && isNamed(mainName)));
+}
+
+/** A hashtag has no blanks: "#show-and-tell" names "Show and tell". */
+const slugOf = (name: string): string => (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join('-');

@@ -9,10 +9,10 @@ import { RouteLabelContext } from '#src/chat/render/content/links/route-label-co
 import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
-import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
 import { PageActions } from '../dialogs/page-actions.tsx';
+import { channelOfHashtag } from './choose-channel.ts';
 import { CommunityUnreadContext } from './unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
@@ -30,8 +30,8 @@ export function PageContexts({ children, page }: PageContextsProps) {
   const { channels, control, openChannel, owner } = page;
   const tierOf = (pubkey: string) =>
     pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
-  const resolveChannelByName = (name: string) => {
-    const channel = channels.find((each) => categoryKey(each.name) === categoryKey(name));
+  const resolveChannelByName = (tag: string) => {
+    const channel = channelOfHashtag(channels, tag, formatMessage(CHAT));
     return channel && (() => openChannel(channel.idHex));
   };
   const routeLabels = new Map(

@@ -1,11 +1,9 @@
 import { MessageCircleDashed } from 'lucide-react';
-import { useContext, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
-import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -209,9 +207,7 @@ export function DmConversationView(props: DmConversationViewProps) {
 /** What somebody has before their eyes is read. */
 function useReadMark(conversation: DmConversationKey, latestAt: number): void {
   const { markRead } = useReadMarker();
-  const isSettingsOpen = useIsSettingsOverlayOpen();
-  const isCovered = useContext(PaneCoveredContext) || isSettingsOpen;
-  useWhenSeen(`${latestAt} ${isCovered}`, () => {
-    if (latestAt > 0 && !isCovered) markRead(dmReadKey(conversation), latestAt);
+  useWhenSeen(latestAt, () => {
+    if (latestAt > 0) markRead(dmReadKey(conversation), latestAt);
   });
 }

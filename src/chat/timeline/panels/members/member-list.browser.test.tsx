@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.ts';
-import { ADA, MIRA, renderMessages } from '../../message/message.fixture.tsx';
+import { ADA, JONAH, MIRA, renderMessages } from '../../message/message.fixture.tsx';
 import { MemberList } from './member-list.tsx';
 
 test('a key opens the menu beside its button: for a status of one’s own, and for messages to others', async () => {
@@ -31,6 +31,24 @@ test('a key opens the menu beside its button: for a status of one’s own, and f
   expect(screen.getByRole('menuitem', { name: 'Message' }).query()).toBeNull();
   await screen.getByRole('menuitem', { name: 'Set status' }).click();
   await expect.element(screen.getByText('How are you?')).toBeVisible();
+});
+
+test('those who lead come first among all who are here', async () => {
+  const { screen } = await renderMessages(
+    <MemberList
+      admins={new Map([[MIRA, 'admin']])}
+      members={[ADA, JONAH, MIRA]}
+      presence={new Map([ADA, JONAH, MIRA].map((pubkey) => [pubkey, 'online']))}
+    />,
+  );
+  await expect
+    .poll(() =>
+      screen
+        .getByRole('button', { name: /^Manage/ })
+        .all()
+        .map((button) => button.element().getAttribute('aria-label')),
+    )
+    .toEqual(['Manage Mira', 'Manage Ada', 'Manage Jonah']);
 });
 
 test('whoever stands where a rush through the list ends can be worked on', async () => {

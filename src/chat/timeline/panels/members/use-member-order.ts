@@ -44,8 +44,10 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
   const sortedBy = kept ? undefined : names;
   const sorted = useMemo(() => {
     if (!sortedBy) return keepOrder(kept ?? [], people);
-    const owners = people.filter((pubkey) => admins.get(pubkey) === 'owner');
-    return [...new Set([...owners, ...sortByName(people, sortedBy, locale)])];
+    const byName = sortByName(people, sortedBy, locale);
+    const leading = byName.filter((pubkey) => admins.has(pubkey));
+    const owners = leading.filter((pubkey) => admins.get(pubkey) === 'owner');
+    return [...new Set([...owners, ...leading, ...byName])];
   }, [admins, kept, locale, people, sortedBy]);
   const searchedBy = query ? names : undefined;
   const matches = useMemo(() => searchedBy && findMembers(known, query, searchedBy), [known, query, searchedBy]);

@@ -155,6 +155,20 @@ test('where no reply can be sent there is no composer, and what was typed waits 
   await expect.element(box).toHaveValue('Half a thought');
 });
 
+test('what keeps people from writing in the conversation keeps them from answering, with the same words', async () => {
+  const sendThreadReply = vi.fn<NonNullable<TimelineTransport['sendThreadReply']>>().mockResolvedValue(undefined);
+  const paused = { relayUrl: 'dm', groupId: 'paused', canSend: () => 'On hold.' };
+  const { screen, update } = await openChat({ chat: { sendThreadReply }, place: paused });
+  const box = screen.getByRole('textbox');
+  await box.click();
+  await userEvent.keyboard('Is it there?{Enter}');
+  await expect.element(box).toHaveValue('Is it there?');
+  expect(sendThreadReply).not.toHaveBeenCalled();
+  update({ canWrite: false, readOnlyNotice: <p>Back on Monday.</p> });
+  await expect.element(screen.getByText('Back on Monday.')).toBeVisible();
+  expect(screen.getByText('Join this channel to reply.').query()).toBeNull();
+});
+
 const many = Array.from({ length: 30 }, (_, index) => reply(index % 2 ? MIRA : JONAH, `Reply ${index}`, index));
 const late = reply(JONAH, 'The latest', 99);
 

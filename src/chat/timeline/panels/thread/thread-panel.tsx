@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
@@ -30,7 +30,7 @@ export interface ThreadPanelProps
       'inserts' | 'nestedReplies' | 'onReadMessages' | 'rootHeader' | 'rootReadOnly' | 'rootTitle'
     > {
   /** Of the conversation in which the thread stands. Nothing can be written before it is known. */
-  readonly place: ChatPlace | undefined;
+  readonly place: (ChatPlace & Pick<ConversationWriting, 'canSend'>) | undefined;
   readonly autoFocus?: boolean;
   readonly placeholder?: string | undefined;
   /** The thread's address; links to its messages are made of it. */
@@ -49,8 +49,8 @@ export interface ThreadPanelProps
   readonly title?: string | undefined;
   /** The caller draws its own. */
   readonly hideHeader?: boolean;
-  /** In place of the composer for those who can't write. */
-  readonly readOnlyNotice?: string | undefined;
+  /** In place of the composer for those who can't write: why that is so. */
+  readonly readOnlyNotice?: ReactNode;
   /** What the composer answers at first. */
   readonly initialReply?: TimelineMessage | undefined;
 }
@@ -83,14 +83,12 @@ function Thread(props: ThreadProps) {
   const transport = threadTransport(props, replies);
   const { sendThreadReply } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);
-  const notice = props.readOnlyNotice ?? (canWrite ? undefined : formatMessage(MESSAGES.joinToReply));
   const allMessages = initialReply ? [...transport.messages, initialReply] : transport.messages;
   const writing: ConversationWriting | undefined =
     canWrite && props.place && sendThreadReply
       ? {
           ...props.place,
           // Whoever hosts the thread may hand over all that its own composer has.
-          canSend: undefined,
           onTyping: undefined,
           autoFocus: props.autoFocus ?? false,
           onLeave: props.onClose,
@@ -112,9 +110,12 @@ function Thread(props: ThreadProps) {
       writing={writing}
       header={!props.hideHeader && <ThreadHeader {...props} title={title} count={replies.length} />}
       insteadOfComposer={
-        !writing && notice ? (
-          <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">{notice}</p>
-        ) : undefined
+        !canWrite &&
+        (props.readOnlyNotice || (
+          <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">
+            {formatMessage(MESSAGES.joinToReply)}
+          </p>
+        ))
       }
       messageActions={props.messageActions}
       messageLook={props.messageLook}

@@ -1,0 +1,20 @@
+import { MessagesSquare } from 'lucide-react';
+import type { MessageLook } from '#src/chat/conversation/types.ts';
+import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { forumTitle } from '#src/community/admin/forum/forum-titles.ts';
+
+const PLAIN: MessageLook = {};
+
+/** A post has its title above the text. */
+export const postLook = rememberPerRow((message: TimelineMessage): MessageLook => {
+  const title = forumTitle(message);
+  if (!title) return PLAIN;
+  const heading = (
+    <h3 className="flex gap-1.5 font-semibold wrap-anywhere">
+      <MessagesSquare aria-hidden className="mt-1 size-4 flex-none text-muted-foreground" />
+      {title}
+    </h3>
+  );
+  return { heading };
+});
