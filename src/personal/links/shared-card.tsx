@@ -51,7 +51,7 @@ export function SharedCard({ event, title, tag, description, author, copyLabel, 
           {copyLink && (
             <IconButton
               label={copyLabel}
-              onClick={() => void copyLink().then(() => setIsCopied(true))}
+              onClick={() => void copyLink().then(setIsCopied)}
               onBlur={() => setIsCopied(false)}
             >
               {isCopied ? <Check /> : <Link2 />}

@@ -9,14 +9,16 @@ import { eventNaddr, naddrShareUrl } from './naddr-link.ts';
 
 const LINK_COPIED = messageDescriptor({ id: 'useNaddrLink.linkCopied', defaultMessage: 'Link copied' });
 
-/** For an event that has a link: copies it and says so. Nothing for others. */
-export function useCopyEventLink(): (event: Rumor) => (() => Promise<void>) | undefined {
+/** For an event that has a link: copies it and says whether that has worked. Nothing for others. */
+export function useCopyEventLink(): (event: Rumor) => (() => Promise<boolean>) | undefined {
   const relays = normalizeRelayList(useSetting('appRelays'));
   return (event) => {
     const naddr = eventNaddr(event, relays);
     if (!naddr) return undefined;
     return async () => {
-      if (await copyOrTell(naddrShareUrl(naddr))) toast({ title: translate(LINK_COPIED) });
+      const isCopied = await copyOrTell(naddrShareUrl(naddr));
+      if (isCopied) toast({ title: translate(LINK_COPIED) });
+      return isCopied;
     };
   };
 }

@@ -21,6 +21,7 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { countUnsentLetters } from '#src/dm/send/count-unsent.ts';
@@ -75,6 +76,7 @@ export function AccountMenu(props: AccountMenuProps) {
   const { button, isOpen, onOpenChange, hasName, isKeyUnsaved, otherUsers, onAddAccountClick } = props;
   const { formatMessage } = useAppIntl();
   const settings = useContext(SettingsOverlayContext);
+  const { open: openPane } = useContext(SettingsNavContext);
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
   const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
@@ -94,6 +96,11 @@ export function AccountMenu(props: AccountMenuProps) {
   if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
   const OwnDialog = opened === 'status' || opened === 'share' ? OwnDialogs[opened] : undefined;
   const close = () => setOpened(undefined);
+  const editProfile = () => {
+    // Settings that were opened there, and are now at another pane, have no new address to follow.
+    openPane('profile');
+    settings.show('profile');
+  };
   const dialog = { open: true, onOpenChange: close };
   return (
     <>
@@ -129,7 +136,7 @@ export function AccountMenu(props: AccountMenuProps) {
               <Dot />
             </DropdownMenuItem>
           )}
-          <DropdownMenuItem className={hasName ? undefined : 'font-semibold'} onSelect={() => settings.show('profile')}>
+          <DropdownMenuItem className={hasName ? undefined : 'font-semibold'} onSelect={editProfile}>
             <UserPen />
             {formatMessage(hasName ? MESSAGES.editProfile : MESSAGES.setUpProfile)}
             {!hasName && <Dot />}

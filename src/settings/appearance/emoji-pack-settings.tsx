@@ -71,19 +71,18 @@ export function EmojiPackSettings() {
   const added = listed.filter(({ coord }) => parseAddressCoordinate(coord)?.pubkey !== pubkey);
   const isListed = ({ coord }: EmojiPack) => listed.some((pack) => pack.coord === coord);
 
-  if (list.isLoading || isLoading) {
-    return (
-      <SettingsSection>
-        <SettingsRow>
-          <Spinner className="size-4" />
-          <span role="status">{formatMessage(MESSAGES.loading)}</span>
-        </SettingsRow>
-      </SettingsSection>
-    );
-  }
+  const isWaiting = list.isLoading || isLoading;
   return (
     <>
-      {own.length > 0 && (
+      {isWaiting && (
+        <SettingsSection>
+          <SettingsRow>
+            <Spinner className="size-4" />
+            <span role="status">{formatMessage(MESSAGES.loading)}</span>
+          </SettingsRow>
+        </SettingsSection>
+      )}
+      {!isWaiting && own.length > 0 && (
         <SettingsSection title={<CountedTitle title={formatMessage(MESSAGES.published)} count={own.length} />}>
           {own.map((pack) => (
             <EmojiPackRow
@@ -95,14 +94,14 @@ export function EmojiPackSettings() {
           ))}
         </SettingsSection>
       )}
-      {added.length > 0 && (
+      {!isWaiting && added.length > 0 && (
         <SettingsSection title={<CountedTitle title={formatMessage(MESSAGES.added)} count={added.length} />}>
           {added.map((pack) => (
             <EmojiPackRow key={pack.coord} pack={pack} removable />
           ))}
         </SettingsSection>
       )}
-      {(list.isError || (own.length === 0 && added.length === 0)) && (
+      {!isWaiting && (list.isError || (own.length === 0 && added.length === 0)) && (
         <SettingsSection>
           <SettingsRow>
             <EmptyState icon={<Smile />}>

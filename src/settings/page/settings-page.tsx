@@ -97,7 +97,8 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
         <SettingsHeader
           pane={alone && formatMessage(alone.title)}
           onBack={pops ? pop : (onClose ?? leave)}
-          canSearch={isWide || !current}
+          // Who turns the device while searching still needs the field.
+          canSearch={isWide || !current || query !== undefined}
           query={query}
           onQueryChange={setQuery}
           onNearSearch={() => panes.forEach(({ Content }) => Content.preload())}

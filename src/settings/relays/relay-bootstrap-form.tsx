@@ -161,6 +161,7 @@ function FirstListForm() {
         <Input
           id="relay-address"
           value={address}
+          readOnly={isBusy}
           onChange={(event) => {
             setAddress(event.currentTarget.value);
             setCandidate(undefined);

@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -35,13 +34,11 @@ export function usePublishedList(
     try {
       published = await publish(urls, seen.current);
     } catch (error) {
-      if (!isPublishQueuedError(error)) {
-        toast({
-          variant: 'destructive',
-          title: formatMessage(MESSAGES.failed),
-          description: (error as Error).message,
-        });
-      }
+      toast({
+        variant: 'destructive',
+        title: formatMessage(MESSAGES.failed),
+        description: (error as Error).message,
+      });
     }
     if (latest.current !== urls) return;
     // An edition from before may have come into the settings meanwhile.

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { createPortal } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -16,6 +17,7 @@ function Letters() {
           <button style={{ width: 40, height: 40 }} onClick={() => onPress(letter)}>
             {letter}
           </button>
+          {letter === 'a' && createPortal(<button onClick={() => onPress('card')}>card</button>, document.body)}
         </div>
       ))}
     </div>
@@ -25,7 +27,7 @@ const order = () => page.getByRole('list').element().textContent;
 
 /** Presses an item, moves by so many pixels and lets go, as the browser reports it. */
 async function drag(name: string, byPx: number, last: 'pointerup' | 'pointercancel' = 'pointerup') {
-  const element = page.getByRole('button', { name }).element();
+  const element = page.getByRole('button', { name, exact: true }).element();
   const { left, top } = element.getBoundingClientRect();
   const at = (px: number) => ({ bubbles: true, clientX: left + 20 + px, clientY: top + 20, pointerType: 'mouse' });
   element.dispatchEvent(new PointerEvent('pointerdown', at(0)));
@@ -47,8 +49,15 @@ test('items move by pointer and arrow keys, and a press stays a press', async ()
   expect(order()).toBe('dbca');
   expect(onPress).toHaveBeenCalledTimes(1);
 
-  await page.getByRole('button', { name: 'c' }).click();
+  await page.getByRole('button', { name: 'c', exact: true }).click();
   await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}');
   expect(order()).toBe('cdba');
   expect(onPress).toHaveBeenCalledTimes(2);
+
+  // What an item has opened lies elsewhere.
+  await drag('card', 105);
+  expect(onPress).toHaveBeenLastCalledWith('card');
+  page.getByRole('button', { name: 'card' }).element().focus();
+  await userEvent.keyboard('{ArrowLeft}');
+  expect(order()).toBe('cdba');
 });

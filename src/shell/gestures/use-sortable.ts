@@ -25,8 +25,9 @@ export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]
     if (from !== to && to >= 0 && to < items.length) onSort(moveArrayItem(items, from, to));
   };
 
-  const begin = (from: number, { button, clientX: startX, pointerId, pointerType }: PointerEvent) => {
-    if (isDisabled || button !== 0) return;
+  const begin = (from: number, event: PointerEvent) => {
+    const { button, clientX: startX, pointerId, pointerType } = event;
+    if (isDisabled || button !== 0 || !isInside(event)) return;
     press.current?.abort();
     const end = new AbortController();
     press.current = end;
@@ -71,7 +72,7 @@ export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]
       onPointerDown: (event: PointerEvent) => begin(index, event),
       onKeyDown: (event: KeyboardEvent) => {
         const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
-        if (isDisabled || !step || !items[index + step]) return;
+        if (isDisabled || !step || !items[index + step] || !isInside(event)) return;
         event.preventDefault();
         event.stopPropagation();
         sort(index, index + step);
@@ -81,6 +82,10 @@ export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]
     dragged: drag?.from,
   };
 }
+
+/** What opens from an item, such as a picker, hands its events on to it as well. */
+const isInside = ({ currentTarget, target }: PointerEvent | KeyboardEvent): boolean =>
+  currentTarget.contains(target as Node);
 
 function boxOf(element: HTMLElement | null): SortableBox {
   const { left = 0, width = 0 } = element?.getBoundingClientRect() ?? {};

@@ -1,6 +1,6 @@
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { changeList } from '../own/change-list.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import type { ListCache } from '../own/use-own-list.ts';
@@ -21,7 +21,7 @@ export async function publishDmRelayList(
 ): Promise<readonly RelayUrl[]> {
   const chosen = urls.flatMap((url) => normalizeRelayUrl(url) ?? []);
   let relays: readonly RelayUrl[] = chosen;
-  await changeList(access, {
+  const change = changeList(access, {
     kind: DM_RELAY_LIST_KIND,
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
@@ -34,5 +34,6 @@ export async function publishDmRelayList(
     },
     keep: (event, { isComplete }) => cache.set({ event, relays, wireReady: isComplete }, isComplete),
   });
+  await evenIfQueued(change);
   return relays;
 }

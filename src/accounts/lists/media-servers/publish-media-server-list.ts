@@ -1,6 +1,6 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { blossomServerTags, normalizeBlossomServerUrl } from '#src/core/media/media-servers.ts';
-import { changeList } from '../own/change-list.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import type { ListCache } from '../own/use-own-list.ts';
@@ -21,7 +21,7 @@ export async function publishMediaServerList(
 ): Promise<{ readonly servers: readonly string[]; readonly createdAt: NostrEvent['created_at'] }> {
   const normalized = (list: readonly string[]) => list.flatMap((url) => normalizeBlossomServerUrl(url) ?? []);
   let servers: readonly string[] = normalized(urls);
-  const event = await changeList(access, {
+  const change = changeList(access, {
     kind: MEDIA_SERVER_LIST_KIND,
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
@@ -34,5 +34,6 @@ export async function publishMediaServerList(
     },
     keep: (published, { isComplete }) => cache.set({ event: published, servers }, isComplete),
   });
-  return { servers, createdAt: event.created_at };
+  const { created_at: createdAt } = await evenIfQueued(change);
+  return { servers, createdAt };
 }

@@ -162,7 +162,10 @@ test.each<[string, number, (access: ListAccess, urls: string[], shown: string[])
   const urlsOf = (...hosts: string[]) =>
     hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
   const tagsOf = (...hosts: string[]) => urlsOf(...hosts).map((url) => [name, url]);
-  network.relays[0].add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
+  const [takes, refuses] = network.relays;
+  takes.add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
+  // The others have the list, so that is no failure.
+  refuses.script({ refuseEvents: 'blocked: members only' });
   await publish(await network.openDevice(), urlsOf('second', 'new'), urlsOf('first', 'second'));
   expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
 });

@@ -43,3 +43,14 @@ test('what only a silent relay knew and what was changed meanwhile come together
   await setName(device, 'Anna!');
   expect(published()).toEqual({ name: 'Anna!', about: 'Roofs and rain', website: 'https://ana.example' });
 });
+
+test('one relay that refuses keeps a profile neither from the others nor from being saved', async () => {
+  const [first, second] = network.relays;
+  const device = await network.openDevice();
+  for (const relay of network.relays) relay.add(profile({ name: 'Ana' }));
+  second.script({ refuseEvents: 'blocked: members only' });
+  await setName(device, 'Anna');
+  expect(JSON.parse(newestOn([first], 0)?.content ?? '')).toEqual({ name: 'Anna' });
+  first.script({ refuseEvents: 'blocked: members only' });
+  await expect(setName(device, 'Anna!')).rejects.toMatchObject({ name: 'PublishQueuedError' });
+});

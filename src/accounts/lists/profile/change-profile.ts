@@ -1,7 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { republishEvent } from '#src/core/publish/publish-event.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { changeList } from '../own/change-list.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { PROFILE_KIND, profileTags } from '../own/profile-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 
@@ -23,9 +23,12 @@ interface ProfileChange {
   readonly onKept: (event: NostrEvent) => void;
 }
 
-/** Changes the newest profile that the account's relays have, never one that they could not show. */
+/**
+ * Changes the newest profile that the account's relays have, never one that they could not show. A `PublishQueuedError`
+ * says that none of them has taken it yet.
+ */
 export async function changeProfile(access: ListAccess, { edit, onKept }: ProfileChange): Promise<void> {
-  const event = await changeList(access, {
+  const change = changeList(access, {
     kind: PROFILE_KIND,
     unconfirmed: UNCONFIRMED,
     edit: ({ newest }) => {
@@ -36,6 +39,10 @@ export async function changeProfile(access: ListAccess, { edit, onKept }: Profil
     },
     keep: onKept,
   });
+  const event = await evenIfQueued(change);
+  if (!event) return;
   // Others may look for people on more relays than the account's own.
-  if (event) republishEvent(access, { event }).catch(() => {});
+  const sending = republishEvent(access, { event });
+  // A relay that refuses says nothing about the others. Where none takes it, the change tells why.
+  await Promise.any([change, sending]).catch(() => change);
 }

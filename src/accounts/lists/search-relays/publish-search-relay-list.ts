@@ -2,7 +2,7 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { changeList } from '../own/change-list.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import { sealPrivateTags } from '../own/private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
@@ -36,7 +36,7 @@ export async function publishSearchRelayList(
 ): Promise<{ readonly event: NostrEvent; readonly relays: readonly RelayUrl[] }> {
   let relays: readonly RelayUrl[] = normalizeRelayList(urls);
   let published: PrivateRelayList | undefined;
-  const event = await changeList(access, {
+  const change = changeList(access, {
     kind: SEARCH_RELAY_LIST_KIND,
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
@@ -56,6 +56,7 @@ export async function publishSearchRelayList(
       if (published) cache.set({ event: edition, ...published }, isComplete);
     },
   });
+  const event = await evenIfQueued(change);
   return { event, relays };
 }
 

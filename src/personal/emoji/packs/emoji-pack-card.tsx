@@ -31,7 +31,8 @@ const MESSAGES = messageDescriptorMap({
   publishFailed: { id: 'emojiPackSettings.publishFailed', defaultMessage: 'Publishing failed.' },
 });
 
-const MAX_SHOWN_EMOJIS = 16;
+/** On the card. */
+export const MAX_SHOWN_EMOJIS = 16;
 
 const EmojiPackDialog = lazyPart('elsewhere', async () => (await import('./emoji-pack-dialog.tsx')).EmojiPackDialog);
 

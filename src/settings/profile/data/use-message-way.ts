@@ -9,8 +9,11 @@ import { joinPeerKey } from '#src/dm/conversation-key.ts';
 import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
 import { useStartedDms } from '#src/dm/side/use-started-dms.ts';
 
-/** Opens the private conversation with somebody; nothing where there can be none. */
-export function useMessageWay(pubkey: string): (() => void) | undefined {
+/**
+ * Opens the private conversation with somebody; nothing where there can be none. Who `begins` it wants to write to them:
+ * others may only want to read what a stranger has sent, and decide then.
+ */
+export function useMessageWay(pubkey: string, { begins = false } = {}): (() => void) | undefined {
   const navigate = useNavigate();
   const hasPage = useContext(HasPageContext)('/dm');
   const dmsDisabled = useSetting('dmsDisabled');
@@ -22,11 +25,13 @@ export function useMessageWay(pubkey: string): (() => void) | undefined {
   const canMessage = hasPage && !dmsDisabled && user && user.pubkey !== pubkey && npub;
   if (!canMessage) return undefined;
   return () => {
-    // It stays in the list from now on, also without a message in it, and is no stranger's request any more.
-    const conversation = joinPeerKey([pubkey]);
-    reopen(conversation);
-    accept(pubkey);
-    startedDms.start(conversation);
+    if (begins) {
+      // It stays in the list from now on, also without a message in it, and is no stranger's request any more.
+      const conversation = joinPeerKey([pubkey]);
+      reopen(conversation);
+      accept(pubkey);
+      startedDms.start(conversation);
+    }
     void navigate(`/dm/${npub}`);
   };
 }

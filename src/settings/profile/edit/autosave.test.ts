@@ -7,6 +7,8 @@ interface Values {
 }
 
 const saved: Partial<Values>[] = [];
+/** What the person saw before the last change that was saved. */
+let seen: Values;
 let answer: () => Promise<void>;
 let autosave: Autosave<Values>;
 let end: () => void;
@@ -20,7 +22,8 @@ beforeEach(() => {
   autosave = new Autosave<Values>({ name: 'Ana', about: '' });
   end = autosave.start({
     wrongKeys: ({ about }) => (about === 'wrong' ? ['about'] : []),
-    save: async (values, keys) => {
+    save: async (values, keys, before) => {
+      seen = before;
       saved.push(Object.fromEntries(keys.map((key) => [key, values[key]])));
       await answer();
     },
@@ -58,6 +61,16 @@ test('what changes while it is being saved is saved next, also when the old text
   expect([status(), autosave.getState().values]).toEqual(['delayed', { name: 'Ana', about: 'Elsewhere' }]);
   await vi.runAllTimersAsync();
   expect([status(), saved]).toEqual(['saved', [{ name: 'Anna' }, { name: 'Ana' }]]);
+});
+
+test('what comes in under the hands of the person was not seen by them', async () => {
+  autosave.change({ about: 'Roofs' });
+  autosave.load({ name: 'Anna', about: 'Cables' });
+  await vi.runAllTimersAsync();
+  expect([saved, seen.about]).toEqual([[{ about: 'Roofs' }], '']);
+  autosave.change({ about: 'Roofs and cables', name: 'An' });
+  await vi.runAllTimersAsync();
+  expect(seen).toEqual({ name: 'Anna', about: 'Roofs' });
 });
 
 test('a wrong value holds back nothing else', async () => {

@@ -23,7 +23,7 @@ export interface AutosaveState<Values> {
 export interface AutosaveOptions<Values> {
   /** What can't be saved as it is waits until it is put right. */
   readonly wrongKeys: (values: Values) => readonly (keyof Values)[];
-  /** Only these keys have changed since the values were last loaded or saved, which were `before`. */
+  /** Only these keys have changed. `before` is what the person saw before they changed them. */
   readonly save: (values: Values, keys: readonly (keyof Values)[], before: Values) => Promise<void>;
   readonly onFailure: (error: unknown) => void;
 }
@@ -32,6 +32,8 @@ export class Autosave<Values extends object> {
   #state: AutosaveState<Values>;
   /** As last loaded or saved. */
   #stored: Values;
+  /** What stood there when the person began to change it. Newer values may have been loaded since. */
+  #seen: Values;
   #options: AutosaveOptions<Values> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isSaving = false;
@@ -40,6 +42,7 @@ export class Autosave<Values extends object> {
 
   constructor(values: Values) {
     this.#stored = values;
+    this.#seen = values;
     this.#state = { values, status: 'idle' };
   }
 
@@ -65,6 +68,7 @@ export class Autosave<Values extends object> {
   change(part: Partial<Values>): void {
     const values = { ...this.#state.values, ...part };
     for (const key of Object.keys(part) as (keyof Values)[]) {
+      if (!this.#changed.has(key)) this.#seen = { ...this.#seen, ...pick(this.#state.values, [key]) };
       // What is being saved may be the value that it returns to.
       if (!this.#isSaving && isSame(values[key], this.#stored[key])) this.#changed.delete(key);
       else this.#changed.add(key);
@@ -98,12 +102,13 @@ export class Autosave<Values extends object> {
       const keys = [...this.#changed].filter((key) => !wrong.includes(key));
       if (keys.length === 0) return 'pending';
       try {
-        await save(values, keys, this.#stored);
+        await save(values, keys, this.#seen);
       } catch (error) {
         onFailure(error);
         return 'error';
       }
       this.#stored = { ...this.#stored, ...pick(values, keys) };
+      this.#seen = { ...this.#seen, ...pick(values, keys) };
       for (const key of keys) if (isSame(this.#state.values[key], values[key])) this.#changed.delete(key);
     }
     return 'saved';

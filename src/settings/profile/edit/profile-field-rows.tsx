@@ -21,7 +21,7 @@ import { Input } from '#src/shell/ui/input.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { FieldUpload } from './field-upload.tsx';
-import { mediaDoubt, WALLET_TICKERS, type MediaAccept, type ProfileField } from './profile-fields.ts';
+import { mediaDoubt, WALLET_TICKERS, withUpload, type MediaAccept, type ProfileField } from './profile-fields.ts';
 
 const MESSAGES = messageDescriptorMap({
   moveUp: { id: 'profileSettings.moveUp', defaultMessage: 'Move field up' },
@@ -161,6 +161,7 @@ export function ProfileFieldRows({ fields, onEdit }: ProfileFieldRowsProps) {
           canMoveDown={index < fields.length - 1}
           onMove={(by) => swap(index, index + by)}
           onChange={(part) => change(index, part)}
+          onUploaded={(url) => onEdit((rows) => withUpload(rows, index, field, url))}
           onRemove={() => onEdit((rows) => rows.toSpliced(index, 1))}
         />
       ))}
@@ -190,10 +191,11 @@ interface ProfileFieldRowProps {
   readonly canMoveDown: boolean;
   readonly onMove: (by: -1 | 1) => void;
   readonly onChange: (part: Partial<ProfileField>) => void;
+  readonly onUploaded: (url: string) => void;
   readonly onRemove: () => void;
 }
 
-function ProfileFieldRow({ field, canMoveUp, canMoveDown, onMove, onChange, onRemove }: ProfileFieldRowProps) {
+function ProfileFieldRow({ field, onMove, onChange, onUploaded, onRemove, ...props }: ProfileFieldRowProps) {
   const { formatMessage } = useAppIntl();
   const { label, value, type, accept } = field;
   const doubt = type === 'media' ? mediaDoubt(value, accept) : undefined;
@@ -209,13 +211,13 @@ function ProfileFieldRow({ field, canMoveUp, canMoveDown, onMove, onChange, onRe
           <MoveButton
             icon={ArrowUp}
             label={formatMessage(MESSAGES.moveUp)}
-            disabled={!canMoveUp}
+            disabled={!props.canMoveUp}
             onClick={() => onMove(-1)}
           />
           <MoveButton
             icon={ArrowDown}
             label={formatMessage(MESSAGES.moveDown)}
-            disabled={!canMoveDown}
+            disabled={!props.canMoveDown}
             onClick={() => onMove(1)}
           />
         </div>
@@ -253,7 +255,7 @@ function ProfileFieldRow({ field, canMoveUp, canMoveDown, onMove, onChange, onRe
               className="min-w-0 flex-1"
               onChange={(event) => onChange({ value: event.currentTarget.value })}
             />
-            {type === 'media' && <FieldUpload accept={accept} onUploaded={(url) => onChange({ value: url })} />}
+            {type === 'media' && <FieldUpload accept={accept} onUploaded={onUploaded} />}
           </div>
           {doubt && accept && (
             <p role="status" className="flex gap-1.5 text-sm text-warning sm:col-start-2">

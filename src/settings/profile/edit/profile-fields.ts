@@ -62,6 +62,19 @@ export function editFields(
   return [...unseen, ...complete.map(({ label, value }) => [label, value])];
 }
 
+/** Where the file was chosen: the rows may have changed places since, or that one may have gone. */
+export function withUpload(
+  rows: readonly ProfileField[],
+  index: number,
+  field: ProfileField,
+  url: string,
+): readonly ProfileField[] {
+  const isLike = (row: ProfileField | undefined) => row?.accept === field.accept && row?.value === field.value;
+  const known = rows.indexOf(field);
+  const at = known < 0 && isLike(rows[index]) ? index : known;
+  return rows.map((row, place) => (place === at ? { ...row, value: url } : row));
+}
+
 export function profileFieldKind(label: string, value: string): ProfileField['type'] {
   if ((WALLET_TICKERS as readonly string[]).includes(tickerOf(label))) return 'wallet';
   const isMedia = MEDIA_FILE.test(value) || (WEB_ADDRESS.test(value) && NAMED_BY_HASH.test(value));

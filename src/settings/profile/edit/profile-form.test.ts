@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mediaDoubt, parseProfileFields, type ProfileField } from './profile-fields.ts';
+import { mediaDoubt, parseProfileFields, withUpload, type ProfileField } from './profile-fields.ts';
 import { mergeProfileContent, readProfileForm, type ProfileFormValues } from './profile-form.ts';
 
 const HASH = 'a'.repeat(64);
@@ -21,6 +21,18 @@ test.each([
   ['https://pictures.example/album', 'image/*', 'unknown'],
   [`https://media.example/${HASH}`, 'image/*', undefined],
 ] as const)('%s in a field for %s', (url, accept, doubt) => expect(mediaDoubt(url, accept)).toBe(doubt));
+
+test('an upload finds its field, also when others have moved or it has gone', () => {
+  const photo = (label: string): ProfileField => ({ label, value: '', type: 'media', accept: 'image/*' });
+  const [song, sea, roof] = [field('Song', 'la la'), photo('Sea'), photo('Roof')];
+  const filled = (rows: readonly ProfileField[]) =>
+    withUpload(rows, 1, sea, 'a.png').flatMap(({ label, value }) => (value === 'a.png' ? label : []));
+  expect(filled([song, sea, roof])).toEqual(['Sea']);
+  expect(filled([sea, song, roof])).toEqual(['Sea']);
+  expect(filled([song, photo('The sea'), roof])).toEqual(['The sea']);
+  expect(filled([sea, song])).toEqual(['Sea']);
+  expect(filled([roof, song])).toEqual([]);
+});
 
 const merge = (content: Record<string, unknown>, change: Partial<ProfileFormValues>, seen: ProfileField[] = []) =>
   mergeProfileContent(content, {

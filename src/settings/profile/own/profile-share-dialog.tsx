@@ -6,6 +6,8 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { canShare } from '#src/media/device/can-share.ts';
+import { shareLink } from '#src/media/device/share.ts';
 import { qrColorsFromTheme } from '#src/shell/theme/qr-colors.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/dialog.tsx';
@@ -35,13 +37,12 @@ export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
   const { copy, isCopied } = useCopied(link);
   const name = metadata?.name || metadata?.display_name || formatMessage(MESSAGES.yourProfile);
   const share = () =>
-    void navigator
-      .share({
-        title: formatMessage(MESSAGES.shareTitle, { name }),
-        text: formatMessage(MESSAGES.shareText),
-        url: link,
-      })
-      .catch(() => {}); // The person has thought better of it.
+    void shareLink({
+      title: formatMessage(MESSAGES.shareTitle, { name }),
+      text: formatMessage(MESSAGES.shareText),
+      url: link,
+      dialogTitle: formatMessage(MESSAGES.title),
+    });
   const CopyIcon = isCopied ? Check : Copy;
   if (!user) return null;
   return (
@@ -67,7 +68,7 @@ export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
           <Button variant="primary" className="flex-1" onClick={copy}>
             {formatMessage(isCopied ? COMMON_MESSAGES.copied : COMMON_MESSAGES.copyLink)}
           </Button>
-          {'share' in navigator && (
+          {canShare() && (
             <IconButton label={formatMessage(COMMON_MESSAGES.share)} onClick={share}>
               <Share2 />
             </IconButton>

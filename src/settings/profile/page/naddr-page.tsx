@@ -15,6 +15,7 @@ import { EmbeddedNoteCard } from '#src/chat/render/quotes/embedded-note-card.tsx
 import { SharedEvent } from '#src/chat/render/quotes/shared-event.tsx';
 import { useAddrEvent } from '#src/chat/render/quotes/use-event.ts';
 import { NoticePage } from '#src/discover/join/notice-page.tsx';
+import { PackEmojis } from './pack-emojis.tsx';
 import { ThemePreviewPanel } from './theme-preview-panel.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -88,6 +89,7 @@ function FoundEvent({ event, icon }: { readonly event: Rumor; readonly icon: Rea
     return (
       <DetailPage title={emojiPackTitle(event)} icon={icon}>
         <SharedEvent event={event} />
+        <PackEmojis event={event} />
       </DetailPage>
     );
   }

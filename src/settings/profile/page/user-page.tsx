@@ -42,18 +42,24 @@ export function UserPage() {
   const address = pubkey ? undefined : parseNip05(person);
   const { data, isPending, isError } = useNip05Resolve(address);
   const found = pubkey ?? data;
-  if (found) return <PersonPage pubkey={found} />;
+  if (found) return <PersonPage pubkey={found} address={address?.display} />;
   if (!address) return <NotFound />;
   return <AddressPage {...{ address, isPending, isError }} />;
 }
 
-function PersonPage({ pubkey }: { readonly pubkey: Pubkey }) {
+interface PersonPageProps {
+  readonly pubkey: Pubkey;
+  /** By which the person was found. */
+  readonly address: string | undefined;
+}
+
+function PersonPage({ pubkey, address }: PersonPageProps) {
   const back = useBackOrHome();
   const isSignedIn = useCurrentUser().user !== undefined;
   const isBlocked = useIsUserBlocked(pubkey);
   const { data } = useAuthor(pubkey);
   const displayName = useDisplayName(pubkey, data?.metadata);
-  const name = isAnonymousName(displayName) ? shortNpub(pubkey) : displayName;
+  const name = isAnonymousName(displayName) ? (address ?? shortNpub(pubkey)) : displayName;
   if (isBlocked && !isSignedIn) return <UnavailableProfile />;
   return (
     <DetailPage

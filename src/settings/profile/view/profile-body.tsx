@@ -203,7 +203,7 @@ function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
   const { formatMessage } = useAppIntl();
   const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
   const { actions, dialogs } = useUserModeration(pubkey);
-  const message = useMessageWay(pubkey);
+  const message = useMessageWay(pubkey, { begins: true });
   return (
     <>
       {message && (

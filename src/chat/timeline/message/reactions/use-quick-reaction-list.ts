@@ -5,6 +5,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { evenIfQueued } from '#src/accounts/lists/own/change-list.ts';
 import { pickNewestReplaceable, queryStoreByAuthor } from '#src/accounts/lists/own/editions.ts';
 import { useListAccess } from '#src/accounts/lists/own/use-list-access.ts';
 import {
@@ -52,7 +53,7 @@ export function useSaveQuickReactionList() {
         get: () => queryClient.getQueryData<QuickReactionListData>(queryKey),
         set: (list: QuickReactionListData) => void queryClient.setQueryData(queryKey, list),
       };
-      return saveQuickReactions(access, cache, change);
+      return evenIfQueued(saveQuickReactions(access, cache, change));
     },
   });
 }
