@@ -181,7 +181,11 @@ test('Escape closes the topmost thing only', async () => {
 
 test('the arrow up opens the last message only from an empty composer', async () => {
   const onEditLast = vi.fn<() => boolean>(() => true);
-  await open({ onEditLast });
+  await open({ onEditLast, sendPoll: async () => {} });
+  await userEvent.keyboard('/poll{Enter}');
+  await expect.element(page.getByRole('textbox', { name: 'Ask a question…' })).toBeVisible();
+  await userEvent.keyboard('{ArrowUp}{Escape}');
+  await expect.element(box).toBeVisible();
   await userEvent.keyboard('a{ArrowUp}{Delete}{Shift>}{ArrowUp}{/Shift}');
   expect(onEditLast).not.toHaveBeenCalled();
   await userEvent.keyboard('{ArrowUp}');

@@ -103,6 +103,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     onCancelReply?.();
     focusNextFrame();
   };
+  const addPicture: Attachments['addRemoteImage'] = (...picture) => {
+    intakeRef.current?.addRemoteImage(...picture);
+    setPicking(false);
+    focusNextFrame();
+  };
   const writer = useWriter(props, {
     textareaRef,
     draft,
@@ -155,22 +160,26 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
     const isSendKey = sendOnEnterFor(sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
+    const close = poll.isOpen
+      ? () => setPoll({ ...poll, isOpen: false })
+      : picking
+        ? () => setPicking(false)
+        : (replyTo && onCancelReply) || (isEmpty && props.onLeave);
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       submit();
-    } else if (event.key === 'Escape' && poll.isOpen && !event.defaultPrevented) {
+    } else if (event.key === 'Escape' && close && !event.defaultPrevented) {
       event.preventDefault();
-      setPoll({ ...poll, isOpen: false });
-    } else if (event.key === 'Escape' && picking && !event.defaultPrevented) {
-      event.preventDefault();
-      setPicking(false);
-    } else if (event.key === 'Escape' && replyTo && onCancelReply && !event.defaultPrevented) {
-      event.preventDefault();
-      onCancelReply();
-    } else if (event.key === 'Escape' && isEmpty && props.onLeave && !event.defaultPrevented) {
-      event.preventDefault();
-      props.onLeave();
-    } else if (event.key === 'ArrowUp' && isEmpty && !replyTo && !event.shiftKey && !event.altKey && !hasCommandKey) {
+      close();
+    } else if (
+      event.key === 'ArrowUp' &&
+      isEmpty &&
+      !poll.isOpen &&
+      !replyTo &&
+      !event.shiftKey &&
+      !event.altKey &&
+      !hasCommandKey
+    ) {
       if (onEditLast?.()) event.preventDefault();
     }
   };
@@ -320,19 +329,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           openers={pickerButtonsRef}
           hasGifTab={isCrowded && props.attachments !== undefined}
           onInsert={insert}
-          onPickSticker={
-            props.attachments &&
-            (({ url }) => {
-              intakeRef.current?.addRemoteImage(url, 'image/webp');
-              setPicking(false);
-              focusNextFrame();
-            })
-          }
-          onPickGif={({ height, url, width }) => {
-            intakeRef.current?.addRemoteImage(url, 'image/gif', `${width}x${height}`);
-            setPicking(false);
-            focusNextFrame();
-          }}
+          onPickSticker={props.attachments && (({ url }) => addPicture(url, 'image/webp'))}
+          onPickGif={({ height, url, width }) => addPicture(url, 'image/gif', `${width}x${height}`)}
         />
       </LaterPart>
     </div>

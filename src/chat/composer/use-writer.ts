@@ -111,7 +111,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       replyTo: chat.replyTo,
       quotes: quotesIn(content),
       emojis,
-      attachmentTags: attached.tags,
+      attachmentTags: attached.tagsIn(content),
       roles: chat.mentionRoles ?? [],
       pickedRoleIds: choices.roleIds,
     });
@@ -120,7 +120,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     try {
       // Others see it sooner when it leaves before the text box is drawn anew. What is refused at once stays there.
       await endsInSameTask(sending);
-      bringBack = attached.handOver();
+      bringBack = attached.handOver(content);
       onDone();
       chat.onSent?.();
       await sending;

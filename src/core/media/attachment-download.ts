@@ -1,3 +1,4 @@
+import { sleep } from '../clock.ts';
 import { putMediaCache, readMediaCache } from './media-cache.ts';
 import { mediaHashOfUrl } from './media-hash.ts';
 import { FileTooLargeError, readResponseCapped } from './read-response-capped.ts';
@@ -5,6 +6,9 @@ import { FileTooLargeError, readResponseCapped } from './read-response-capped.ts
 export const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
 /** For a person who asks for a large file all the same. */
 export const LARGE_ATTACHMENT_BYTES = 512 * 2 ** 20;
+
+/** A server that hasn't begun to answer by then is like one without the file. */
+const SILENCE_LIMIT_MS = 30_000;
 
 export interface AttachmentFetchOptions {
   readonly maxBytes?: number;
@@ -37,8 +41,8 @@ export async function fetchAttachment<Result>(
   let failure: unknown = new Error('attachment fetch failed: no source');
   for (const url of urls) {
     try {
-      const response = await fetch(url, { signal });
-      if (!response.ok) throw new Error(`attachment fetch failed: HTTP ${response.status}`);
+      const response = await Promise.race([fetch(url, { signal }), sleep(SILENCE_LIMIT_MS)]);
+      if (!response?.ok) throw new Error(`attachment fetch failed: HTTP ${response?.status ?? 'silence'}`);
       const bytes = await readResponseCapped(response, maxBytes, onProgress);
       // Without waiting: the cache takes the bytes only when they have the hash.
       if (hash) void putMediaCache(hash, bytes, response.headers.get('content-type'));

@@ -75,6 +75,28 @@ test('a server that sends another file is passed over for the next', async () =>
   expect(await textAt(url)).toBe('hello');
 });
 
+test('a server that never answers is passed over for the next', async () => {
+  const encryption = await upload('https://b.example/x', 'hello');
+  server.set('https://a.example/x', held().response);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const opening = openEncryptedAttachment('https://a.example/x', encryption, '', {
+    alternates: ['https://b.example/x'],
+  });
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  expect(await textAt(await opening)).toBe('hello');
+});
+
+test('a drawing of unknown type can be shown', async () => {
+  const { resolveObjectURL } = await import('node:buffer');
+  const typeOf = async (text: string) => {
+    const url = `https://a.example/${text.length}`;
+    return resolveObjectURL(await openEncryptedAttachment(url, await upload(url, text), undefined))?.type;
+  };
+  expect([await typeOf('<svg/>'), await typeOf('text')]).toEqual(['image/svg+xml', 'application/octet-stream']);
+});
+
 test('one who gives up leaves the download to the others; the last one ends it', async () => {
   const encryption = await upload('https://a.example/x', 'hello');
   const file = server.get('https://a.example/x');

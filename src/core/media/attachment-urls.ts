@@ -102,7 +102,8 @@ function startOpening(
     });
     // Dropped meanwhile: whoever waits learns that the file is gone.
     abort.signal.throwIfAborted();
-    return keep(key, new Blob([plain], { type: safeBlobType(mimeType) }));
+    // Of pictures only drawings need a type, and icons of communities come without one.
+    return keep(key, new Blob([plain], { type: safeBlobType(mimeType || (plain[0] === 60 ? 'image/svg+xml' : '')) }));
   };
   // The next one who asks must not join a download that has ended without a file.
   const forget = () => {

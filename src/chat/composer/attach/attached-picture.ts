@@ -1,16 +1,24 @@
 import { cachedAttachmentUrl, openEncryptedAttachment } from '#src/core/media/attachment-urls.ts';
+import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { entryOf } from './attachment-entries.ts';
 import type { Attachment } from './types.ts';
 
+const TIMEOUT_MS = 60_000;
 const CROPPED_TYPES: ReadonlySet<string> = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/bmp', 'image/gif']);
 
 export const canBeCropped = ({ entries }: Attachment): boolean => CROPPED_TYPES.has(entryOf(entries, 'm') ?? '');
 
-/** As it is to be sent. What was uploaded here is still at hand. */
-export async function readAttachedPicture({ encryption, entries, label, url }: Attachment): Promise<File> {
+/** As it is to be sent. What was uploaded here is still at hand; a GIF of the web comes as every other picture. */
+export async function readAttachedPicture(
+  { encryption, entries, label, url }: Attachment,
+  policy: MediaPolicy,
+): Promise<File> {
   const type = entryOf(entries, 'm') ?? '';
-  const source = encryption ? await openEncryptedAttachment(url, encryption, type) : (cachedAttachmentUrl(url) ?? url);
-  const response = await fetch(source);
+  const source = encryption
+    ? await openEncryptedAttachment(url, encryption, type)
+    : (cachedAttachmentUrl(url) ?? policyMediaUrl(url, policy));
+  if (!source) throw new Error('The picture lies in a private network');
+  const response = await fetch(source, { signal: AbortSignal.timeout(TIMEOUT_MS) });
   if (!response.ok) throw new Error(`The picture could not be read: ${response.status}`);
   return new File([await response.blob()], label, { type });
 }

@@ -12,6 +12,8 @@ vi.mock(import('#src/media/upload/use-upload-file.ts'), async (original) => ({
     preflight: () => Promise.resolve(undefined),
     upload: async ({ name }) => {
       if (name.startsWith('slow')) await slowUpload.promise;
+      // As a signer that nobody answers.
+      if (name.startsWith('stuck')) await new Promise(() => {});
       return [['url', `https://media.example/${name}`]];
     },
   }),
@@ -30,16 +32,17 @@ const composer = (groupId: string) => (
 );
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 const files = page.getByRole('list', { name: 'Attachments' }).getByRole('listitem');
+async function pick(...names: string[]) {
+  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
+  await userEvent.upload(
+    page.getByLabelText('Attach').last(),
+    names.map((name) => new File(['sky'], name, { type: 'text/plain' })),
+  );
+}
 
 test('files that lie open on the servers come back with the draft, once each, and leave with their line', async () => {
   await page.viewport(900, 700);
   const { update } = await renderMessages(composer('one'));
-  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
-  const pick = (...names: string[]) =>
-    userEvent.upload(
-      page.getByLabelText('Attach').last(),
-      names.map((name) => new File(['sky'], name, { type: 'text/plain' })),
-    );
   await pick('notes.txt', 'map.txt', 'notes.txt');
   await expect.element(page.getByRole('button', { name: 'Edit notes.txt' })).toBeVisible();
   await expect.poll(() => files.elements().length).toBe(2);
@@ -74,14 +77,35 @@ test('a 3D model travels with its picture', async () => {
   expect(tags?.find(([name]) => name === 'imeta')).toContain('thumb https://media.example/foot.png');
 });
 
-test('a file that is still on its way stays when a command is sent meanwhile', async () => {
+test('files stay when a command is sent meanwhile, also those that are there', async () => {
   await renderMessages(composer('commands'));
-  await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
-  await userEvent.upload(page.getByLabelText('Attach').last(), new File(['sky'], 'slow.txt', { type: 'text/plain' }));
-  await expect.poll(() => files.elements().length).toBe(1);
+  await pick('slow.txt', 'there.txt');
+  await expect.element(page.getByRole('button', { name: 'Edit there.txt' })).toBeVisible();
   await box.fill('/shru');
   await page.getByRole('option', { name: '/shrug' }).click();
   await expect.poll(() => send.mock.lastCall?.[0]).toBe('¯\\_(ツ)_/¯');
+  expect(send.mock.lastCall?.[1].filter(([name]) => name === 'imeta')).toEqual([]);
+  await expect.element(page.getByRole('button', { name: 'Edit there.txt' })).toBeVisible();
   slowUpload.resolve();
   await expect.element(page.getByRole('button', { name: 'Edit slow.txt' })).toBeVisible();
+});
+
+test('whoever cancels uploads that get stuck can send others', async () => {
+  await renderMessages(composer('stuck'));
+  await pick('stuck 1.txt', 'stuck 2.txt', 'stuck 3.txt', 'next.txt');
+  await expect.poll(() => files.elements().length).toBe(4);
+  for (const name of ['1', '2', '3']) await page.getByRole('button', { name: `Cancel stuck ${name}.txt` }).click();
+  await expect.element(page.getByRole('button', { name: 'Edit next.txt' })).toBeVisible();
+});
+
+test('a file that misses the composer does not replace the page', async () => {
+  await renderMessages(composer('missed'));
+  await pick('there.txt');
+  await expect.element(page.getByRole('button', { name: 'Edit there.txt' })).toBeVisible();
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['sky'], 'missed.txt', { type: 'text/plain' }));
+  const isHandled = (name: string) =>
+    !document.body.dispatchEvent(new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true }));
+  expect([isHandled('dragover'), isHandled('drop')]).toEqual([true, true]);
+  expect(files.elements()).toHaveLength(1);
 });

@@ -1,5 +1,6 @@
 import { Crop, Image, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -38,6 +39,7 @@ export interface AttachmentEditDialogProps {
 export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
   const { item, onPreview, onClose, onRemove, onChange, onReplace } = props;
   const { formatMessage } = useAppIntl();
+  const policy = useMediaPolicy();
   const { entries, label } = item;
   const [alt, setAlt] = useState(entryOf(entries, 'alt') ?? '');
   const [spoiler, setSpoiler] = useState(entryOf(entries, 'content-warning') !== undefined);
@@ -80,7 +82,7 @@ export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
             <Button
               icon={<Crop />}
               className="mx-auto"
-              onClick={() => setSource({ load: () => readAttachedPicture(item) })}
+              onClick={() => setSource({ load: () => readAttachedPicture(item, policy) })}
             >
               {formatMessage(MESSAGES.crop)}
             </Button>

@@ -44,11 +44,12 @@ export type TrayItem = ({ readonly kind: 'attachment' } & Attachment) | ({ reado
 /** What the composer has to know of the files beside its text. */
 export interface Attached {
   readonly urls: readonly string[];
-  readonly tags: readonly string[][];
+  /** Of those that the text names. */
+  readonly tagsIn: (text: string) => string[][];
   /** One is still on its way to the media servers; the message waits for it. */
   readonly isPending: boolean;
-  /** The message has them now. The returned function brings them back. */
-  readonly handOver: () => () => void;
+  /** The message has those that its text names; without one all of them go. The returned function brings them back. */
+  readonly handOver: (text?: string) => () => void;
 }
 
-export const NOTHING_ATTACHED: Attached = { urls: [], tags: [], isPending: false, handOver: () => () => {} };
+export const NOTHING_ATTACHED: Attached = { urls: [], tagsIn: () => [], isPending: false, handOver: () => () => {} };

@@ -3,14 +3,14 @@ import { asDataUrl } from '#src/core/base64.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { abortable } from '#src/core/relay/abortable.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { previewOf } from '#src/media/prepare/preview-of.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { ToastAction } from '#src/shell/ui/toast-action.tsx';
 import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
+import { toastWithRetry } from '../toast-with-retry.tsx';
 import {
   attachmentLabelFromUrl,
   changeEntries,
@@ -108,7 +108,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
     try {
       requireSourceFits(source, isEncrypted);
       if (source instanceof File) void showPreview(source);
-      const attachment = await inUploadSlot(async () => {
+      const load = async () => {
         signal.throwIfAborted();
         const file = source instanceof File ? source : await source.load();
         signal.throwIfAborted();
@@ -122,7 +122,9 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
           onProgress: (progress) => report({ progress }),
           onUploading: () => report({ phase: 'uploading' }),
         });
-      });
+      };
+      // Whoever cancels makes room for the next one at once, however long a signer or a worker takes to notice.
+      const attachment = await inUploadSlot(() => abortable(load(), signal));
       const icon = attachment.icon ?? (preview && (await asDataUrl(preview)));
       if (!signal.aborted) {
         setItems((current) =>
@@ -195,23 +197,15 @@ function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly T
   return items.filter((each) => each !== next).map((each) => (each === former ? item : each));
 }
 
-/** What may go well the next time needs no second search for the file, and waits until the person has seen it. */
+/** What may go well the next time needs no second search for the file. */
 function tellFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
   const refusal = error instanceof AttachmentRefusal ? error : undefined;
-  const again = translate(COMMON_MESSAGES.tryAgain);
-  return toast({
+  const failure = {
     title: refusal?.title ?? translate(MESSAGES.failed),
     description: refusal?.message ?? blossomErrorReason(error) ?? translate(MESSAGES.failedDescription),
     variant: 'destructive',
-    ...(retry && {
-      duration: Infinity,
-      action: (
-        <ToastAction altText={again} onClick={retry}>
-          {again}
-        </ToastAction>
-      ),
-    }),
-  });
+  } as const;
+  return retry ? toastWithRetry(failure, retry) : toast(failure);
 }
 
 function attachedOf(
@@ -220,13 +214,14 @@ function attachedOf(
 ): Attached {
   if (items.length === 0) return NOTHING_ATTACHED;
   const attachments = items.filter((item) => item.kind === 'attachment');
-  // A command can be sent while a file is on its way, which then waits for the next message.
-  const handed: readonly TrayItem[] = attachments;
+  // A command has a text of its own; the files beside it wait for the next message, as those that are on their way.
+  const namedIn = (text: string) => attachments.filter(({ url }) => text.includes(url));
   return {
     urls: attachments.map(({ url }) => url),
-    tags: attachments.map(imetaTagOf),
+    tagsIn: (text) => namedIn(text).map(imetaTagOf),
     isPending: attachments.length < items.length,
-    handOver: () => {
+    handOver: (text) => {
+      const handed: readonly TrayItem[] = text === undefined ? attachments : namedIn(text);
       setItems((current) => current.filter((item) => !handed.includes(item)));
       return () => setItems((current) => [...handed, ...current]);
     },

@@ -52,6 +52,12 @@ export function useFileIntake(
     const onLeave = ({ relatedTarget }: DragEvent) => {
       if (!element.contains(relatedTarget as Node | null)) setDragged(false);
     };
+    // The browser would open a file that misses the composer in place of the program, with all that is attached already.
+    const onMissed = (event: DragEvent) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'none';
+    };
     const leave = () => composers.splice(composers.indexOf(element), 1);
     const claim = () => {
       leave();
@@ -65,6 +71,8 @@ export function useFileIntake(
     element.addEventListener('focusin', claim, { signal });
     element.addEventListener('pointerdown', claim, { signal });
     document.addEventListener('paste', onPaste, { signal });
+    document.addEventListener('dragover', onMissed, { signal });
+    document.addEventListener('drop', onMissed, { signal });
     return () => {
       stop.abort();
       leave();

@@ -1,16 +1,19 @@
 import { useContext, useEffect, useRef, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
 import { imetaTagOf } from '../attach/attachment-entries.ts';
 import { uploadSealed } from '../attach/upload-attachment.ts';
 import { buildMessageTags } from '../message-tags.ts';
+import { toastWithRetry } from '../toast-with-retry.tsx';
 import type { ChatWriting } from '../types.ts';
 import { recordVoice, type VoiceRecorder } from './record-voice.ts';
 import { voiceFileExtension, type VoiceRecording } from './voice-recording.ts';
@@ -33,6 +36,18 @@ export type VoiceState =
   | { readonly status: 'sending'; readonly recording: VoiceRecording };
 
 const IDLE: VoiceState = { status: 'idle' };
+
+/** Recordings whose chat was left before they could not be sent: the notice has the only copy. */
+const offered = new Set<ToastHandle>();
+
+function offerElsewhere(notice: ToastHandle): void {
+  // Another account must not send it.
+  registerExitReset('voice messages', () => {
+    for (const each of offered) each.dismiss();
+    offered.clear();
+  });
+  offered.add(notice);
+}
 
 interface Running {
   readonly ending: AbortController;
@@ -108,7 +123,10 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
     } catch (error) {
       setState({ status: 'recorded', recording });
       const description = [formatMessage(MESSAGES.failed), blossomErrorReason(error)].filter(Boolean).join(' ');
-      toast({ title: formatMessage(COMMON_MESSAGES.error), description, variant: 'destructive' });
+      const failure = { title: formatMessage(COMMON_MESSAGES.error), description, variant: 'destructive' } as const;
+      const isHeard = isHere.current || getActivePubkey() !== user.pubkey;
+      if (isHeard) toast(failure);
+      else offerElsewhere(toastWithRetry(failure, () => void sendRecording(recording)));
     }
   };
   return {

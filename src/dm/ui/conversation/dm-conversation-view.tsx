@@ -117,6 +117,8 @@ export function DmConversationView(props: DmConversationViewProps) {
   };
   // Whoever wants nothing but private messages is not asked for others.
   const asksForLegacy = peer && pref === 'auto' && !canDm17 && !transport.isLoading && !allowsLegacy;
+  // While it is still looked for how the others can be reached, files are encrypted already: a server never forgets them.
+  const isOldStyle = !canDm17 && (controls.legacyPinned || allowsLegacy);
   const title = <ConversationTitle peers={peers} name={name} />;
   const lookOf = ({ id }: TimelineMessage) => ({ ...(dm17Ids.has(id) ? LOOK : OLD_LOOK), knownCommands });
   const drawEncrypted = ({ created_at: createdAt, id, pubkey }: TimelineMessage, continuation: boolean) =>
@@ -185,7 +187,7 @@ export function DmConversationView(props: DmConversationViewProps) {
             placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),
             mentionPubkeys: peers,
             bots: peer ? { pubkeys: peers, isDirect: true } : undefined,
-            attachments: { isEncrypted: canDm17, lifetimeSecs: controls.disappearingTimer },
+            attachments: { isEncrypted: !isOldStyle, lifetimeSecs: controls.disappearingTimer },
             onTyping: publishTyping,
             canAnswer: canDm17,
             send,

@@ -1,0 +1,58 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { CurrentUser } from '#src/core/contracts/account.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { useVoiceMessage, type VoiceMessage } from './use-voice-message.ts';
+
+const upload = vi.hoisted(() => vi.fn<() => Promise<{ url: string }>>());
+vi.mock(import('../attach/upload-attachment.ts'), () => ({ uploadSealed: upload }) as never);
+vi.mock(import('#src/media/upload/use-upload-file.ts'), () => ({ useMediaUploads: () => ({}) }) as never);
+vi.mock(import('./record-voice.ts'), () => {
+  const recording = { audio: new Blob(['la'], { type: 'audio/ogg' }), seconds: 2, waveform: [1] };
+  return { recordVoice: async () => ({ stop: () => {}, recording: Promise.resolve(recording) }) } as never;
+});
+
+const ANN = 'a'.repeat(64) as Pubkey;
+const shown = new Map<string, Toast>();
+const release = presentToasts({ show: (toast) => shown.set(toast.id, toast), dismiss: (id) => shown.delete(id) });
+afterEach(release);
+
+test('a recording that could not be sent waits for whoever has left its chat, and for no other account', async () => {
+  setActivePubkey(ANN);
+  const send = vi.fn<(content: string) => Promise<void>>().mockResolvedValue(undefined);
+  let voice: VoiceMessage | undefined;
+  const Composer = () => {
+    voice = useVoiceMessage({ relayUrl: 'dm', groupId: 'chat', sendOverride: send }, () => {});
+    return null;
+  };
+  const root = createRoot(document.createElement('div'));
+  const signedIn = { user: { pubkey: ANN }, users: [] } as unknown as CurrentUser;
+  act(() =>
+    root.render(
+      <CurrentUserContext value={signedIn}>
+        <Composer />
+      </CurrentUserContext>,
+    ),
+  );
+  await act(async () => voice?.start());
+
+  let fail = () => {};
+  upload.mockReturnValueOnce(new Promise((_, reject) => (fail = () => reject(new Error('no network')))));
+  let sending: Promise<void> | undefined;
+  await act(async () => void (sending = voice?.send()));
+  act(() => root.unmount());
+  fail();
+  await sending;
+  const { onClick } = [...shown.values()][0]!.action!.props as { readonly onClick: () => void };
+
+  upload.mockResolvedValue({ url: 'https://media.example/1.ogg' });
+  onClick();
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('https://media.example/1.ogg', expect.anything()));
+  await runExitResets();
+  expect(shown.size).toBe(0);
+});
