@@ -14,6 +14,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { catchUp } from './catch-up.ts';
 import { renameChannel } from './channels/change-channel.ts';
 import { createChannel } from './channels/create-channel.ts';
 import { useCommunityMetadata } from './metadata/use-community-metadata.ts';
@@ -78,4 +79,15 @@ test('a change keeps what others have changed while the device was away, and wai
   expect(metadata).toMatchObject({ name: 'Port', description: 'By the sea' });
   expect(channels.get(channelIdHex)?.metadata).toMatchObject({ name: 'pier', topic: 'Ropes' });
   expect(roster.grants.find(({ member }) => member === ana)?.roleIds).toEqual(roleIds);
+});
+
+test('many changes in a row ask the relays once, and wait for no dead one', async () => {
+  const device = await openSignedInDevice();
+  const { community, pool } = device.access();
+  device.relays[1].script({ silent: true });
+  const ask = vi.spyOn(pool, 'relay');
+  await catchUp({ community, pool });
+  const { length } = ask.mock.calls;
+  await catchUp({ community, pool });
+  expect([length > 0, ask.mock.calls.length]).toEqual([true, length]);
 });

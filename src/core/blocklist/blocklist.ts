@@ -96,7 +96,8 @@ export const onBlockedUserSeen = (listener: (pubkey: Pubkey) => void): Release =
 export const blockedUsersSeen = (): Pubkey[] => [...seen];
 
 /** An empty setting switches the blocklist off. */
-const blocklistAuthors = (): Pubkey[] => parsePubkeyCsv(getBuildConfig('BLOCKLIST_AUTHORS') ?? BLOCKLIST_AUTHOR);
+export const blocklistAuthors = (): readonly Pubkey[] =>
+  parsePubkeyCsv(getBuildConfig('BLOCKLIST_AUTHORS') ?? BLOCKLIST_AUTHOR);
 
 /** A time ahead of the clock is from before the clock was set back. */
 const isRecent = (ms: number) => ms <= deviceMs() && deviceMs() - ms < REFRESH_MS;
@@ -114,21 +115,20 @@ async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
     .catch(() => {});
 }
 
-/** What this device has of it. It never fails. */
-export const loadStoredBlocklist = (): Promise<void> => (loading ??= readStored());
+/** What this device has of it. It never fails. Workers don't know the deployment's settings, and have to be told `authors`. */
+export const loadStoredBlocklist = (authors = blocklistAuthors()): Promise<void> => (loading ??= readStored(authors));
 
-async function readStored(): Promise<void> {
+async function readStored(authors: readonly Pubkey[]): Promise<void> {
   try {
     const events = await getLocalDb().kv.get(BLOCKLIST_KV_KEY);
-    if (Array.isArray(events)) merge(events as NostrEvent[]);
+    if (Array.isArray(events)) merge(events as NostrEvent[], authors);
   } catch {
     // The relays have the list too.
   }
 }
 
 /** Takes in what is newer than what is known. Returns whether anything was. */
-function merge(events: readonly NostrEvent[]): boolean {
-  const authors = blocklistAuthors();
+function merge(events: readonly NostrEvent[], authors = blocklistAuthors()): boolean {
   let changed = false;
   for (const event of events) {
     const entry = parseBlocklistEntry(event, authors);

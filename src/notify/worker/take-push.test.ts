@@ -22,7 +22,7 @@ import { buildCommunityNotificationSubs } from '../config/community-subs.ts';
 import type { LeveledCommunitySub } from '../config/types.ts';
 import { keepUnreadyParts } from '../push/policy/keep-unready-parts.ts';
 import { policyStreams, roomNamesOf } from '../push/policy/policy-streams.ts';
-import type { WorkerNotificationPolicy } from '../push/policy/types.ts';
+import type { WorkerNotes, WorkerNotificationPolicy } from '../push/policy/types.ts';
 import { clearWorkerPolicy, readWorkerPolicy, storeWorkerPolicy } from '../push/policy/worker-vault.ts';
 import { takePush } from './take-push.ts';
 import type { OpenPage } from './types.ts';
@@ -51,6 +51,7 @@ const [pier] = buildCommunityChannelList(town);
 async function leavePolicy(
   changes: Partial<WorkerNotificationPolicy> = {},
   channel: Partial<LeveledCommunitySub> = {},
+  notes: Partial<WorkerNotes> = {},
 ): Promise<void> {
   const { subs } = buildCommunityNotificationSubs(town, undefined, {
     viewer: me.pubkey,
@@ -75,7 +76,7 @@ async function leavePolicy(
   };
   const prefs = { ...DEFAULT_PUSH_PREFS, dmRequests: policy.policy };
   const groupRelays = { tea: 'wss://groups.example' as RelayUrl };
-  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), groupRelays, prefs })).toBe(true);
+  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), groupRelays, prefs, ...notes })).toBe(true);
 }
 
 interface Shown {
@@ -114,11 +115,10 @@ afterEach(() => vi.unstubAllGlobals());
 // The worker reads the list once in its life, so this comes first.
 test('nobody hears of somebody whom the operator has blocked', async () => {
   const outcast = newMember();
-  vi.stubGlobal('ENV', { BLOCKLIST_AUTHORS: friend.pubkey });
   const tags = { d: blocklistHash(outcast.pubkey, 'user'), scope: 'user', v: '1', status: 'blocked' };
   const template = { kind: BLOCKLIST_KIND, created_at: 1, content: '', tags: Object.entries(tags) };
   await getLocalDb().kv.set(BLOCKLIST_KV_KEY, [finalizeEvent(template, friend.secretKey)]);
-  await leavePolicy();
+  await leavePolicy({}, {}, { blocklistAuthors: [friend.pubkey] });
   await push(await writeInChannel(pier!, 'Buy this', outcast));
   expect(texts()).toEqual([]);
 });

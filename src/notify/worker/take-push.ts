@@ -59,7 +59,7 @@ async function notify(
   const stream = policy.tavrine.find(({ pk }) => pk === event.pubkey);
   setClockOffset(stream?.clockOffsetMs ?? notes.clockOffsetMs ?? 0);
   setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
-  await Promise.race([loadStoredBlocklist(), sleep(STORE_PATIENCE_MS)]);
+  await Promise.race([loadStoredBlocklist(notes.blocklistAuthors), sleep(STORE_PATIENCE_MS)]);
   const candidates = findCandidates(pushed, policy, stream, nowMs());
   if (candidates === CLOSED_LETTER) {
     // It may come from a stranger, of whom the account wants to hear nothing.

@@ -55,7 +55,7 @@ export function useInviteUpkeep(community: Community | undefined): void {
 /** A revoked link never works again, so this device must have read all that says who may invite. */
 async function revokeIfSure(access: OpenCommunityAccess): Promise<void> {
   const { community, pool, user } = access;
-  const read = await foldControlPlaneExhaustive(pool, community);
+  const read = await foldControlPlaneExhaustive(pool, community, { isPatient: true });
   if (!read) throw new Error('the community could not be read to the end');
   if (inviteDuty(read.folded, community, user.pubkey) !== 'revoke') return;
   await revokeOwnInviteLinks(access, { skipRegistry: true });

@@ -1,9 +1,12 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
+import type { NostrFilter } from '#src/core/contracts/events.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
@@ -26,6 +29,9 @@ afterEach(async () => {
   vi.unstubAllGlobals();
   await device.close();
 });
+
+const refuseWraps = (filters: readonly NostrFilter[]) =>
+  filters.some(({ kinds }) => kinds?.includes(STREAM_WRAP_KIND)) ? 'error: busy' : undefined;
 
 /** `relays`: all that the account has had for the community since; `chosen`: those that the community names. */
 function openCommunity() {
@@ -57,14 +63,32 @@ test('members follow their community to other relays', async () => {
   close();
 });
 
-test('a device that has not heard of the move yet does not take the others back', async () => {
+test.each([
+  ['reads there', () => undefined],
+  ['reaches only the former relay', refuseWraps],
+])('a device that has not heard of the move yet and %s does not take the others back', async (_, closeRequests) => {
   const next = device.urls[1]!;
   const { id, idHex } = device.community;
   const fields = nextEditionFields(await device.state(), id, me.pubkey, idHex);
   await device.writeByHand(me, buildMetadataEdition(id, { name: 'Harbour', relays: [next] }, fields));
   await device.changeList({ type: 'refresh-relays', communityId: idHex, relays: [next] });
+  device.relays[1].script({ closeRequests });
   const { close, seen } = openCommunity();
-  await vi.waitFor(() => expect(seen.chosen).toBe(next));
+  await vi.waitFor(() => expect(seen.chosen).toBe(next), 3_000);
+  expect([...seen.relays]).toEqual([next]);
+  close();
+});
+
+test('a device that reaches no relay leaves the account where it is', async () => {
+  const next = device.urls[1]!;
+  await device.changeList({ type: 'refresh-relays', communityId: device.community.idHex, relays: [next] });
+  const closeRequests = vi.fn<typeof refuseWraps>(refuseWraps);
+  for (const relay of device.relays) relay.script({ closeRequests });
+  const { close, seen } = openCommunity();
+  const refusals = () => closeRequests.mock.results.filter(({ value }) => value !== undefined).length;
+  // Each is asked twice.
+  await vi.waitFor(() => expect(refusals()).toBeGreaterThanOrEqual(4), 3_000);
+  await sleep(300);
   expect([...seen.relays]).toEqual([next]);
   close();
 });

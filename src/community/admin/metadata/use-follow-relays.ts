@@ -18,8 +18,15 @@ export function useFollowRelays(community: Community | undefined): void {
 
   const follow = useEffectEvent(async (isWanted: () => boolean) => {
     if (!community) return;
-    // Another device may have followed already, to where this one has not read yet.
-    await readControlPlane(pool, community);
+    // Another device may have followed already, to where this one has not read yet. Former relays know of the move too.
+    const places = [...new Set([...community.relays, ...(newRelaysOf(community, control) ?? [])])];
+    let isReached = false;
+    const onReached = () => {
+      isReached = true;
+    };
+    await readControlPlane(pool, { ...community, relays: places }, { onReached });
+    // On old news alone, two devices would move the account to and fro.
+    if (!isReached) return;
     const relays = newRelaysOf(community, await newestControlState(community));
     if (!relays || !isWanted()) return;
     const label = community.idHex.slice(0, 8);

@@ -5,12 +5,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import type { BanPhase, BanRequest } from '../actions/ban-members.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 import { TargetList } from './target-list.tsx';
-import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   titleOne: { id: 'banMemberDialog.titleOne', defaultMessage: 'Ban member' },

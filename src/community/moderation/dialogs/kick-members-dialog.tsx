@@ -5,10 +5,10 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import type { KickOutcome, KickRequest } from '../actions/kick-members.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { TargetList } from './target-list.tsx';
-import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   titleOne: { id: 'kickMembersDialog.titleOne', defaultMessage: 'Kick member' },

@@ -8,9 +8,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/input.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_NICKNAME_LENGTH, normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { ActionDialog } from './action-dialog.tsx';
-import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'memberNicknameDialog.title', defaultMessage: 'Change nickname' },

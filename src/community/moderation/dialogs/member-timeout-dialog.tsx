@@ -6,8 +6,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buttonClass } from '#src/shell/ui/button.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { ActionDialog } from './action-dialog.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
+import { ActionDialog } from './action-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'memberTimeoutDialog.title', defaultMessage: 'Time out member' },

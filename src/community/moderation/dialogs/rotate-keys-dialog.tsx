@@ -2,10 +2,10 @@ import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
-import { useRun } from '#src/shell/ui/use-run.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'rotateKeysDialog.title', defaultMessage: "Rotate this community's keys?" },

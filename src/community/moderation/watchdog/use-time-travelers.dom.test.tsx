@@ -10,7 +10,7 @@ import { type CommunityPage, CommunityPageContext } from '#src/community/sync/vi
 import { timeTravelerRank } from './time-traveler-texts.ts';
 import { useTimeTravelers } from './use-time-travelers.ts';
 
-test('a member who writes from days ahead is found as soon as the message is here', async () => {
+test('a member who writes from days ahead is found as soon as the message is here, and while channels change', async () => {
   const general = new ChannelFixture();
   const [mallory, ana, banned] = [newMember(), newMember(), newMember()];
   const page = {
@@ -20,21 +20,26 @@ test('a member who writes from days ahead is found as soon as the message is her
     members: [mallory.pubkey, ana.pubkey],
   } as unknown as CommunityPage;
   let found: string[][] = [];
+  let counts: number[] = [];
   function Found() {
     found = useTimeTravelers().map(({ aheadMs, author }) => [author, timeTravelerRank(aheadMs)]);
+    counts.push(found.length);
     return null;
   }
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   markBootSettled();
   const root = createRoot(document.createElement('div'));
-  root.render(
-    <QueryClientProvider client={new QueryClient()}>
-      <CommunityPageContext value={page}>
-        <Found />
-      </CommunityPageContext>
-    </QueryClientProvider>,
-  );
+  const client = new QueryClient();
+  const show = (shown: CommunityPage) =>
+    root.render(
+      <QueryClientProvider client={client}>
+        <CommunityPageContext value={shown}>
+          <Found />
+        </CommunityPageContext>
+      </QueryClientProvider>,
+    );
+  show(page);
   const write = async (from: typeof ana, content: string, aheadSecs: number) =>
     ingestChannelMessages(general.communityIdHex, [
       await general.row(content, { from, at: deviceSeconds() + aheadSecs }),
@@ -50,6 +55,12 @@ test('a member who writes from days ahead is found as soon as the message is her
       [ana.pubkey, 'Slightly ahead of schedule'],
     ]),
   );
+
+  counts = [];
+  show({ ...page, channels: [{ idHex: new ChannelFixture().idHex }, ...page.channels] as CommunityPage['channels'] });
+  await vi.waitFor(() => expect(client.getQueryCache().findAll({ type: 'inactive' })).toHaveLength(1));
+  await vi.waitFor(() => expect(client.isFetching()).toBe(0));
+  expect(new Set(counts)).toEqual(new Set([2]));
   root.unmount();
   vi.unstubAllGlobals();
 });

@@ -21,7 +21,10 @@ export function useTimeTravelers(): readonly TimeTraveler[] {
   const { channels, community, me, members } = useCommunityPage();
   const queryClient = useQueryClient();
   const communityId = community?.idHex;
-  const channelIds = channels.map(({ idHex }) => idHex).join();
+  const channelIds = channels
+    .map(({ idHex }) => idHex)
+    .toSorted()
+    .join();
   const { data: posts = NONE } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: messagesAheadKey(communityId ?? null, channelIds),
@@ -29,6 +32,8 @@ export function useTimeTravelers(): readonly TimeTraveler[] {
       const found = await loadMessagesAhead(communityId!, new Set(channelIds.split(',') as ChannelId[]), signal);
       return found.length > 0 ? found : NONE;
     },
+    // While the channels change, the notice above them stays.
+    placeholderData: (before, last) => (last?.queryKey[2] === communityId ? before : undefined),
     enabled: useBootSettled() && communityId !== undefined,
     staleTime: 0,
     // Each reading has them a little less far ahead.

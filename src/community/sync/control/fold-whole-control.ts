@@ -11,14 +11,16 @@ const GRACE_MS = 3_000;
 
 /**
  * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
- * that were found, and of those that the heads follow.
+ * that were found, and of those that the heads follow. `isPatient`: every relay gets all the time it needs, for what can't be
+ * taken back and nobody waits for.
  */
 export async function foldControlPlaneExhaustive(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
+  { isPatient = false } = {},
 ): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
   try {
-    const { isTruncated, reached } = await readWholeControlPlane(pool, community, GRACE_MS);
+    const { isTruncated, reached } = await readWholeControlPlane(pool, community, isPatient ? undefined : GRACE_MS);
     if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -41,7 +41,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-test('messages of a community that was just joined arrive, and those of a channel that was just made', async () => {
+test('messages of a community that was just joined arrive, those of a channel that was just made, and those at a new relay', async () => {
   const { community } = freshCommunity('Harbour', other.pubkey, [relay.url]);
   const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };
@@ -83,6 +83,12 @@ test('messages of a community that was just joined arrive, and those of a channe
   const second = await hearNewChannel();
   relay.add(await writeInChannel(second, 'new here', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']));
+
+  const moved = await startTestRelay({ login: 'streams' });
+  onTestFinished(() => moved.close());
+  await actions?.mutateAsync({ type: 'refresh-relays', communityId: community.idHex, relays: [moved.url] });
+  moved.add(await writeInChannel(second, 'moved here', other));
+  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here', 'moved here']));
   close();
   await vi.waitFor(() => expect(relay.socketCount).toBe(0));
 });

@@ -33,7 +33,7 @@ export function useWireChannels(
   const focusCount = useSyncExternalStore(subscribeWireFocus, countWireFocusChanges);
   const { data = NONE } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: wireChannelsQueryKey(communities.map(keysSignature).toSorted().join(), focusCount),
+    queryKey: wireChannelsQueryKey(communities.map(placesSignature).toSorted().join(), focusCount),
     queryFn: () =>
       self
         ? gatherWireChannels(communities, {
@@ -77,6 +77,6 @@ async function pullBack(nostr: Pick<RelayPool, 'relay'>, community: Community): 
   await pullCommunityBackOnWire(nostr, community);
 }
 
-/** Changes with every key, since a new key is a new address to follow. */
-const keysSignature = ({ idHex, privateChannels, rootEpoch }: Community): string =>
-  [idHex, rootEpoch, ...privateChannels.map(({ epoch }) => epoch)].join(':');
+/** Changes with every key and relay: a new one is another place to listen at. */
+const placesSignature = ({ idHex, privateChannels, relays, rootEpoch }: Community): string =>
+  [idHex, rootEpoch, ...privateChannels.map(({ epoch }) => epoch), ...relays].join(':');

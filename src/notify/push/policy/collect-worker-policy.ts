@@ -1,3 +1,4 @@
+import { blocklistAuthors } from '#src/core/blocklist/blocklist.ts';
 import { clockOffsetMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
@@ -40,6 +41,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
     prefs,
     clockOffsetMs: clockOffsetMs(),
+    blocklistAuthors: blocklistAuthors(),
   };
   return async () => {
     const last = await readWorkerPolicy().catch(() => undefined); // What can't be opened is replaced.

@@ -55,4 +55,6 @@ export interface WorkerNotes {
   readonly prefs: PushPrefs;
   /** How far the relays' clock is ahead of the device's. Older builds have left it out. */
   readonly clockOffsetMs?: number;
+  /** Whose list of blocked people counts. Older builds have left it out. */
+  readonly blocklistAuthors?: readonly Pubkey[];
 }
