@@ -221,8 +221,8 @@ class MemoryRelay implements TestRelay {
   }
 
   #answerEvent(client: Client, event: NostrEvent, refusal = ''): void {
-    // What is there already counts as taken (NIP-01).
-    const taken = refusal === '' || refusal.startsWith('duplicate:');
+    // What is there already counts as taken (NIP-01), though a script can refuse it, as some relays do.
+    const taken = refusal === '' || (refusal.startsWith('duplicate:') && refusal !== this.#script.refuseEvents);
     this.#send(client, ['OK', event.id, taken, refusal]);
   }
 

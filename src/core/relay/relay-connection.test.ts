@@ -110,6 +110,11 @@ describe('a relay that gives no answer', () => {
   });
 });
 
+test('an event that the relay refuses because it has it already has arrived', async () => {
+  relay.script({ refuseEvents: 'duplicate: seen' });
+  await expect(connect().event(sign())).resolves.toBeUndefined();
+});
+
 describe('a relay that wants a login', () => {
   beforeEach(() => relay.script({ login: 'everyone' }));
 

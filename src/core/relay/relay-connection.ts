@@ -352,7 +352,8 @@ export class RelayConnection implements RelayClient {
       return;
     }
     this.#events.delete(eventId);
-    if (accepted) sent.accept();
+    // Some relays refuse what they have already, such as what was sent again after a lost socket.
+    if (accepted || message.startsWith('duplicate:')) sent.accept();
     else sent.reject(refusalOf(message));
   }
 

@@ -66,16 +66,11 @@ async function wrapOf(
   return signed;
 }
 
-/** Fails when no relay has the wrap. One that has had it before says so as a refusal. */
+/** Fails when no relay has the wrap. */
 async function publish(pool: Pick<RelayPool, 'relay'>, relays: readonly string[], wrap: NostrEvent): Promise<void> {
   const signal = AbortSignal.timeout(GUESTBOOK_RELAY_TIMEOUT_MS);
   const outcomes = await Promise.allSettled(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));
-  const isTaken = outcomes.some(
-    (outcome) =>
-      outcome.status === 'fulfilled' ||
-      (outcome.reason instanceof Error && outcome.reason.message.startsWith('duplicate:')),
-  );
-  if (!isTaken) throw new Error('no relay accepted the join');
+  if (!outcomes.some(({ status }) => status === 'fulfilled')) throw new Error('no relay accepted the join');
 }
 
 function noteFailure(viewer: Pubkey, { idHex }: Community, lastError: string): void {

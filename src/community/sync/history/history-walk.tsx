@@ -12,11 +12,11 @@ import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { placesSignature } from '../channels/places-signature.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import type { CommunityListEntry } from '../list/types.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
 import { setChannelHistoryContext } from './channel-sync-topics.ts';
 
@@ -32,12 +32,12 @@ const NONE: readonly WalkedChannel[] = [];
 export function HistoryWalk(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
-  const entries = useSavedCommunityEntries();
+  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const { data: channels = NONE } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: [...HISTORY_WALK_KEY, entries.map(entrySignature).toSorted().join()],
-    queryFn: () => listWalkedChannels(entries),
-    enabled: entries.length > 0,
+    queryKey: [...HISTORY_WALK_KEY, communities.map(placesSignature).toSorted().join()],
+    queryFn: () => listWalkedChannels(communities),
+    enabled: communities.length > 0,
     staleTime: STALE_MS,
     structuralSharing: false,
   });
@@ -54,14 +54,10 @@ export function HistoryWalk(): null {
   return null;
 }
 
-const entrySignature = ({ community_id, current }: CommunityListEntry): string =>
-  `${community_id}:${current.root_epoch}:${current.channels.length}`;
-
-async function listWalkedChannels(entries: readonly CommunityListEntry[]): Promise<WalkedChannel[]> {
+async function listWalkedChannels(communities: readonly Community[]): Promise<WalkedChannel[]> {
   const channels: WalkedChannel[] = [];
-  for (const entry of entries) {
-    const community = communityFromEntry(entry);
-    if (!community || community.relays.length === 0) continue;
+  for (const community of communities) {
+    if (community.relays.length === 0) continue;
     if ((await readDissolvedAt(community.idHex)) !== undefined) continue;
     const state = await loadFoldedControlState(community.idHex);
     for (const channel of buildCommunityChannelList(community, state)) {

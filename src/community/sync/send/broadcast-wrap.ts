@@ -18,7 +18,7 @@ export interface DeliveryTracker {
 const LATE_ANSWER_MS = 20_000;
 const RESEND_DELAY_MS = 30_000;
 /** The relay has made up its mind. */
-const FINAL_REFUSAL = /^(?:duplicate|pow|blocked|rate-limited|invalid|restricted|mute|error|auth-required):/;
+const FINAL_REFUSAL = /^(?:pow|blocked|rate-limited|invalid|restricted|mute|error|auth-required):/;
 
 /** Wraps that their author has taken back. No relay may get them a second time. */
 const retracted = new WrittenIdSet();
@@ -61,10 +61,8 @@ export function broadcastWrap(
       await publish(relay);
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
-      if (!reason.startsWith('duplicate:')) {
-        if (!FINAL_REFUSAL.test(reason)) missed.push(relay);
-        return log(relay, `FAILED (${reason})`);
-      }
+      if (!FINAL_REFUSAL.test(reason)) missed.push(relay);
+      return log(relay, `FAILED (${reason})`);
     }
     log(relay, 'accepted');
     onAccept(relay);

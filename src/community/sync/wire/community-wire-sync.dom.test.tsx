@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -28,9 +28,11 @@ import { writeInChannel } from './write-in-channel.fixture.ts';
 const me = newMember();
 const other = newMember();
 let relay: TestRelay;
+let otherRelay: TestRelay;
 
 beforeEach(async () => {
   relay = await startTestRelay({ login: 'streams' });
+  otherRelay = await startTestRelay({ login: 'streams' });
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   vi.stubGlobal('WebSocket', WebSocket);
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
@@ -38,10 +40,10 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllGlobals();
-  await relay.close();
+  await Promise.all([relay.close(), otherRelay.close()]);
 });
 
-test('messages of a community that was just joined arrive, those of a channel that was just made, and those at a new relay', async () => {
+test('messages arrive from a community just joined, from a channel just made, and from relays just moved to', async () => {
   const { community } = freshCommunity('Harbour', other.pubkey, [relay.url]);
   const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };
@@ -84,11 +86,10 @@ test('messages of a community that was just joined arrive, those of a channel th
   relay.add(await writeInChannel(second, 'new here', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here']));
 
-  const moved = await startTestRelay({ login: 'streams' });
-  onTestFinished(() => moved.close());
-  await actions?.mutateAsync({ type: 'refresh-relays', communityId: community.idHex, relays: [moved.url] });
-  moved.add(await writeInChannel(second, 'moved here', other));
-  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here', 'moved here']));
+  const moved = { type: 'refresh-relays', communityId: community.idHex, relays: [otherRelay.url] } as const;
+  await actions?.mutateAsync(moved);
+  otherRelay.add(await writeInChannel(second, 'moved', other));
+  await vi.waitFor(() => expect(heard).toEqual(['welcome', 'new here', 'moved']));
   close();
-  await vi.waitFor(() => expect(relay.socketCount).toBe(0));
+  await vi.waitFor(() => expect(relay.socketCount + otherRelay.socketCount).toBe(0));
 });

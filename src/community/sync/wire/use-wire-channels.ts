@@ -11,6 +11,7 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { placesSignature } from '../channels/places-signature.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
 import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
@@ -76,7 +77,3 @@ async function pullBack(nostr: Pick<RelayPool, 'relay'>, community: Community): 
   const { pullCommunityBackOnWire } = await loadWarmup();
   await pullCommunityBackOnWire(nostr, community);
 }
-
-/** Changes with every key and relay: a new one is another place to listen at. */
-const placesSignature = ({ idHex, privateChannels, relays, rootEpoch }: Community): string =>
-  [idHex, rootEpoch, ...privateChannels.map(({ epoch }) => epoch), ...relays].join(':');
