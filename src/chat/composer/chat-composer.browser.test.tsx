@@ -15,10 +15,12 @@ import {
   renderMessages,
   type StageOptions,
 } from '../timeline/message/message.fixture.tsx';
+import { useBotFlags } from './bots/use-bot-flags.ts';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
 import { composerKeyOf, readComposerDraft } from './draft/composer-drafts.ts';
 
 vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('./bots/use-bot-flags.ts'), { spy: true });
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 const send = vi.fn<ChatComposerProps['sendOverride']>();
@@ -114,6 +116,23 @@ test('what is being sent stays stored until it is sent, for a page that closes',
   expect(stored()).toBe('on its way');
   sending.resolve();
   await expect.poll(stored).toBe('');
+});
+
+test.each([
+  ['typed', '/help {Enter}'],
+  ['chosen', '/he{Enter}'],
+])('a command of a bot that was %s does not come back as a draft', async (_, keys) => {
+  const entries = [{ bot: MIRA, command: { name: 'help', description: '', args: [] } }];
+  vi.mocked(useBotFlags).mockReturnValue({ entries, bots: [MIRA], names: new Map(), isLoading: false });
+  const { update } = await open({ bots: { pubkeys: [MIRA] } });
+  await userEvent.keyboard(keys);
+  await expect.poll(sent).toEqual(['/help']);
+  expect(send.mock.lastCall?.[1]).toContainEqual(['bot', MIRA]);
+  await expect.element(box).toHaveValue('');
+  update(null);
+  await vi.waitFor(() => expect(page.getByRole('textbox').elements()).toEqual([]));
+  update(composer());
+  await expect.element(box).toHaveValue('');
 });
 
 test('what may not be sent now stays, with the reason', async () => {

@@ -123,7 +123,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     onOpenPoll: () => setPoll({ ...poll, isOpen: true }),
   });
   const { quotes, replaceAll, rich } = writer;
-  const submit = poll.isOpen ? () => publishPollRef.current?.() : writer.submit;
+  const submit = () => {
+    if (attached.isPending) return;
+    if (poll.isOpen) publishPollRef.current?.();
+    else writer.submit();
+  };
   const isReady = poll.isOpen
     ? draft.text.trim() && !poll.isPublishing && filledOptions(poll).length >= MIN_POLL_OPTIONS
     : draft.text.trim() || attached.urls.length > 0;

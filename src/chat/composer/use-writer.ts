@@ -124,7 +124,8 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       onDone();
       chat.onSent?.();
       await sending;
-      draft.forget(written);
+      // A command that was chosen or trimmed is not what stood in the text box.
+      draft.forget(draft.text);
     } catch (error) {
       bringBack();
       onChoose((current) => (current === NO_CHOICES ? choices : current));
@@ -166,7 +167,6 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     );
   };
   const submit = () => {
-    if (attached.isPending) return;
     const trimmed = draft.text.trim();
     const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
     const sendAsText = () => void send(withUrls(content, attached.urls), draft.text);

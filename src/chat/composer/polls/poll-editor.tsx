@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { useContext, useImperativeHandle, useRef, type Ref } from 'react';
+import { useContext, useImperativeHandle, useRef, type Dispatch, type Ref, type SetStateAction } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
@@ -34,7 +34,7 @@ const DURATIONS_DAYS = [1, 3, 7, 0];
 
 export interface PollEditorProps extends Pick<ChatWriting, 'canSend' | 'sendPoll'> {
   readonly poll: PollDraft;
-  readonly onChange: (poll: PollDraft) => void;
+  readonly onChange: Dispatch<SetStateAction<PollDraft>>;
   /** What the composer's text says. */
   readonly text: string;
   /** Publishes the poll, for the composer's own keys and button. */
@@ -66,7 +66,8 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
       await sendPoll?.({ question, options: answers, pollType, durationDays });
       onPublished();
     } catch {
-      onChange(poll);
+      // A signer can take long, and somebody may have gone on with the answers.
+      onChange((current) => ({ ...current, isPublishing: false }));
       toast({
         variant: 'destructive',
         title: formatMessage(COMMON_MESSAGES.error),

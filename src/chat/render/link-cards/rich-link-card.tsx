@@ -1,5 +1,5 @@
 import { Check, Copy } from 'lucide-react';
-import { useState, type MouseEvent, type ReactNode } from 'react';
+import { useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
 import { policyMediaUrl } from '#src/core/media/media-policy.ts';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
@@ -8,6 +8,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
+import { getEmbedSize, rememberEmbedSize } from '#src/media/pictures/picture-sizes.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
@@ -67,8 +68,11 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
   const host = displayHost(href);
   const providerLine = provider ?? (footer ? undefined : host);
   const pictures = usePictures(embed.images, media);
-  const [only] = pictures.shown;
-  const isSmall = pictures.shown.length === 1 && !!only && isSmallImage(only);
+  const only = pictures.shown.length === 1 ? pictures.shown[0] : undefined;
+  const [natural, setNatural] = useState(() => getEmbedSize(only?.src ?? ''));
+  const size = only && sizeOf(only, natural);
+  const isSmall = size !== undefined && size.width <= SMALL_PX && size.height <= SMALL_PX;
+  const drawing = { ...pictures, size, onMeasure: setNatural };
   const icon = useAllowedUrl(author?.icon, media);
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
@@ -109,7 +113,7 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
             ))}
           </dl>
         )}
-        {!isSmall && <CardImages {...pictures} />}
+        {!isSmall && <CardImages {...drawing} />}
         {pictures.heldBy && (
           <div className="relative w-fit max-w-full">
             <HeldMediaPlaceholder
@@ -128,7 +132,7 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
           </div>
         )}
       </div>
-      {isSmall && <CardImages {...pictures} isSmall />}
+      {isSmall && <CardImages {...drawing} isSmall />}
       <CopyLinkButton url={href} />
     </div>
   );
@@ -149,7 +153,8 @@ function usePictures(images: readonly RichEmbedImage[], { holdReason }: MediaVie
   const policy = useMediaPolicy();
   const loadable = images.flatMap((image) => {
     const src = policyMediaUrl(sanitizeMediaUrl(image.thumb), policy);
-    return src ? [{ ...image, src }] : [];
+    const full = sanitizeMediaUrl(image.full);
+    return src ? [{ ...image, src, full: full && holdReason(full) === undefined ? full : undefined }] : [];
   });
   const heldBy = loadable.map(({ thumb }) => holdReason(thumb)).find((host) => host !== undefined);
   return { shown: heldBy === undefined ? loadable : [], heldBy };
@@ -161,19 +166,43 @@ function useAllowedUrl(url: string | undefined, { holdReason }: MediaView): stri
   return address && holdReason(address) === undefined ? policyMediaUrl(address, policy) : undefined;
 }
 
-const isSmallImage = ({ width, height }: RichEmbedImage): boolean =>
-  !!width && !!height && width <= SMALL_PX && height <= SMALL_PX;
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
 
-function CardImages({ shown, isSmall = false }: Pictures & { readonly isSmall?: boolean }) {
+/** As the page tells it, else as the picture itself has told. */
+function sizeOf(told: RichEmbedImage, natural = ''): Size | undefined {
+  const [width = 0, height = 0] =
+    told.width && told.height ? [told.width, told.height] : natural.split('x').map(Number);
+  return width > 0 && height > 0 ? { width, height } : undefined;
+}
+
+interface CardImagesProps extends Pick<Pictures, 'shown'> {
+  /** Of a picture that is alone. */
+  readonly size: Size | undefined;
+  readonly onMeasure: (natural: string | undefined) => void;
+  readonly isSmall?: boolean;
+}
+
+function CardImages({ shown, size, onMeasure, isSmall = false }: CardImagesProps) {
   const [openIndex, setOpenIndex] = useState<number>();
   const [image] = shown;
   if (!image) return null;
+  // A small one leaves the corner to the button that copies the link.
   const tiles = shown.slice(0, MAX_TILES).map((each, index) => (
     <ImageButton
       key={index}
-      image={each}
-      className={isSmall ? 'size-20 flex-none rounded-md' : shown.length > 1 ? 'aspect-square' : 'mt-1 rounded-md'}
-      isWhole={!isSmall && shown.length === 1}
+      src={each.src}
+      className={
+        isSmall
+          ? 'me-6 size-20 flex-none rounded-md touch:me-9'
+          : shown.length > 1
+            ? 'aspect-square w-full'
+            : 'mt-1 w-full rounded-md'
+      }
+      box={!isSmall && shown.length === 1 ? linkImageBox(size?.width, size?.height) : undefined}
+      onMeasure={onMeasure}
       onOpen={() => setOpenIndex(index)}
     >
       {index === MAX_TILES - 1 && shown.length > MAX_TILES && (
@@ -193,7 +222,7 @@ function CardImages({ shown, isSmall = false }: Pictures & { readonly isSmall?: 
       {openIndex !== undefined && (
         <Lightbox
           media={shown.map(({ full, thumb, width, height }) => ({
-            url: sanitizeMediaUrl(full) ?? thumb,
+            url: full ?? thumb,
             dim: width && height ? `${width}x${height}` : undefined,
           }))}
           currentIndex={openIndex}
@@ -206,25 +235,24 @@ function CardImages({ shown, isSmall = false }: Pictures & { readonly isSmall?: 
   );
 }
 
-interface ImageButtonProps {
-  readonly image: CardImage;
+interface ImageButtonProps extends Pick<CardImagesProps, 'onMeasure'> {
+  readonly src: string;
   readonly className: string;
-  /** In its own form and not as a square. */
-  readonly isWhole: boolean;
+  /** Its own form, where it is no square. */
+  readonly box: CSSProperties | undefined;
   readonly onOpen: () => void;
   readonly children: ReactNode;
 }
 
-function ImageButton({ image: { src, width, height }, className, isWhole, onOpen, children }: ImageButtonProps) {
+function ImageButton({ src, className, box, onMeasure, onOpen, children }: ImageButtonProps) {
   const { formatMessage } = useAppIntl();
   const [hasFailed, setHasFailed] = useState(false);
   if (hasFailed) return null;
-  const box = isWhole ? linkImageBox(width, height) : undefined;
   return (
     <button
       type="button"
       aria-label={formatMessage(VIEW_IMAGE)}
-      className={cn('relative block w-full overflow-hidden bg-wash -outline-offset-2', className)}
+      className={cn('relative block overflow-hidden bg-wash -outline-offset-2', className)}
       style={box}
       onClick={onOpen}
     >
@@ -234,6 +262,10 @@ function ImageButton({ image: { src, width, height }, className, isWhole, onOpen
         loading="lazy"
         referrerPolicy="no-referrer"
         className="size-full object-cover"
+        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+          rememberEmbedSize(src, naturalWidth, naturalHeight);
+          onMeasure(getEmbedSize(src));
+        }}
         onError={() => setHasFailed(true)}
       />
       {children}

@@ -10,7 +10,8 @@ import type { RichEmbed } from './rich-embed.ts';
 import { fetchWikipediaPage } from './wikipedia-page.ts';
 
 const HOUR_MS = 3_600_000;
-const KEPT = { gcTime: 24 * HOUR_MS, retry: false } as const;
+/** A failure is kept like an answer, so nobody is asked while the device is offline. */
+const KEPT = { gcTime: 24 * HOUR_MS, retry: false, networkMode: 'online' } as const;
 
 /** What a page says of itself, for the players that stand in its place. */
 export const useLinkPreview = (url: string) =>

@@ -42,9 +42,10 @@ export const NoteBody = ({ event }: EventBodyProps) => (
   </CollapsibleNoteBody>
 );
 
-export function ReactionBody({ event: { content, tags } }: EventBodyProps) {
-  const emoji = normalizeReactionContent(content);
-  const url = isShortcode(emoji) ? emojiTagMap(tags).get(emoji.slice(1, -1)) : undefined;
+export function ReactionBody({ event }: EventBodyProps) {
+  const emoji = normalizeReactionContent(event.content);
+  const picture = isShortcode(emoji) ? emojiTagMap(event.tags).get(emoji.slice(1, -1)) : undefined;
+  const url = useLoadablePicture(event, picture);
   return <EmojiGlyph emojiKey={emoji} url={url} className="inline-block max-h-12 text-[2.5rem]/tight" />;
 }
 

@@ -8,11 +8,14 @@ import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
-import { useNavigate } from '#src/shell/routes/router.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { INVITE_PATH } from '#src/shell/routes/invite-address.ts';
+import { Link, useNavigate } from '#src/shell/routes/router.tsx';
+import { Button, buttonClass } from '#src/shell/ui/button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { Skeleton } from '#src/shell/ui/skeleton.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import type { InviteCardProps } from '#src/chat/render/cards/place-cards.ts';
+import { InviteNotFoundError } from '#src/community/admin/join/join-errors.ts';
 import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
 import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
@@ -50,10 +53,10 @@ export function InviteCard({ url }: InviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseInviteLink(url);
   if (!invite) return <Notice>{formatMessage(MESSAGES.missingSecret)}</Notice>;
-  return <OpenedInvite key={invite.naddr} invite={invite} />;
+  return <OpenedInvite key={invite.naddr} invite={invite} url={url} />;
 }
 
-function OpenedInvite({ invite }: { readonly invite: ParsedInviteLink }) {
+function OpenedInvite({ invite, url }: InviteCardProps & { readonly invite: ParsedInviteLink }) {
   const { formatMessage } = useAppIntl();
   const { preview } = useCreateAndJoin();
   const { data, error } = useQuery({
@@ -63,7 +66,22 @@ function OpenedInvite({ invite }: { readonly invite: ParsedInviteLink }) {
     retry: false,
     staleTime: 300_000,
   });
-  if (error) return <Notice>{error.message || formatMessage(MESSAGES.loadFailed)}</Notice>;
+  if (error) {
+    return (
+      <Notice>
+        <span className="block">{error.message || formatMessage(MESSAGES.loadFailed)}</span>
+        {error instanceof InviteNotFoundError && (
+          // Some relays show it only to people they know. On the invite's own page one can look there too.
+          <Link
+            to={INVITE_PATH + invite.naddr + url.slice(url.indexOf('#'))}
+            className={cn(buttonClass({ size: 'small' }), 'mt-2')}
+          >
+            {formatMessage(MESSAGES.open)}
+          </Link>
+        )}
+      </Notice>
+    );
+  }
   if (data) return <InvitePreviewCard invite={invite} preview={data} />;
   return (
     <Frame>

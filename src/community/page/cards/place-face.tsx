@@ -15,6 +15,9 @@ export const PlaceFace = ({ name, src, className }: PlaceFaceProps) => (
       className,
     )}
   >
-    {src ? <img src={src} alt="" className="size-full object-cover" /> : name.trim().slice(0, 2).toUpperCase() || '??'}
+    {src ? <img src={src} alt="" className="size-full object-cover" /> : firstLettersOf(name) || '??'}
   </span>
 );
+
+/** An emoji counts as one, and is not cut in half. */
+const firstLettersOf = (name: string): string => Array.from(name.trim()).slice(0, 2).join('').toUpperCase();

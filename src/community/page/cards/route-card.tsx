@@ -3,7 +3,7 @@ import { Info, Lock, MessageSquare, Server, type LucideIcon } from 'lucide-react
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { formatShortAge } from '#src/core/time-format.ts';
@@ -21,8 +21,11 @@ import { useCommunityChannels } from '#src/community/sync/control/use-community-
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
-import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
+import { channelOf, type ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
+import { openedRumorToEvent } from '#src/community/sync/view/transport/display-events.ts';
+import { useStandingMessages } from '#src/community/sync/view/use-standing-messages.ts';
 import { PlaceFace } from './place-face.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -46,6 +49,10 @@ const MESSAGES = messageDescriptorMap({
 
 /** What the device doesn't have yet may come with the next sync. */
 const STALE_MS = 300_000;
+/** A message can be changed or taken back at any time. */
+const MESSAGE_STALE_MS = 30_000;
+/** A direct message that is stored as it came, encrypted (NIP-04). */
+const ENCRYPTED_MESSAGE_KIND = 4;
 
 /** Where a link inside the program leads, with the message if the device has it. No relay is asked. */
 export function RouteCard({ url, route, path }: RouteCardProps) {
@@ -114,17 +121,18 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   const targetId = messageId ?? threadRoot;
   const metadata = useControlState(community, false).data?.metadata;
   const icon = useDecryptedImage(isEncryptedImageRef(metadata?.icon) ? metadata.icon : undefined);
-  const channel = useCommunityChannels(community, false).find(({ idHex }) => idHex === channelId);
-  const { data: rumor } = useQuery({
+  const channels = useCommunityChannels(community, false);
+  const channel = channels.find(({ idHex }) => idHex === channelId);
+  const standing = useStandingMessages(community, channels, false);
+  const { data: rows } = useQuery({
     queryKey: selfLinkCommunityRumorKey(community.idHex, targetId),
     enabled: targetId !== undefined,
-    staleTime: STALE_MS,
+    staleTime: MESSAGE_STALE_MS,
     networkMode: 'always',
-    queryFn: async () => {
-      const [row] = await queryRumorsByIds(community.idHex, [targetId as EventId]);
-      return row ? toUnsignedEvent(row) : null;
-    },
+    queryFn: ({ signal }) => loadStoredMessage(community.idHex, targetId as EventId, signal),
   });
+  // As its channel shows it: nobody reads here what was deleted there.
+  const [message] = rows ? standing.among(rows) : [];
   const label = messageId
     ? MESSAGES.communityMessage
     : channelId
@@ -134,9 +142,20 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
     <>
       <RouteLabel icon={Lock}>{formatMessage(label)}</RouteLabel>
       <RoutePlace name={metadata?.name ?? community.name} icon={icon} channel={channel?.name} />
-      {targetId && <RouteMessage rumor={rumor} />}
+      {targetId && <RouteMessage rumor={rows && (message ? openedRumorToEvent(message) : null)} />}
     </>
   );
+}
+
+/** With what edits or deletes it, in whichever channel it was written. */
+async function loadStoredMessage(
+  communityId: CommunityId,
+  id: EventId,
+  signal: AbortSignal,
+): Promise<readonly ChannelRumor[]> {
+  const [stored] = await queryRumorsByIds(communityId, [id], { signal });
+  const channelId = stored && channelOf(stored);
+  return channelId ? loadChannelMessagesById(communityId, channelId, [id], { signal }) : [];
 }
 
 function GroupRouteCard({ route }: { readonly route: Nip29Route }) {
@@ -163,7 +182,7 @@ function useSelfLinkRumor(id: string | undefined, relay?: RelayUrl): Rumor | nul
     networkMode: 'always',
     queryFn: async ({ signal }): Promise<Rumor | null> => {
       const [event] = await (await stored).query([{ ids: [id ?? ''], limit: 1 }], { signal, ...(relay && { relay }) });
-      return event ?? null;
+      return event && event.kind !== ENCRYPTED_MESSAGE_KIND ? event : null;
     },
   });
   return data;
@@ -184,7 +203,7 @@ interface RoutePlaceProps {
 
 const RoutePlace = ({ name, icon, channel }: RoutePlaceProps) => (
   <span className="flex min-w-0 items-center gap-2">
-    <PlaceFace name={name.trim().slice(0, 1) || '·'} src={icon} className="size-5 text-2xs" />
+    <PlaceFace name={Array.from(name.trim())[0] ?? '·'} src={icon} className="size-5 text-2xs" />
     <span className="truncate">
       <bdi className="font-semibold">{name}</bdi>
       {channel && <span className="text-muted-foreground"> · #{channel}</span>}

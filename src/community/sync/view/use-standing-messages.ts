@@ -18,13 +18,17 @@ export interface StandingMessages {
   readonly among: (rows: readonly ChannelRumor[]) => ChatRow[];
 }
 
-/** For messages that were found somewhere in these channels, with what edits and deletes them. */
+/**
+ * For messages that were found somewhere in these channels, with what edits and deletes them. With `enabled` false no
+ * relay is asked on behalf of this screen.
+ */
 export function useStandingMessages(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
+  enabled = true,
 ): StandingMessages {
   const { mutedPubkeys } = useContext(MuteListContext);
-  const rules = useCommunityMessageRules(community);
+  const rules = useCommunityMessageRules(community, enabled);
   const rulesOf = useChannelRules(community, channels, true);
   const quarantineOf = useQuarantines(community?.idHex);
   const among = (rows: readonly ChannelRumor[]): ChatRow[] =>

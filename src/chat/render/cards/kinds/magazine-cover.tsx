@@ -130,7 +130,8 @@ function MagazineCoverSticker({ publication: { issue, warned }, issueCount }: Ma
       <svg viewBox="0 0 100 100" aria-hidden>
         <polygon points={STAR_POINTS} />
       </svg>
-      <span>{text()}</span>
+      {/* One long word, which is to stay whole. */}
+      <span className={warned ? 'text-[0.5rem]' : undefined}>{text()}</span>
     </span>
   );
 }

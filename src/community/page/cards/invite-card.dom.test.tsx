@@ -1,0 +1,38 @@
+import 'fake-indexeddb/auto';
+import { expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { startTestRelay } from '../../../../test/network/relay.ts';
+import { InviteCard } from './invite-card.tsx';
+
+test('an invite that its relays do not show to strangers leads to its own page, where one can look closer', async () => {
+  const relay = await startTestRelay();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal(
+    'WebSocket',
+    class extends WebSocket {
+      constructor() {
+        super(relay.url);
+      }
+    },
+  );
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  signIn(newMember());
+  const url = buildInviteLink('https://a.example', newMember().pubkey, new Uint8Array(16), ['wss://hidden.example']);
+  let card: HTMLElement | null = null;
+  const close = showScreen(
+    <MemoryRouter>
+      <div ref={(element) => void (card = element ?? card)}>
+        <InviteCard url={url} />
+      </div>
+    </MemoryRouter>,
+  );
+  const address = () => card?.querySelector('a')?.getAttribute('href');
+  await vi.waitFor(() => expect(address()).toBe(url.slice('https://a.example'.length)));
+  close();
+  vi.unstubAllGlobals();
+  await relay.close();
+});

@@ -1,0 +1,90 @@
+import 'fake-indexeddb/auto';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import type { AppRoute } from '#src/shell/routes/route-path.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import { createChannel } from '#src/community/admin/channels/create-channel.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { idOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { communityStore } from '#src/community/sync/store/community-store.ts';
+import { RouteCard } from './route-card.tsx';
+
+let device: AdminDevice;
+let channelId: ChannelId;
+let close = () => {};
+beforeAll(async () => {
+  device = await AdminDevice.open();
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  vi.stubGlobal('WebSocket', device.socketClass);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  signIn(device.owner);
+  await device.foundWithoutRanks();
+  channelId = (await createChannel(device.access(), { name: 'tides' })).channelIdHex;
+});
+afterEach(() => close());
+afterAll(async () => {
+  vi.unstubAllGlobals();
+  await device.close();
+});
+
+const author = newMember().pubkey;
+const noteOf = (id: string, kind: number, content: string, tags: string[][] = []) => ({
+  id: idOf(id),
+  pubkey: author,
+  kind,
+  content,
+  tags,
+  created_at: 1_700_000_000,
+});
+
+/** Draws the card, and reads what it says. */
+function show(route: AppRoute): () => string {
+  let card: HTMLElement | null = null;
+  const { community, queryClient } = device;
+  function Page() {
+    useControlState(community);
+    return (
+      <div ref={(element) => void (card = element ?? card)}>
+        <RouteCard url="" path="/" route={route} />
+      </div>
+    );
+  }
+  close = showScreen(
+    <MemoryRouter>
+      <Page />
+    </MemoryRouter>,
+    queryClient,
+  );
+  return () => card?.textContent ?? '';
+}
+
+test.each([
+  ['as it was written', undefined, /Meet at six$/],
+  ['as it was changed', { kind: 3302, content: 'Meet at nine' }, /Meet at nine$/],
+  ['not at all once it is deleted', { kind: 5, content: '' }, /Open to load this message\.$/],
+])('the card of a message shows it %s', async (name, correction, text) => {
+  const { idHex: communityId } = device.community;
+  const store = communityStore(communityId);
+  const binding = [
+    ['channel', channelId],
+    ['epoch', '0'],
+  ];
+  await store.event(noteOf(name, 9, 'Meet at six', binding));
+  if (correction) {
+    await store.event(noteOf(`${name}, later`, correction.kind, correction.content, [...binding, ['e', idOf(name)]]));
+  }
+  const read = show({ kind: 'tavrine', communityId, channelId, messageId: idOf(name) });
+  await vi.waitFor(() => expect(read()).toMatch(/#tides/));
+  await vi.waitFor(() => expect(read()).toMatch(text));
+});
+
+test('the card of an old private message shows no ciphertext', async () => {
+  const messageId = idOf('letter');
+  await (await getEventStore()).event(noteOf('letter', 4, 'c2VjcmV0?iv=c2VjcmV0'));
+  const read = show({ kind: 'dm', peer: author, messageId });
+  await vi.waitFor(() => expect(read()).toMatch(/Open to load this message\.$/));
+});
