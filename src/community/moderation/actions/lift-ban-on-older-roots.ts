@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
@@ -19,9 +20,9 @@ export async function liftBanOnOlderRoots(
   community: Community,
   bannedAtSecs: number,
 ): Promise<void> {
-  const keys = olderControlKeys(community, bannedAtSecs);
+  const { banned, headEditions } = await newestControlState(community);
+  const keys = olderControlKeys(community, bannedAtSecs, banned);
   if (keys.length === 0) return;
-  const { headEditions } = await newestControlState(community);
   const list = headEditions.get(bytesToHex(banListEntityId(community.id)));
   const seal = list && (await getCachedSeal(community.idHex, list.opened.rumorId));
   if (!seal) return;
@@ -30,10 +31,13 @@ export async function liftBanOnOlderRoots(
 }
 
 /** Of the roots that were replaced after a time. */
-function olderControlKeys(community: Community, sinceSecs: number): StreamKey[] {
+function olderControlKeys(community: Community, sinceSecs: number, banned: ReadonlySet<Pubkey>): StreamKey[] {
   const { controlPk: _, controlRoot: __, formerControlRoots = [], heldRoots, rootEpoch, ...rest } = community;
   return heldRoots.flatMap(({ controlPk, epoch, key: root, retiredAt = 0 }) => {
     if (epoch === rootEpoch || retiredAt < sinceSecs) return [];
+    // Whoever was away since then would read there that the founder of the next root is banned, and not follow.
+    const founder = heldRoots.find((next) => next.epoch === epoch + 1n)?.refounder;
+    if (founder && banned.has(founder)) return [];
     const then = { ...rest, heldRoots, root, rootEpoch: epoch };
     // Before there were keys of their own for staff, everybody could write there.
     if (!controlPk) return currentControlStreamKey(then);

@@ -7,7 +7,12 @@ import { setPlaneMark } from '#src/community/admin/guestbook/plane-marks.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
-import { activateRankedRoles, createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
+import {
+  activateRankedRoles,
+  createRole,
+  setEveryone,
+  setOverwrite,
+} from '#src/community/admin/roles/edits/ranked-edits.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
 import {
   buildBanListEdition,
@@ -161,6 +166,25 @@ test.each([
   });
   await changeKeys();
   expect(pendingOf(mod)?.targets).toEqual([ben.pubkey]);
+});
+
+test('invite links of who is banned keep nobody in the community', async () => {
+  await giveInviteLink(mod);
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers(accessOf(owner), { targets: [mod.pubkey] });
+  expect(await resumeBanRotation(accessOf(owner), await fold())).toBe('finished');
+  expect((await banMembers(accessOf(owner), { targets: [ana.pubkey] })).rekeyed).toBe(true);
+});
+
+test('invite links of who may not invite any more keep nobody in the community either', async () => {
+  const access = accessOf(owner);
+  await setEveryone(access, { permissions: DEFAULT_EVERYONE_PERMISSIONS });
+  const host = await createRole(access, { name: 'host', color: 0, permissions: P.CREATE_INVITE });
+  await setMemberRoles(access, { member: ben.pubkey, change: () => [host] });
+  await giveInviteLink(ben);
+  expect((await banMembers(access, { targets: [ana.pubkey] })).rekeyed).toBe(false);
+  await setMemberRoles(access, { member: ben.pubkey, change: () => [] });
+  expect((await banMembers(access, { targets: [guard.pubkey] })).rekeyed).toBe(true);
 });
 
 test('a ban that reached no relay locks nobody out', async () => {

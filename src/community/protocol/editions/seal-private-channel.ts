@@ -5,6 +5,7 @@ import type { ChannelMetadata, Epoch, FoldedChannel, Hex64 } from '../types.ts';
 import {
   channelKeyForEpoch,
   type ChannelKeys,
+  type OpenedChannelSeal,
   openPrivateChannelSeal,
   type PrivateChannelExtras,
 } from './private-channel-seal.ts';
@@ -30,11 +31,15 @@ export function sealPrivateChannelMetadata(
   return JSON.stringify({ private: true, epoch: epoch.toString(), sealed, ...(deleted && { deleted }) });
 }
 
-/** The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known. */
+/**
+ * The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known.
+ * `earlier`: what the channel's editions said last that these keys open.
+ */
 export function resealPrivateChannel(
   { deleted, isPrivate, metadata, sealed }: FoldedChannel,
   keys: ChannelKeys,
   prevHex: Hex64 | undefined,
+  earlier?: OpenedChannelSeal,
 ): string | undefined {
   if (!isPrivate || deleted) return undefined;
   const seal = (content: ChannelMetadata, extras?: PrivateChannelExtras): string | undefined =>
@@ -42,9 +47,9 @@ export function resealPrivateChannel(
   if (!sealed) return seal(metadata);
   if (sealed.epoch > keys.epoch) return undefined;
   const current = openPrivateChannelSeal(sealed, keys);
-  if (current) {
-    return sealed.epoch === keys.epoch ? undefined : seal(normalizeChannelGitEntry(current.metadata), current);
-  }
-  // Whoever wrote it left a seal that its own key doesn't open; the name, at least, is known.
-  return channelKeyForEpoch(keys, sealed.epoch) && seal({ name: keys.name ?? '', private: true });
+  const sealAgain = (last: OpenedChannelSeal) => seal(normalizeChannelGitEntry(last.metadata), last);
+  if (current) return sealed.epoch === keys.epoch ? undefined : sealAgain(current);
+  if (!channelKeyForEpoch(keys, sealed.epoch)) return undefined;
+  // Two have replaced the key at once, and this is the seal of the one that lost. The name, at least, is always known.
+  return earlier ? sealAgain(earlier) : seal({ name: keys.name ?? '', private: true });
 }

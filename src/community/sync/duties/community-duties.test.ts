@@ -26,6 +26,13 @@ test('the key of a private channel follows the permissions, both ways', async ()
   await owner.say(backRoom, 'before bob');
   const room = { scope: backRoom, target: { kind: 'member', id: members.bob.pubkey } } as const;
 
+  // Permissions can name what is nobody's key.
+  await permit(owner, {
+    scope: backRoom,
+    target: { kind: 'member', id: 'f'.repeat(64) },
+    allow: VIEW_CHANNEL,
+    deny: 0n,
+  });
   await permit(owner, { ...room, allow: VIEW_CHANNEL, deny: 0n });
   await alice.state();
   // Whoever has the key passes it on, not only those who manage the channel.
@@ -46,6 +53,17 @@ test('the key of a private channel follows the permissions, both ways', async ()
   await bob.collectKeys();
   await alice.say(backRoom, 'with bob again');
   expect(await bob.read(backRoom)).toContain('with bob again');
+});
+
+test('whoever was cut off with the change of their permissions costs no second key', async () => {
+  const { backRoom, deviceOf, members } = harbour;
+  const owner = await deviceOf('owner');
+  const eve = members.eve.pubkey;
+  await permit(owner, { scope: backRoom, target: { kind: 'member', id: eve }, allow: 0n, deny: VIEW_CHANNEL });
+  const keepRecipients = [members.mod, members.otherMod, members.alice].map(({ pubkey }) => pubkey);
+  await owner.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [eve] });
+  await owner.runDuties();
+  expect(owner.community.privateChannels[0]?.epoch).toBe(1n);
 });
 
 test('a restricted channel is written in by its writers, and by nobody else', async () => {

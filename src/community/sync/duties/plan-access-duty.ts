@@ -64,8 +64,12 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   };
   const now = holderAt(minted, epoch);
   const before = holderAt(prior, epoch > 0n ? epoch - 1n : 0n);
+  // Members can have a key from an invite, of which nothing is known here. One that is newer than the change they have not.
+  const isRenewed = now.isMinted && epoch > (settledFrom?.channels.get(channelIdHex)?.sealed?.epoch ?? 0n);
   const couldView = (member: Pubkey) =>
-    settledFrom !== undefined && (member === ownerHex || viewsChannel(settledFrom, ownerHex, channelIdHex, member));
+    settledFrom !== undefined &&
+    !isRenewed &&
+    (member === ownerHex || viewsChannel(settledFrom, ownerHex, channelIdHex, member));
 
   const plan = { channelIdHex, epoch, deliver: [], fresh: [], cut: [] };
   if (isManager) {

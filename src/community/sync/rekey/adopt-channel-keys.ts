@@ -19,6 +19,16 @@ import { isServed } from './adopt-root.ts';
 import type { KeyReader } from './key-reader.ts';
 import { withNewChannelKey } from './with-new-root.ts';
 
+/** A member who was away may have missed some. */
+const EPOCHS_AHEAD = 8;
+
+/**
+ * Where the next keys are looked for. The present epoch is among them: somebody else may have replaced the key before it at
+ * the same time.
+ */
+export const epochsFrom = ({ epoch }: Pick<ChannelKey, 'epoch'>): Epoch[] =>
+  Array.from({ length: EPOCHS_AHEAD + 1 }, (_, ahead) => epoch + BigInt(ahead));
+
 export type ChannelKeyFinding =
   | { readonly kind: 'found'; readonly channel: ChannelKey }
   /** This account was left out of that epoch by somebody who may do that. */

@@ -4,9 +4,15 @@ import { base64ToBytes } from '#src/core/base64.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { recipientLocator, unwrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import {
+  groupRekeyChunks,
+  type RekeyRotation,
+  rotationPublishedMs,
+} from '#src/community/protocol/blobs/rekey-rotation.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
+import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
@@ -16,12 +22,15 @@ import type { AccessDelivery, ChannelKey, Community, ControlState } from '#src/c
 import { ingestHistoryDeliveries, parseHistoryDelivery } from '../keys/history-delivery.ts';
 import { isSuppressed, suppressRetry } from '../keys/retry-suppression.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
-import { openChannelKey } from './adopt-channel-keys.ts';
+import { epochsFrom, openChannelKey } from './adopt-channel-keys.ts';
 import { type KeyReader, keyReaderOf } from './key-reader.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from './read-access-deliveries.ts';
-import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { readRekeyScopes, storedRekeyChunks, type WantedRotation } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
+
+/** The account's list holds no larger one, and would lose the channel. */
+const LAST_EPOCH = BigInt(Number.MAX_SAFE_INTEGER);
 
 /** The private channels that the member may see but can't open. */
 export function channelsWithoutKey(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
@@ -33,6 +42,18 @@ export function channelsWithoutKey(state: ControlState, { privateChannels }: Com
     .filter((channelId) => hasChannelPermission(state, channelId, me, PERMISSIONS.VIEW_CHANNEL))
     .toSorted();
 }
+
+/**
+ * The channels that have moved on from the key at hand. Where that can't be followed, whoever replaced it may do so no more,
+ * and the new key has to come from others.
+ */
+export const channelsWithOldKey = (state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] =>
+  privateChannels.flatMap(({ epoch, id }) => {
+    const channelId = bytesToHex(id) as ChannelId;
+    const { epoch: present = 0n } = state.channels.get(channelId)?.sealed ?? {};
+    const isOld = present > epoch && present < LAST_EPOCH;
+    return isOld && hasChannelPermission(state, channelId, me, PERMISSIONS.VIEW_CHANNEL) ? channelId : [];
+  });
 
 /** The newest key of each of these channels. One that can't be right is not decrypted again for a while. */
 export async function findDeliveredKeys(
@@ -116,8 +137,14 @@ async function readAnnouncements(
   const signature = `first ${names.join()}@${community.rootEpoch}`;
   const cursorAt = (relay: string) => channelRekeyScope(community.idHex, signature, relay);
   const { rows } = await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal);
-  return storedRekeyChunks(community, rotations, rows);
+  return storedRekeyChunks(community, [...rotations, ...rotationsSince(community, wanted)], rows);
 }
+
+/** What this device has read of the way from the keys at hand. */
+const rotationsSince = ({ privateChannels }: Community, wanted: readonly ChannelId[]): WantedRotation[] =>
+  privateChannels
+    .filter(({ id }) => wanted.includes(bytesToHex(id) as ChannelId))
+    .flatMap((channel) => epochsFrom(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })));
 
 async function findAnnouncedKeys(
   chunks: readonly RekeyChunk[],
@@ -127,13 +154,40 @@ async function findAnnouncedKeys(
 ): Promise<ChannelKey[]> {
   const keys: ChannelKey[] = [];
   for (const rotation of trustedChannelRotations(chunks, state, community.id)) {
-    const key = rotation.complete && (await openChannelKey(rotation, reader));
-    if (!key) continue;
     const channelId = rotation.scopeHex as ChannelId;
+    const isOld = rotation.newEpoch < (state.channels.get(channelId)?.sealed?.epoch ?? 0n);
+    const key = rotation.complete && !isOld && (await openChannelKey(rotation, reader));
+    if (!key) continue;
     const channel = { id: parseHex32(channelId), key, epoch: rotation.newEpoch, name: '', priors: [] };
-    if (fitsSeal(state, channelId, channel)) keys.push(channel);
+    if (!fitsSeal(state, channelId, channel)) continue;
+    const held = community.privateChannels.find(({ id }) => bytesToHex(id) === channelId);
+    keys.push({ ...channel, priors: await findKeysBefore(rotation, groupRekeyChunks(chunks), held, reader) });
   }
   return keys;
+}
+
+/**
+ * The keys that the channel had before this one. Each announcement vouches for the key that it replaces, whoever brought
+ * that one up.
+ */
+async function findKeysBefore(
+  rotation: RekeyRotation,
+  known: readonly RekeyRotation[],
+  held: ChannelKey | undefined,
+  reader: KeyReader,
+): Promise<ChannelKey['priors']> {
+  const { prevCommit, prevEpoch: epoch, scopeHex } = rotation;
+  const retiredAt = Math.floor(rotationPublishedMs(rotation) / 1000);
+  const isReplaced = (key: Uint8Array) => bytesToHex(epochKeyCommitment(epoch, key)) === prevCommit;
+  if (held?.epoch === epoch && isReplaced(held.key)) return [{ epoch, key: held.key, retiredAt }];
+  for (const before of known) {
+    if (before.scopeHex !== scopeHex || before.newEpoch !== epoch) continue;
+    const key = await openChannelKey(before, reader);
+    if (key && isReplaced(key)) {
+      return [{ epoch, key, retiredAt }, ...(await findKeysBefore(before, known, held, reader))];
+    }
+  }
+  return [];
 }
 
 /** Puts the keys of these channels that others have handed over on all of the account's devices. Says how many. */

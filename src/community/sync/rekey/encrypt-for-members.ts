@@ -4,6 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
 import { recipientLocator } from '#src/community/protocol/blobs/key-blobs.ts';
 import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
+import { isValidXOnlyKey } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { requireCipher } from './rekey-texts.ts';
 
@@ -24,7 +25,9 @@ export function encryptForMembers(
   let done = 0;
   return mapAbreast(members, ASKED_ABREAST, async (member) => {
     const key = keyFor(member);
-    const wrapped = await cipher.encrypt(member, typeof key === 'string' ? key : bytesToBase64(key));
+    const text = typeof key === 'string' ? key : bytesToBase64(key);
+    // Roles and permissions can name anything as a member. What is nobody's key gets an empty copy, and holds up no one.
+    const wrapped = isValidXOnlyKey(member) ? await cipher.encrypt(member, text) : '';
     onProgress?.(++done);
     return { locator: recipientLocator(user.pubkey, member, scopeHex, epoch), wrapped };
   });

@@ -3,17 +3,15 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
-import type { ChannelKey, Community, ControlState, Epoch } from '#src/community/protocol/types.ts';
+import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
-import { findChannelKeys } from './adopt-channel-keys.ts';
+import { epochsFrom, findChannelKeys } from './adopt-channel-keys.ts';
+import { adoptDeliveredKeys, channelsWithOldKey } from './adopt-delivered-keys.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
-
-/** A member who was away may have missed some. */
-const EPOCHS_AHEAD = 8;
 
 /** Whose keys are looked for, up to which epoch: the name under which it is remembered what has been read. */
 export const channelKeysSignature = ({ privateChannels }: Pick<Community, 'privateChannels'>): string =>
@@ -35,19 +33,16 @@ export async function followChannelKeys(
   const reader = keyReaderOf(user);
   if (!reader || privateChannels.length === 0) return false;
   const signature = channelKeysSignature(community);
-  const epochs = (channel: ChannelKey): Epoch[] =>
-    // The present one as well: somebody else may have replaced the key before it at the same time.
-    Array.from({ length: EPOCHS_AHEAD + 1 }, (_, ahead) => channel.epoch + BigInt(ahead));
   const keys = heldRoots.flatMap((root) =>
     privateChannels.flatMap((channel) =>
-      epochs(channel).map((epoch) => deriveRekeyPseudonymKey(root.key, channel.id, epoch)),
+      epochsFrom(channel).map((epoch) => deriveRekeyPseudonymKey(root.key, channel.id, epoch)),
     ),
   );
   // With another root there are other places to look at.
   const cursorAt = (relay: string) => channelRekeyScope(idHex, `${signature}@${rootEpoch}`, relay);
   const { rows } = await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal);
   const wanted = privateChannels.flatMap((channel) =>
-    epochs(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
+    epochsFrom(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
   );
   const chunks = await storedRekeyChunks(community, wanted, rows);
   const findChanges = async (rights: ControlState) => {
@@ -64,7 +59,10 @@ export async function followChannelKeys(
   const isChanged = (await findChanges(state)) !== undefined;
   const changes = isChanged ? await findChanges(await refreshState(pool, community, state)) : undefined;
   signal?.throwIfAborted();
-  if (!changes) return false;
+  if (!changes) {
+    const left = channelsWithOldKey(state, community, reader.pubkey);
+    return left.length > 0 && (await adoptDeliveredKeys(access, community, state, left, signal)) > 0;
+  }
   const { cuts, renewed } = changes;
   const channels = encodePrivateChannelEntries(renewed);
   await changeList({

@@ -1,5 +1,13 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { mintedKey } from '#src/core/names/kv-prefixes.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
+import { epochKeyCommitment, grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 
 let harbour: KeyCommunity;
@@ -31,9 +39,15 @@ test('who got the key of an earlier try loses it when it is their turn to go', a
   expect(mod.community.privateChannels[0]?.epoch).toBe(2n);
 });
 
-test('two who replace a key at once end with the same one', async () => {
-  const { backRoom, deviceOf, members } = harbour;
+test('two who replace a key at once end with the same one, and the channel keeps its settings', async () => {
+  const { backRoom, community, deviceOf, members } = harbour;
   const [mod, owner, alice] = [await deviceOf('mod'), await deviceOf('owner'), await deviceOf('alice')];
+  const settings = { name: 'back room', private: true, topic: 'tides' };
+  await owner.write(EDITION.channel, parseHex32(backRoom), JSON.stringify(settings));
+  // Of two keys the one that sorts first wins, and of two seals the owner's.
+  const commitment = bytesToHex(epochKeyCommitment(0n, community.privateChannels[0]!.key));
+  const firstKey = encodeFolded(new Uint8Array(32).fill(1, 31));
+  await mod.access.secrets.set(mintedKey(community.idHex, backRoom, 1n, commitment), firstKey);
   const request = {
     channelIdHex: backRoom,
     keepRecipients: [members.owner, members.mod, members.alice].map(({ pubkey }) => pubkey),
@@ -45,4 +59,35 @@ test('two who replace a key at once end with the same one', async () => {
   expect(new Set(keys).size).toBe(1);
   await owner.say(backRoom, 'one key');
   expect(await alice.read(backRoom)).toEqual(['one key']);
+  await owner.runDuties();
+  const channels = buildCommunityChannelList(alice.community, await alice.state());
+  expect(channels.find(({ idHex }) => idHex === backRoom)?.topic).toBe('tides');
 });
+
+test.each(['demoted', 'banned'] as const)(
+  'who was away while a moderator replaced the key reads on, although the moderator is %s by now',
+  async (fate) => {
+    const { backRoom, deviceOf, members } = harbour;
+    const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
+    for (const device of [owner, mod, alice]) await device.join();
+    const keepRecipients = [members.owner, members.alice].map(({ pubkey }) => pubkey);
+    await mod.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [] });
+    await owner.follow();
+    await owner.say(backRoom, 'before');
+
+    const { pubkey } = members.mod;
+    const { id } = owner.community;
+    if (fate === 'banned') await owner.ban(pubkey);
+    else
+      await owner.write(
+        EDITION.grant,
+        grantEntityId(id, parseHex32(pubkey)),
+        serializeGrant({ member: pubkey, roleIds: [] }),
+      );
+    await owner.runDuties();
+    await owner.say(backRoom, 'since');
+    await alice.follow();
+    await alice.collectKeys();
+    expect(await alice.read(backRoom)).toEqual(['before', 'since']);
+  },
+);
