@@ -152,6 +152,16 @@ test('adding, choosing and removing an account start the page again as the first
   const second = program.createNsecLogin(nsecEncode(bob));
   const stored = async () => (await program.readStoredLogins()).map(({ id }) => id);
 
+  const { localStorage: storage } = globalThis;
+  const refuse = () => {
+    throw new DOMException('full', 'QuotaExceededError');
+  };
+  vi.stubGlobal('localStorage', { getItem: (key: string) => storage.getItem(key), setItem: refuse });
+  await expect(program.addLogin(second)).rejects.toThrow('did not keep your login');
+  expect(assign).not.toHaveBeenCalled();
+  vi.stubGlobal('localStorage', storage);
+
+  await program.addLogin(program.createNsecLogin(nsecEncode(bob)));
   await program.addLogin(second);
   expect(await stored()).toEqual([second.id, first?.id]);
   expect(localStorage.getItem('ostrel:active-pubkey')).toBe(pubkeyOf(bob));
@@ -161,7 +171,7 @@ test('adding, choosing and removing an account start the page again as the first
   await program.removeLoginAndSwitch(second.id);
   expect(await stored()).toEqual([first?.id]);
   expect(localStorage.getItem(`ostrel:nwc-connections:${pubkeyOf(bob)}`)).toBeNull();
-  expect(assign).toHaveBeenCalledTimes(3);
+  expect(assign).toHaveBeenCalledTimes(4);
   await program.removeLoginAndSwitch(first?.id ?? '');
   expect(await stored()).toEqual([first?.id]);
 });

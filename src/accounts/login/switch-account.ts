@@ -26,8 +26,12 @@ export async function addLogin(login: LoginRecord): Promise<void> {
   await loadLogins();
 }
 
+/** Logging in once more in the same way replaces the earlier login: logging out would otherwise lead back into the account. */
 export async function addLoginAndSwitch(login: LoginRecord): Promise<void> {
-  const others = (await readStoredLogins()).filter(({ id }) => id !== login.id);
+  const stored = await readStoredLogins();
+  // A new account's key exists nowhere else. Where the device can't keep it, the person hears so, and nothing is left.
+  await storeLogins([...stored, login]);
+  const others = stored.filter(({ pubkey, type }) => pubkey !== login.pubkey || type !== login.type);
   await switchAccount([login, ...others]);
 }
 

@@ -46,14 +46,18 @@ export async function leaveCommunity(access: LeaveAccess, community: Community, 
   clearPendingGuestbookJoin(access.user.pubkey, idHex);
 }
 
-/** Takes the community off the account: off this device at once, and off the published list as soon as it can be reached. */
+/**
+ * Takes the community off the account: off this device at once, and off the published list as soon as it can be reached.
+ * Invites that came after `leftAt` still count.
+ */
 export async function dropCommunity(
   { changeList, queryClient, removeFromRail, user }: Omit<LeaveAccess, 'pool'>,
   idHex: CommunityId,
   joinedAt: number,
+  leftAt = nowMs(),
 ): Promise<void> {
   // The device that joined may be ahead of this one, and of two entries in the list the later one counts.
-  const removedAt = Math.max(nowMs(), joinedAt);
+  const removedAt = Math.max(leftAt, joinedAt);
   await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt);
   await dropPendingJoin(user.pubkey, idHex);
   await dropFailedMessages(user.pubkey, idHex);

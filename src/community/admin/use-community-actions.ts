@@ -29,9 +29,9 @@ export function useCommunityActions(community: Community | undefined) {
   return {
     leave: leave.mutateAsync,
     isLeaving: leave.isPending,
-    /** For who is out already: nobody has to be told. */
-    drop: async (): Promise<void> => {
-      if (user && community) await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0);
+    /** For who is out already, since `leftAt`: nobody has to be told. */
+    drop: async (leftAt: number): Promise<void> => {
+      if (user && community) await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0, leftAt);
     },
   };
 }

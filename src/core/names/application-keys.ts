@@ -12,9 +12,8 @@ export const publicApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'public-
 /** The form of a community whose staff the account belongs to. */
 export const ownApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'own-descriptor', form] as const;
 /** Where the account's own application stands. */
-export const MY_APPLICATIONS_KEY = [...APPLY_QUERIES_KEY, 'mine'] as const;
 export const myApplicationKey = (pubkey = '', form = '', relays: readonly string[] = []) =>
-  [...MY_APPLICATIONS_KEY, pubkey, form, relays.join(',')] as const;
+  [...APPLY_QUERIES_KEY, 'mine', pubkey, form, relays.join(',')] as const;
 /** What staff have to judge. */
 export const APPLICATION_QUEUES_KEY = [...APPLY_QUERIES_KEY, 'queue'] as const;
 export const applicationQueueKey = (form = '', pow = 0) => [...APPLICATION_QUEUES_KEY, form, pow] as const;

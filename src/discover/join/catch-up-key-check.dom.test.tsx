@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { userOf } from '#src/community/admin/admin-device.fixture.ts';
@@ -17,6 +18,7 @@ import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
@@ -46,6 +48,7 @@ test('a member takes up the key that the owner sends, nothing else of the invite
     communityId: bundle.community_id as CommunityId,
     name: 'Elsewhere',
     catchUp: true,
+    isRequest: false,
   };
   const held = () =>
     queryClient.getQueryData<CommunityListQueryData>(communityListKey(friend.pubkey))?.list.entries[0]?.current;
@@ -63,8 +66,20 @@ test('a member takes up the key that the owner sends, nothing else of the invite
   expect(held()?.channels).toEqual([]);
   close();
 
+  // The relays don't give out the account's list for a while.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const refuse = vi.fn<(filters: readonly NostrFilter[]) => string | undefined>(([filter]) =>
+    filter?.kinds?.includes(COMMUNITY_LIST_FRAGMENT_KIND) ? 'error: busy' : undefined,
+  );
+  for (const relay of device.relays) relay.script({ closeRequests: refuse });
   close = showScreen(<CatchUpKeyCheck invite={invite} />, queryClient);
-  await vi.waitFor(() => expect(held()?.channels).toMatchObject([{ id: channelIdHex, name: 'council' }]));
+  await vi.waitFor(() => expect(refuse).toHaveReturnedWith('error: busy'), 5_000);
+  for (const relay of device.relays) relay.script();
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(60_000);
+    expect(held()?.channels).toMatchObject([{ id: channelIdHex, name: 'council' }]);
+  });
   expect(held()).toMatchObject({ name: 'Harbour', relays: entry.current.relays });
   close();
 });

@@ -37,6 +37,7 @@ const MESSAGES = messageDescriptorMap({
 const UNDECIDED: CatchUpJudgement = { verdict: 'no-fold', channelIds: [] };
 const READ_AGAIN_MS = 4_000;
 const ASK_AFTER_MS = 20_000;
+const RETRY_MS = 60_000;
 
 /**
  * Takes up channel keys that somebody was right to send, and leaves the doubtful ones to the person. The role that would
@@ -82,6 +83,7 @@ function useAdoption(
   const entry = useCommunityListEntry(invite.communityId);
   const community = useCommunity(invite.communityId);
   const isBegun = useRef(false);
+  const [failures, setFailures] = useState(0);
   const adopt = useEffectEvent(async () => {
     if (!entry || !community || !state || !user || isBegun.current) return;
     isBegun.current = true;
@@ -101,13 +103,18 @@ function useAdoption(
         title: formatMessage(MESSAGES.channelsAdded, { count: names.length }),
         description: formatMessage(MESSAGES.channelsAddedDescription, { channels, community: invite.name }),
       });
+      // A role may open another of the offered channels later.
+      isBegun.current = false;
     } catch (error) {
-      // Any other failure may be over when the keys are judged again.
-      isBegun.current = error instanceof DissolvedCommunityError;
+      if (error instanceof DissolvedCommunityError) return;
+      isBegun.current = false;
+      setFailures((count) => count + 1);
     }
   });
   const ids = offered.join();
   useEffect(() => {
-    if (verdict === 'adopt') void adopt();
-  }, [verdict, ids, entry]);
+    if (verdict !== 'adopt') return undefined;
+    const timer = setTimeout(() => void adopt(), failures > 0 ? RETRY_MS : 0);
+    return () => clearTimeout(timer);
+  }, [verdict, ids, entry, failures]);
 }

@@ -24,17 +24,16 @@ const MESSAGES = messageDescriptorMap({
 
 export interface DirectInviteDetailProps {
   readonly invite: DirectInvite;
-  readonly isRequest: boolean;
   /** The person has answered, or will do so later. */
   readonly onDone: () => void;
   readonly onBack: () => void;
 }
 
 /** One invite that somebody has sent, with the person's answer to it. */
-export function DirectInviteDetail({ invite, isRequest, onBack, onDone }: DirectInviteDetailProps) {
+export function DirectInviteDetail({ invite, onBack, onDone }: DirectInviteDetailProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
-  const { bundle, catchUp, communityId, name, receivedAt, sender } = invite;
+  const { bundle, catchUp, communityId, isRequest, name, receivedAt, sender } = invite;
   const accept = useAcceptDirectInvite(communityId);
   const decline = useDeclineDirectInvite();
   const fail = (title: string, description?: string) =>

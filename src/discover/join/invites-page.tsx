@@ -61,13 +61,7 @@ function ReceivedInvites() {
     >
       <main className="flex min-w-0 flex-1 flex-col overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
         {selected ? (
-          <DirectInviteDetail
-            key={selected.invite.wrapId}
-            invite={selected.invite}
-            isRequest={inbox.requests.includes(selected)}
-            onDone={leave}
-            onBack={leave}
-          />
+          <DirectInviteDetail key={selected.invite.wrapId} invite={selected.invite} onDone={leave} onBack={leave} />
         ) : (
           <EmptyState icon={<Inbox />}>
             {formatMessage(all.length > 0 ? MESSAGES.selectInvite : MESSAGES.noPending)}

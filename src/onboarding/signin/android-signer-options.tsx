@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/alert.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
 import { useLoginActions } from './use-login-actions.ts';
+import { useRunSignal } from './use-run-signal.ts';
 
 const MESSAGES = messageDescriptorMap({
   logInWith: { id: 'androidSignerOptions.logInWith', defaultMessage: 'Log in with {name}' },
@@ -20,6 +21,7 @@ export function AndroidSignerOptions({ onLogin }: { readonly onLogin: () => void
   const { androidSigner } = useLoginActions();
   const [apps, setApps] = useState<readonly InstalledSignerApp[]>([]);
   const [connecting, setConnecting] = useState<string>();
+  const run = useRunSignal();
   const [error, setError] = useState('');
   useEffect(() => {
     if (!isAndroid()) return;
@@ -32,7 +34,7 @@ export function AndroidSignerOptions({ onLogin }: { readonly onLogin: () => void
     setError('');
     setConnecting(packageName);
     try {
-      await androidSigner(packageName);
+      await androidSigner(packageName, run.start());
       onLogin();
     } catch (failure) {
       setError(reasonOf(failure));

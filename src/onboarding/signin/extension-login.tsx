@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/alert.tsx';
 import { Button, type ButtonVariant } from '#src/shell/ui/button.tsx';
 import { useLoginActions } from './use-login-actions.ts';
+import { useRunSignal } from './use-run-signal.ts';
 
 const MESSAGES = messageDescriptorMap({
   logIn: { id: 'loginScreen.logInWithExtension', defaultMessage: 'Log in with Extension' },
@@ -31,13 +32,16 @@ export interface ExtensionLoginProps {
 export function ExtensionLogin({ busy, variant, attempt }: ExtensionLoginProps) {
   const { formatMessage } = useAppIntl();
   const { extension } = useLoginActions();
+  const run = useRunSignal();
   const [error, setError] = useState('');
   const logIn = async () => {
+    const signal = run.start();
     setError('');
     try {
       if (!hasExtension()) throw new Error(formatMessage(MESSAGES.missing));
-      await attempt(extension);
+      await attempt(() => extension(signal));
     } catch (failure) {
+      if (signal.aborted) return;
       console.error('Extension login failed:', failure);
       setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.failed));
     }

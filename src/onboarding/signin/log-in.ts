@@ -35,8 +35,10 @@ const HANDSHAKE_TIMEOUT_MS = 120_000;
 export class LoginNotKeptError extends Error {}
 
 /** Before an account writes anything, a new device is as this build wants it. */
-async function addLogin(login: LoginRecord): Promise<void> {
+async function addLogin(login: LoginRecord, signal?: AbortSignal): Promise<void> {
   await markNewSchema(getLocalDb().kv).catch(() => {}); // It is looked at again when the account is there.
+  // Whoever has cancelled must not find themselves signed in.
+  signal?.throwIfAborted();
   try {
     await storeLogin(login);
   } catch (cause) {
@@ -46,12 +48,13 @@ async function addLogin(login: LoginRecord): Promise<void> {
 
 export const logInWithSecretKey = async (nsec: string): Promise<void> => addLogin(createNsecLogin(nsec));
 
-export const logInWithExtension = async (): Promise<void> => addLogin(await createExtensionLogin());
+export const logInWithExtension = async (signal?: AbortSignal): Promise<void> =>
+  addLogin(await createExtensionLogin(), signal);
 
-export async function logInWithAndroidSigner(packageName: string): Promise<void> {
+export async function logInWithAndroidSigner(packageName: string, signal?: AbortSignal): Promise<void> {
   const pubkey = toHexPubkey(await new AndroidSigner(packageName).getPublicKey());
   if (!pubkey) throw new Error('The signer app returned no public key.');
-  await addLogin(newLogin({ type: 'x-android-signer', pubkey, data: { packageName } }));
+  await addLogin(newLogin({ type: 'x-android-signer', pubkey, data: { packageName } }), signal);
 }
 
 /** With a link that the signer has given out. */
@@ -108,9 +111,7 @@ async function addRemoteLogin(
     clientNsec: writeBech32('nsec', clientSecretKey),
     relays: await sessionRelaySet(client, relays),
   };
-  // Whoever has cancelled must not find themselves signed in.
-  signal?.throwIfAborted();
-  await addLogin(newLogin({ type: 'bunker', pubkey, data }));
+  await addLogin(newLogin({ type: 'bunker', pubkey, data }), signal);
 }
 
 /** The first who knows the secret of the link; nothing when the transport closes before. */

@@ -167,11 +167,21 @@ test('where accounts can be made, that is offered first', async () => {
   expect([onClose.mock.calls.length, onSignupClick.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a browser extension logs in, and its refusal is shown', async () => {
+test('a browser extension logs in, and its refusal is shown; who has left meanwhile stays out', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const getPublicKeyOf = vi.fn<() => Promise<string>>().mockRejectedValueOnce(new Error('User rejected'));
-  vi.stubGlobal('nostr', { getPublicKey: getPublicKeyOf.mockResolvedValue(getPublicKey(key)) });
+  const getPublicKeyOf = vi.fn<() => Promise<string>>().mockResolvedValue(getPublicKey(key));
+  vi.stubGlobal('nostr', { getPublicKey: getPublicKeyOf });
   await draw(true, () => {}); // Drawn again, the screen sees it.
+  let approve: (pubkey: string) => void = () => {};
+  getPublicKeyOf.mockReturnValueOnce(new Promise((resolve) => (approve = resolve)));
+  await press('Log in with Extension');
+  await draw(false);
+  await act(async () => approve(getPublicKey(key)));
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([getLogins(), onLogin.mock.calls]).toEqual([[], []]);
+
+  await draw(true, () => {});
+  getPublicKeyOf.mockRejectedValueOnce(new Error('User rejected'));
   await press('Log in with Extension');
   expect(errorText()).toBe('User rejected');
   await press('Log in with Extension');

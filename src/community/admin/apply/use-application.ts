@@ -4,19 +4,15 @@ import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
-import {
-  applyFormQueryKey,
-  MY_APPLICATIONS_KEY,
-  myApplicationKey,
-  publicApplyFormKey,
-} from '#src/core/names/application-keys.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { applyFormQueryKey, myApplicationKey, publicApplyFormKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
-import { fetchApplyForm, parseApplyFormAddress } from './apply-form.ts';
+import { type ApplyFormAddress, fetchApplyForm, parseApplyFormAddress } from './apply-form.ts';
 import {
   APPLY_TEXTS,
   applicationRecordId,
@@ -42,11 +38,20 @@ const FORM_POLL_MS = 60_000;
 const MAX_WRAPS = 200;
 const MAX_NAME = 80;
 
+/** Whoever comes to the gate waits no longer for a silent relay, as long as another one answers. */
+const FIRST_LOOK_MS = 3_000;
+const firstLook = (signal: AbortSignal): AbortSignal => AbortSignal.any([signal, AbortSignal.timeout(FIRST_LOOK_MS)]);
+
 const configuredApplyForm = () => parseApplyFormAddress(CONFIGURED_APPLY_ADDRESS ?? '');
 
 const formRelays = ({ descriptor }: PublishedApplyForm): readonly string[] => [
   ...new Set([...descriptor.relays, ...(configuredApplyForm()?.relays ?? [])]),
 ];
+
+async function findApplyForm(pool: ReadingPool, { pubkey, relays }: ApplyFormAddress, signal: AbortSignal) {
+  const find = (limit: AbortSignal) => fetchApplyForm(pool, pubkey, relays, limit);
+  return (await find(firstLook(signal)).catch(() => null)) ?? find(signal);
+}
 
 /** Null when the form of this deployment belongs to another community. Fails when no relay has it. */
 export function useApplyForm(communityId: string) {
@@ -55,7 +60,7 @@ export function useApplyForm(communityId: string) {
   return useQuery({
     queryKey: applyFormQueryKey(address?.pubkey),
     queryFn: async ({ signal }) => {
-      const form = address && (await fetchApplyForm(nostr, address.pubkey, address.relays, signal));
+      const form = address && (await findApplyForm(nostr, address, signal));
       if (!form) throw new Error('descriptor unavailable');
       return form;
     },
@@ -73,7 +78,7 @@ export function usePublicApplyForm() {
   const address = configuredApplyForm();
   return useQuery({
     queryKey: publicApplyFormKey(address?.pubkey),
-    queryFn: ({ signal }) => (address ? fetchApplyForm(nostr, address.pubkey, address.relays, signal) : null),
+    queryFn: ({ signal }) => (address ? findApplyForm(nostr, address, signal) : null),
     staleTime: 300_000,
     retry: 1,
   });
@@ -86,11 +91,15 @@ export function useMyApplication(form: PublishedApplyForm | null | undefined, is
   const relays = form ? formRelays(form) : [];
   return useQuery({
     queryKey: myApplicationKey(user?.pubkey, form?.pubkey, relays),
-    queryFn: ({ signal }) => readMyApplication(nostr, user!, form!, signal),
+    queryFn: ({ client, queryKey, signal }) =>
+      readMyApplication(nostr, user!, form!, signal, client.getQueryData(queryKey) === undefined),
     enabled: user?.signer.nip44 !== undefined && relays.length > 0,
     staleTime: 5_000,
     // The form moves when somebody is banned. Whoever is filling it in stays there.
-    placeholderData: (before, last) => (last?.queryKey[2] === user?.pubkey ? before : undefined),
+    placeholderData: (before: ApplicantState | undefined, last) => {
+      if (before && last?.queryKey[2] === user?.pubkey) return before;
+      return user && form ? sentFromHere(user.pubkey, form) : undefined;
+    },
     networkMode: 'always',
     refetchInterval: isPolling && POLL_MS,
   });
@@ -101,14 +110,28 @@ async function readMyApplication(
   { pubkey: me, signer }: SignedInUser,
   form: PublishedApplyForm,
   signal: AbortSignal,
+  isFirst: boolean,
 ): Promise<ApplicantState> {
-  const wraps = await fetchApplyWraps(pool, [me], formRelays(form), MAX_WRAPS, signal).catch(() => []);
+  const read = (limit: AbortSignal) => fetchApplyWraps(pool, [me], formRelays(form), MAX_WRAPS, limit);
+  const look = isFirst ? read(firstLook(signal)).catch(() => read(signal)) : read(signal);
+  const wraps = await look.catch(() => []);
   keepSentApplications(me, await openOnce(decryptMemo, me, signer, wraps));
+  return knownState(me, form);
+}
+
+/** As far as this device knows. */
+function knownState(me: Pubkey, form: PublishedApplyForm): ApplicantState {
   // An answer that was there stays, also while the relay that has it is away.
   const opened = [...decryptMemo].flatMap(([key, record]) =>
     record && key.startsWith(memoPrefix(me)) ? (record as OpenedRecord) : [],
   );
   return applicantState([...readSentApplications(me), ...opened], me, form.pubkey, form.formerPubkeys);
+}
+
+/** Nobody has to wait for a silent relay to see that they have applied. Whether they haven't, only the relays know. */
+function sentFromHere(me: Pubkey, form: PublishedApplyForm): ApplicantState | undefined {
+  const state = knownState(me, form);
+  return state.kind === 'none' ? undefined : state;
 }
 
 export interface ApplicationInput {
@@ -149,10 +172,16 @@ export function useSubmitApplication(form: PublishedApplyForm | null | undefined
         await publishToAnyRelay(pool, relays, wrap, translate(APPLY_TEXTS.sendFailed));
       };
       await send(form.pubkey, form.descriptor.pow);
-      keepSentApplications(me, [{ sender: me, d, content: rumor.content, createdAt }]);
+      const record = { sender: me, d, content: rumor.content, createdAt };
+      decryptMemo.set(memoPrefix(me) + rumor.id, record); // Storage can be full.
+      keepSentApplications(me, [record]);
       // For the person's other devices. This one knows already.
       await send(me).catch(() => {});
     },
-    onSuccess: () => queryClient.invalidateQueries({ queryKey: MY_APPLICATIONS_KEY }),
+    onSuccess: () => {
+      if (!user || !form) return;
+      const queryKey = myApplicationKey(user.pubkey, form.pubkey, formRelays(form));
+      queryClient.setQueryData(queryKey, knownState(user.pubkey, form));
+    },
   });
 }

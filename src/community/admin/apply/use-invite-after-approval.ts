@@ -10,7 +10,7 @@ import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/prot
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
 import { DIRECT_INVITE_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import { fetchInboxRelays } from '../invites/inbox-relays.ts';
+import { fetchOwnInboxRelays } from '../invites/inbox-relays.ts';
 import { joinByBundle } from '../join/join-from-invite.ts';
 import { useJoinAccess } from '../join/use-create-and-join.ts';
 import { withinTime } from './apply-form.ts';
@@ -61,7 +61,7 @@ export async function findInvite(
   { pubkey, signer }: SignedInUser,
   { communityId, inviter, signal }: WantedInvite,
 ): Promise<InviteBundle | undefined> {
-  const relays = await fetchInboxRelays(pool, pubkey);
+  const relays = await fetchOwnInboxRelays(pool, pubkey);
   const filter = { kinds: [STREAM_WRAP_KIND], '#p': [pubkey], '#k': [String(DIRECT_INVITE_KIND)], limit: MAX_WRAPS };
   const { events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
   const invites: OpenedInvite[] = [];

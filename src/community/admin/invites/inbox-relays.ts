@@ -22,3 +22,8 @@ export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: P
   const relays = normalizeRelayList(wanted.length > 0 ? wanted : read).filter((url) => !isPrivateHost(url));
   return relays.length > 0 ? relays.slice(0, MAX_RELAYS) : DEFAULT_COMMUNITY_RELAYS;
 }
+
+/** Where invites to the account itself can lie: whoever didn't find its lists has written to the usual relays. */
+export const fetchOwnInboxRelays = async (...account: Parameters<typeof fetchInboxRelays>): Promise<RelayUrl[]> => [
+  ...new Set([...(await fetchInboxRelays(...account)), ...DEFAULT_COMMUNITY_RELAYS]),
+];

@@ -1,4 +1,3 @@
-import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
@@ -13,8 +12,7 @@ const WAITING = messageDescriptor({
 /** The way in for whom a member has invited. Strangers can invite too, and of theirs nothing else tells. */
 export function InvitesLink() {
   const { formatMessage } = useAppIntl();
-  const { mutedPubkeys } = useMuteList();
-  const count = useDirectInvites().filter(({ sender }) => !mutedPubkeys.has(sender)).length;
+  const count = useDirectInvites().length;
   if (count === 0) return null;
   return (
     <Link to="/invites" className={`${buttonClass()} mt-4`}>

@@ -49,9 +49,10 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
     // What is on the screen can be out of date, and being taken out by mistake is worse than staying a moment longer.
     const confirmed = await readRemoval(pool, community, me, addedAtMs);
     if (!confirmed || !isWanted()) return;
-    syncLog('control', `${community.idHex.slice(0, 8)} ${confirmed} names ME — silent self-removal`);
-    await drop();
-    toast({ title: translate(TEXTS.title), description: translate(TEXTS[confirmed]) });
+    const { atMs, reason } = confirmed;
+    syncLog('control', `${community.idHex.slice(0, 8)} ${reason} names ME — silent self-removal`);
+    await drop(atMs);
+    toast({ title: translate(TEXTS.title), description: translate(TEXTS[reason]) });
     onRemoved();
   });
   useEffect(() => {
@@ -70,11 +71,14 @@ async function readRemoval(
   community: Community,
   me: Pubkey,
   addedAtMs: number | undefined,
-): Promise<CommunityRemoval | undefined> {
+): Promise<{ readonly reason: CommunityRemoval; readonly atMs: number } | undefined> {
   await Promise.allSettled([readControlPlane(pool, community), readGuestbookPlane(pool, community)]);
   const [control, rumors] = await Promise.all([newestControlState(community), loadStoredGuestbook(community)]);
   const { coalesced } = deriveGuestbookState(community, rumors, control, undefined, nowMs());
-  return removalIn(community, me, control, coalesced, addedAtMs);
+  const reason = removalIn(community, me, control, coalesced, addedAtMs);
+  // Who was kicked while away may have been invited again since.
+  const kickedMs = reason === 'kick' ? coalesced.get(me)?.ms : undefined;
+  return reason && { reason, atMs: Math.min(kickedMs ?? Infinity, nowMs()) };
 }
 
 const removalIn = (

@@ -49,10 +49,10 @@ export function ApplyQuestionnaire(props: ApplyQuestionnaireProps) {
   const { data: author } = useAuthor(user?.pubkey);
   const [inputs, setInputs] = useState<AnswerInputs>(() => inputsOf(initial?.content.answers ?? {}));
   const rules = pickApplyText(form.rules, language);
-  const [acceptsRules, setAcceptsRules] = useState(initial !== undefined || !rules);
+  const [acceptsRules, setAcceptsRules] = useState(initial !== undefined);
   const canSend =
     !isSending &&
-    acceptsRules &&
+    (acceptsRules || !rules) &&
     form.questions.every((question) => isAnswerValid(question, normalizeAnswer(question, inputs.get(question.id))));
 
   const submit = (event: FormEvent) => {

@@ -18,7 +18,8 @@ export function applyCommunityListAction(
     return mergeCommunityLists(list, { entries: [added], tombstones: [] });
   }
   if (action.type === 'remove') {
-    const { communityId, removedAt = atMs } = action;
+    const { communityId, removedAt = atMs, unlessJoined = false } = action;
+    if (unlessJoined && holdsCommunity(list, communityId)) return list;
     const tombstone = { community_id: communityId, removed_at: removedAt };
     return mergeCommunityLists(list, { entries: [], tombstones: [tombstone] });
   }

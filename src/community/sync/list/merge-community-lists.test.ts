@@ -159,6 +159,13 @@ test.each([
   expect(holdsCommunity(list, ID)).toBe(isHeld);
 });
 
+test('who refuses an invite stays in the community that was joined on another device', () => {
+  const refusal = { type: 'remove', communityId: ID, unlessJoined: true } as const;
+  expect(holdsCommunity(applyCommunityListAction(listOf(entryOf()), refusal), ID)).toBe(true);
+  const left = { entries: [], tombstones: [{ community_id: ID, removed_at: 5 }] };
+  expect(applyCommunityListAction(left, refusal, 9).tombstones).toEqual([{ community_id: ID, removed_at: 9 }]);
+});
+
 const changed = (entry: CommunityListEntry, action: CommunityListAction) =>
   applyCommunityListAction(listOf(entry), action, 500).entries[0]!;
 

@@ -102,7 +102,13 @@ export type CommunityListAction =
       /** Of a community that is joined already, the list keeps the keys it has. */
       readonly keepsKeys?: boolean;
     }
-  | { readonly type: 'remove'; readonly communityId: string; readonly removedAt?: number }
+  | {
+      readonly type: 'remove';
+      readonly communityId: string;
+      readonly removedAt?: number;
+      /** Only an invite was refused: a community that was joined meanwhile, also on another device, stays. */
+      readonly unlessJoined?: boolean;
+    }
   | { readonly type: 'exclude'; readonly communityId: string; readonly epoch: number }
   | { readonly type: 'refresh-current'; readonly current: JoinMaterial }
   | {

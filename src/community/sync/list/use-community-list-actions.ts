@@ -2,6 +2,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { parseCommunityId } from '#src/core/contracts/ids.ts';
 import { COMMUNITY_LIST_MUTATION_KEY, COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { announceCommunityRemoval } from './community-removals.ts';
+import { holdsCommunity } from './live-entries.ts';
 import { mutateCommunityList } from './mutate-community-list.ts';
 import { purgeCommunityKeyStores } from './remove-community-locally.ts';
 import type { CommunityListAction } from './types.ts';
@@ -16,11 +17,11 @@ export function useCommunityListActions() {
     scope: { id: 'tavrine-list' },
     networkMode: 'always',
     mutationFn: async (action: CommunityListAction) => mutateCommunityList(await openList(), action),
-    onSuccess: async (_, action) => {
+    onSuccess: async (list, action) => {
       // Not waited for: whoever made the change has its result.
       void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
       const removedId = action.type === 'remove' && parseCommunityId(action.communityId);
-      if (!removedId) return;
+      if (!removedId || holdsCommunity(list, removedId)) return;
       announceCommunityRemoval(removedId);
       await purgeCommunityKeyStores(removedId);
     },

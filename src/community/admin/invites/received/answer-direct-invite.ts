@@ -38,7 +38,8 @@ export function useDeclineDirectInvite() {
   const { mutateAsync: changeList } = useCommunityListActions();
   return useMutation({
     networkMode: 'always',
-    mutationFn: ({ communityId }: Pick<DirectInvite, 'communityId'>) => changeList({ type: 'remove', communityId }),
+    mutationFn: ({ communityId }: Pick<DirectInvite, 'communityId'>) =>
+      changeList({ type: 'remove', communityId, unlessJoined: true }),
   });
 }
 

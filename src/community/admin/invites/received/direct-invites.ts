@@ -1,7 +1,7 @@
 // What an account is invited to, of all invites that it has received.
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { bundleOffersNewChannels, heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
-import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
+import { isCommunityExcluded, liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityList } from '#src/community/sync/list/types.ts';
 import type { ReceivedInvite } from './received-invites.ts';
 
@@ -10,6 +10,16 @@ export interface DirectInvite extends ReceivedInvite {
   readonly name: string;
   /** The account is in the community, and the invite has keys of channels that it can't read yet. */
   readonly catchUp: boolean;
+  /** From somebody whom the account does not know. */
+  readonly isRequest: boolean;
+}
+
+/** What an invite means depends on who gets it. */
+export interface InvitedAccount {
+  readonly isKnownSender: (pubkey: Pubkey) => boolean;
+  readonly mutedSenders: ReadonlySet<string>;
+  /** It came into the community with keys that were out of date. */
+  readonly isStranded?: boolean;
 }
 
 export interface InviteInboxItem {
@@ -26,21 +36,34 @@ export interface InviteInbox {
   readonly catchUps: readonly DirectInvite[];
 }
 
-/** Leaves out communities that were joined, or refused after the invite came. Of several to one community the newest stays. */
-export function foldDirectInvites(received: readonly ReceivedInvite[], list: CommunityList): DirectInvite[] {
-  const held = new Map(liveCommunityEntries(list).map((entry) => [entry.community_id, heldKeyState(entry)]));
+/**
+ * Leaves out communities that were joined, or refused after the invite came. Of several to one community the newest stays;
+ * that of a stranger never takes the place of a friend's.
+ */
+export function foldDirectInvites(
+  received: readonly ReceivedInvite[],
+  list: CommunityList,
+  { isKnownSender, isStranded = false, mutedSenders }: InvitedAccount,
+): DirectInvite[] {
+  const held = new Map(liveCommunityEntries(list).map((entry) => [entry.community_id, entry]));
   const removedMs = new Map(list.tombstones.map(({ community_id, removed_at }) => [community_id, removed_at]));
   const chosen = new Map<string, DirectInvite>();
   for (const invite of received) {
     const { bundle, receivedAt } = invite;
     const communityId = bundle.community_id as CommunityId;
     if ((removedMs.get(communityId) ?? -1) >= receivedAt * 1000) continue;
-    const catchUp = bundleOffersNewChannels(held.get(communityId), bundle);
-    if (held.has(communityId) && !catchUp) continue;
+    const entry = held.get(communityId);
+    const catchUp = entry !== undefined && bundleOffersNewChannels(heldKeyState(entry), bundle);
+    // Who was left out when the community got new keys is in it by the list, and needs the invite all the same.
+    const isLost = entry && (isStranded || isCommunityExcluded(entry)) && bundle.root_epoch > entry.current.root_epoch;
+    if (entry && !catchUp && !isLost) continue;
+    // Keys of channels are judged by the rights of their sender, whatever the person thinks of them.
+    if (!catchUp && mutedSenders.has(invite.sender)) continue;
+    const isRequest = !catchUp && !isKnownSender(invite.sender);
     const name = catchUp ? catchUpName(invite) : communityId;
     const known = chosen.get(name);
-    if (!known || isNewer(invite, known)) {
-      chosen.set(name, { ...invite, communityId, name: bundle.name, catchUp });
+    if (!known || (known.isRequest === isRequest ? isNewer(invite, known) : known.isRequest)) {
+      chosen.set(name, { ...invite, communityId, name: bundle.name, catchUp, isRequest });
     }
   }
   return [...chosen.values()].toSorted((a, b) => (isNewer(a, b) ? -1 : 1));
@@ -49,22 +72,18 @@ export function foldDirectInvites(received: readonly ReceivedInvite[], list: Com
 export interface InboxRules {
   /** Until when invites have been looked at, in seconds. */
   readonly lastReadSecs: number;
-  readonly isKnownSender: (pubkey: Pubkey) => boolean;
-  readonly mutedSenders: ReadonlySet<string>;
   /** Whether the person has to decide about these keys. */
   readonly showCatchUp: (wrapId: string) => boolean;
 }
 
 export function groupInviteInbox(invites: readonly DirectInvite[], rules: InboxRules): InviteInbox {
-  const { isKnownSender, lastReadSecs, mutedSenders, showCatchUp } = rules;
+  const { lastReadSecs, showCatchUp } = rules;
   const entriesOf = (isMeant: (invite: DirectInvite) => boolean): InviteInboxItem[] =>
     invites.filter(isMeant).map((invite) => ({ invite, unread: invite.receivedAt > lastReadSecs }));
-  const items = entriesOf(({ catchUp, sender, wrapId }) =>
-    catchUp ? showCatchUp(wrapId) : !mutedSenders.has(sender) && isKnownSender(sender),
-  );
+  const items = entriesOf(({ catchUp, isRequest, wrapId }) => (catchUp ? showCatchUp(wrapId) : !isRequest));
   return {
     items,
-    requests: entriesOf(({ catchUp, sender }) => !catchUp && !mutedSenders.has(sender) && !isKnownSender(sender)),
+    requests: entriesOf(({ isRequest }) => isRequest),
     unreadCount: items.filter(({ unread }) => unread).length,
     catchUps: invites.filter(({ catchUp }) => catchUp),
   };

@@ -39,6 +39,7 @@ afterEach(async () => {
   await device.close();
 });
 
+const EVERYBODY = { isKnownSender: () => true, mutedSenders: new Set<string>() };
 const fetch = (pool: InviteReader['pool'] = device.pool, user = userOf(friend)) =>
   fetchDirectInvites({ pool, user }, (wraps) => keepDirectInvites(user, wraps));
 
@@ -51,7 +52,7 @@ test('an invite is kept once, sealed, and leads its reader into the community', 
   const [row] = await getLocalDb().tenant(invitesStoreTenant(friend.pubkey)).query([{}]);
   expect(row!.content).not.toContain(bytesToHex(device.community.root));
 
-  const [invite] = foldDirectInvites(received, EMPTY_LIST);
+  const [invite] = foldDirectInvites(received, EMPTY_LIST, EVERYBODY);
   const { pool, queryClient, relays, user } = device.access(userOf(friend));
   let list = EMPTY_LIST;
   const changeList = async (action: CommunityListAction) =>
@@ -59,7 +60,7 @@ test('an invite is kept once, sealed, and leads its reader into the community', 
   const access = { pool, queryClient, user, changeList, fallbackRelays: [] };
   await acceptDirectInvite(access, invite!, undefined);
   expect(holdsCommunity(list, device.community.idHex)).toBe(true);
-  expect(foldDirectInvites(received, list)).toEqual([]);
+  expect(foldDirectInvites(received, list, EVERYBODY)).toEqual([]);
 });
 
 test('the cursor waits for a silent relay', async () => {
@@ -78,6 +79,18 @@ test('the cursor waits for a silent relay', async () => {
   expect(await readInvitesCursor(friend.pubkey)).toBe(0);
   await fetch();
   expect(await readInvitesCursor(friend.pubkey)).toBeGreaterThan(0);
+});
+
+test('an invite arrives also when its sender did not know where the reader looks', async () => {
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  const list = { kind: 10_050, content: '', tags: [['relay', 'wss://inbox.example']], created_at: nowSeconds() };
+  const signed = await userOf(friend).signer.signEvent(list);
+  const [, inbox] = device.relays;
+  await fetch({
+    query: async () => [signed],
+    relay: (url) => device.pool.relay(url === 'wss://inbox.example' ? inbox.url : url),
+  });
+  expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
 });
 
 test('an invite waits for a signer that is away, and a foreign one costs only itself', async () => {
@@ -145,25 +158,30 @@ test.each<[string, ReceivedInvite[], CommunityList, string[]]>([
     { entries: [held], tombstones: [] },
     ['3', '2'],
   ],
+  [
+    'the way back for a member who was left out of the new keys',
+    [inviteOf('1', 'ana', 10), inviteOf('2', 'ana', 9, { root_epoch: 1 })],
+    { entries: [{ ...held, excluded_at_epoch: 1 }], tombstones: [] },
+    ['2'],
+  ],
 ])('the inbox has %s', (_name, received, list, shown) => {
-  expect(foldDirectInvites(received, list).map(({ wrapId }) => wrapId)).toEqual(shown);
+  expect(foldDirectInvites(received, list, EVERYBODY).map(({ wrapId }) => wrapId)).toEqual(shown);
 });
 
-test('strangers wait apart and muted people are not heard', () => {
-  const invites = ['friend', 'stranger', 'muted'].flatMap((sender, at) =>
-    foldDirectInvites([inviteOf(sender, sender, 10 + at)], EMPTY_LIST),
-  );
-  const inbox = groupInviteInbox(invites, {
-    lastReadSecs: 9,
-    isKnownSender: (pubkey) => (pubkey as string) === 'friend',
+test('strangers wait apart, muted people are not heard, and neither takes the place of a friend', () => {
+  const invites = ['friend', 'stranger', 'muted'].map((sender, at) => inviteOf(sender, sender, 10 + at));
+  const senders = {
+    isKnownSender: (pubkey: Pubkey) => (pubkey as string) === 'friend',
     mutedSenders: new Set(['muted']),
-    showCatchUp: () => false,
-  });
-  expect([inbox.items, inbox.requests].map((group) => group.map(({ invite }) => invite.sender))).toEqual([
-    ['friend'],
-    ['stranger'],
-  ]);
-  expect(inbox.unreadCount).toBe(1);
+  };
+  const shown = (received: readonly ReceivedInvite[]) => {
+    const folded = foldDirectInvites(received, EMPTY_LIST, senders);
+    const { items, requests, unreadCount } = groupInviteInbox(folded, { lastReadSecs: 9, showCatchUp: () => false });
+    return [...[items, requests].map((group) => group.map(({ invite }) => invite.sender)), unreadCount];
+  };
+  expect(shown(invites)).toEqual([['friend'], [], 1]);
+  expect(shown(invites.toReversed())).toEqual([['friend'], [], 1]);
+  expect(shown(invites.slice(1))).toEqual([[], ['stranger'], 0]);
 });
 
 test('keys of a private channel are taken from those who may hand them out, for those who may see it', async () => {

@@ -5,13 +5,16 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { nowMs } from '#src/core/clock.ts';
-import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { CONFIGURED_COMMUNITY_ID, isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
 import { directInvitesKey } from '#src/core/names/upkeep-query-keys.ts';
 import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
+import { useCommunity, usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
 import { useCatchUpJudgements } from './catch-up-judgements.ts';
 import { type DirectInvite, foldDirectInvites, groupInviteInbox, type InviteInbox } from './direct-invites.ts';
 import { catchUpNeedsUser } from './judge-catch-up.ts';
@@ -29,6 +32,10 @@ export function useDirectInvites(): readonly DirectInvite[] {
   const queryClient = useQueryClient();
   const isBlocked = useCommunityBlockedPredicate();
   const { data: communities } = useCommunityList();
+  const isStranded = useStranded(useCommunity(CONFIGURED_COMMUNITY_ID));
+  const joining = usePendingJoins();
+  const { isKnown } = useKnownPeers();
+  const { mutedPubkeys: mutedSenders } = useMuteList();
   const queryKey = directInvitesKey(user?.pubkey);
   const { data: received = [] } = useQuery({
     queryKey,
@@ -45,22 +52,21 @@ export function useDirectInvites(): readonly DirectInvite[] {
     if (scopes.has(INVITE_WRAP_SCOPE)) void queryClient.invalidateQueries({ queryKey });
   });
   if (!communities || communities.decryptFailed) return [];
-  return foldDirectInvites(received, communities.list).filter(
-    ({ communityId }) => isConfiguredCommunity(communityId) && !isBlocked(communityId),
+  const account = { isKnownSender: (pubkey: Pubkey) => isKnown(pubkey, false), isStranded, mutedSenders };
+  const isJoining = (communityId: string) => joining.some(({ community_id }) => community_id === communityId);
+  return foldDirectInvites(received, communities.list, account).filter(
+    ({ catchUp, communityId }) =>
+      isConfiguredCommunity(communityId) && !isBlocked(communityId) && (catchUp || !isJoining(communityId)),
   );
 }
 
-/** The same, sorted by whether the account knows who has sent them. */
+/** The same as the person sees them: those of strangers stand apart. */
 export function useInviteInbox(): InviteInbox {
   const invites = useDirectInvites();
   const { getLastRead } = useReadState();
-  const { isKnown } = useKnownPeers();
-  const { mutedPubkeys } = useMuteList();
   const judgements = useCatchUpJudgements();
   return groupInviteInbox(invites, {
     lastReadSecs: getLastRead(tavrineInviteReadKey),
-    isKnownSender: (pubkey) => isKnown(pubkey, false),
-    mutedSenders: mutedPubkeys,
     showCatchUp: (wrapId) => catchUpNeedsUser(judgements.get(wrapId)?.verdict),
   });
 }

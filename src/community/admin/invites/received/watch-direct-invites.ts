@@ -13,7 +13,7 @@ import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
 import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
-import { fetchInboxRelays } from '../inbox-relays.ts';
+import { fetchOwnInboxRelays } from '../inbox-relays.ts';
 import { readInvitesCursor, receivedWrapIds, saveInvitesCursor, storeReceivedInvite } from './received-invites.ts';
 
 const FETCH_EVERY_MS = 300_000;
@@ -76,7 +76,7 @@ export async function fetchDirectInvites(
   { pool, user: { pubkey } }: InviteReader,
   take: (wraps: readonly NostrEvent[]) => Promise<void>,
 ): Promise<void> {
-  const [since, relays] = await Promise.all([readInvitesCursor(pubkey), fetchInboxRelays(pool, pubkey)]);
+  const [since, relays] = await Promise.all([readInvitesCursor(pubkey), fetchOwnInboxRelays(pool, pubkey)]);
   const filter = {
     kinds: [GIFT_WRAP_KIND],
     '#p': [pubkey],

@@ -1,0 +1,39 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { expect, test, vi } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
+import { userOf } from '#src/community/admin/admin-device.fixture.ts';
+import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
+import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
+import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
+import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useSelfRemove } from './use-self-remove.ts';
+
+test('who was kicked while away is out since then, so that a later invite counts', async () => {
+  const member = newMember();
+  const device = await openSignedInDevice(member);
+  const { community, pool, urls: relays, user: owner } = device;
+  const queryClient = new QueryClient();
+  const [joinedMs, kickedMs] = [nowMs() - 60_000, nowMs() - 30_000];
+  const entry = entryFromInviteBundle(presentBundle(device.access(), await device.state()));
+  const access = { pool, queryClient, relays, user: userOf(member) };
+  await mutateCommunityList(access, { type: 'add', entry: { ...entry, added_at: joinedMs } });
+  await publishGuestbookEntry(pool, community, owner, { type: 'kick', target: member.pubkey, ms: kickedMs });
+
+  const onRemoved = vi.fn<() => void>();
+  const Page = () => {
+    useSelfRemove(useCommunity(community.idHex), onRemoved);
+    return null;
+  };
+  const close = showScreen(<Page />, queryClient);
+  await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled(), 5_000);
+  const { list } = queryClient.getQueryData<CommunityListQueryData>(communityListKey(member.pubkey))!;
+  expect(list.tombstones).toEqual([{ community_id: community.idHex, removed_at: kickedMs }]);
+  close();
+});

@@ -1,0 +1,41 @@
+import 'fake-indexeddb/auto';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
+import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+
+const settings = vi.hoisted(() => {
+  const env = { OSTREL_APPLY: '' };
+  Object.assign(globalThis, { ENV: env });
+  return env;
+});
+
+test('whoever applies waits neither for the form nor for an answer from a relay that says nothing', async () => {
+  const { community, relays, urls } = await openSignedInDevice(newMember());
+  const [relay, otherRelay] = relays;
+  const key = deriveApplyFormKey(community.controlRoot!);
+  const question = { id: 'why', type: 'short', required: false, text: { en: 'Why?' } } as const;
+  const form = { ...defaultApplyForm(community.idHex, urls), questions: [question], pow: 0 };
+  relay.add(await buildApplyFormEvent(form, key));
+  otherRelay.script({ silent: true });
+  // It is never given up, so whoever waits for it sees nothing.
+  const within = AbortSignal.timeout.bind(AbortSignal);
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => within(ms < 8_000 ? ms / 4 : 60_000));
+  onTestFinished(() => void vi.restoreAllMocks());
+  settings.OSTREL_APPLY = applyFormNaddr(key.pk, urls);
+  // The settings are read when the program starts, which here is when the gate is first needed.
+  const { ApplyGate } = await import('./apply-gate.tsx');
+
+  let screen: HTMLElement | null = null;
+  const close = showScreen(
+    <div ref={(node) => void (screen = node)}>
+      <ApplyGate communityId={community.idHex} />
+    </div>,
+  );
+  await vi.waitFor(() => expect(screen?.textContent).toContain('Why?'), 10_000);
+  screen!.querySelector('form')!.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
+  await vi.waitFor(() => expect(screen?.textContent).toContain('Application sent'), 5_000);
+  close();
+});
