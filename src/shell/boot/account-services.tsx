@@ -1,7 +1,7 @@
 // What runs while an account is signed in, in the order in which it starts. What the first messages don't need has its
 // line in later-services.tsx, everything else here, in the list whose surroundings it needs. Most draw nothing; each ends
 // when its component goes.
-import { Suspense, useEffect, type ComponentType } from 'react';
+import { useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
@@ -20,7 +20,6 @@ import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
-import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
@@ -28,11 +27,6 @@ import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { loadPageWave } from '#src/shell/ui/page-wave.ts';
 import { ServiceList } from './service-list.tsx';
-
-const PendingJoinRetry = lazyPart(
-  'elsewhere',
-  async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
-);
 
 const loadSilence = lazyModule('page', () => import('#src/notify/push/silence-device.ts'));
 
@@ -67,7 +61,6 @@ const SERVICES: readonly ComponentType[] = [
   PublicSuffixes,
   OutboxRetry,
   StreamAuth,
-  JoinRetry,
   GroupListSync,
   Later,
 ];
@@ -128,17 +121,6 @@ function PublicSuffixes() {
 function StreamAuth() {
   useStreamAuth();
   return null;
-}
-
-function JoinRetry() {
-  const isJoining = usePendingJoins().length > 0;
-  return (
-    isJoining && (
-      <Suspense>
-        <PendingJoinRetry />
-      </Suspense>
-    )
-  );
 }
 
 /** The relay pool reads also from the servers that the device's copy of this list names. */

@@ -1,5 +1,6 @@
 // Services of the signed-in account that begin when the page has everything, in their order.
-import type { ComponentType } from 'react';
+import { Suspense, useSyncExternalStore, type ComponentType } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
 import { ReadStateSync } from '#src/accounts/settings/sync/read-state-sync.tsx';
 import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
@@ -9,6 +10,8 @@ import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-joi
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
+import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sync/list/pending-joins.ts';
+import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { MessageTextsAhead } from '#src/community/sync/view/message-texts-ahead.ts';
@@ -25,8 +28,14 @@ import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questio
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
+import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
+
+const PendingJoinRetry = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
+);
 
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
@@ -41,6 +50,7 @@ const SERVICES: readonly ComponentType[] = [
   WorkspaceMedia,
   FavoriteGifsSync,
   CustomEmojisSync,
+  JoinRetry,
   GuestbookJoinRetry,
   PrivateMessages,
   BlockedAuthors,
@@ -70,5 +80,19 @@ function PrivateMessages() {
     <StartedConversationsProvider>
       <DmServices />
     </StartedConversationsProvider>
+  );
+}
+
+function JoinRetry() {
+  const viewer = useCurrentUser().user?.pubkey;
+  const isJoining = usePendingJoins().length > 0;
+  // Nobody else tells that the only join was given up.
+  const isGivenUp = useSyncExternalStore(subscribePendingJoins, () => hasExpiredPendingJoins(viewer));
+  return (
+    (isJoining || isGivenUp) && (
+      <Suspense>
+        <PendingJoinRetry />
+      </Suspense>
+    )
   );
 }

@@ -1,5 +1,5 @@
 import { npubEncode } from 'nostr-tools/nip19';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CustomEmojisContext } from '#src/personal/emoji/custom-emojis.ts';
@@ -99,6 +99,34 @@ test('Escape closes the list only, scrolling the page too, scrolling the list do
   await userEvent.keyboard('a');
   await expect.element(list).toBeVisible();
   document.dispatchEvent(new Event('scroll'));
+  await expect.element(list).not.toBeInTheDocument();
+});
+
+test('a message that arrives takes nobody the list under their Enter; scrolling back in the conversation closes it', async () => {
+  const { box, field } = await renderMentions();
+  const conversation = document.body.appendChild(document.createElement('div'));
+  onTestFinished(() => conversation.remove());
+  conversation.style.cssText = 'position: fixed; top: 0; height: 100px; overflow-y: auto';
+  const receive = () => {
+    conversation.append(
+      Object.assign(document.createElement('p'), { textContent: 'A message', style: 'height: 80px' }),
+    );
+    conversation.scrollTop = conversation.scrollHeight;
+  };
+  const hasScrolled = () => new Promise((resolve) => conversation.addEventListener('scroll', resolve, { once: true }));
+  receive();
+  receive();
+  await hasScrolled();
+  await box.click();
+  await userEvent.keyboard('@an');
+  const list = page.getByRole('listbox');
+  await expect.element(list).toBeVisible();
+  receive();
+  await hasScrolled();
+  await userEvent.keyboard('{Enter}@');
+  expect(field.value).toBe('@Ann @');
+  await expect.element(list).toBeVisible();
+  conversation.scrollTop = 10;
   await expect.element(list).not.toBeInTheDocument();
 });
 

@@ -36,14 +36,16 @@ export function useCaretDropdown({
   useEffect(() => {
     if (!isOpen) return undefined;
     const stop = new AbortController();
-    const closeUnlessInside = ({ target }: Event) => {
-      const isInside = target instanceof Element && target.closest('[data-autocomplete-dropdown]');
-      if (!isInside) close();
+    const onScroll = ({ target }: Event) => {
+      const isHarmless =
+        target instanceof Element &&
+        (target.closest('[data-autocomplete-dropdown]') || isFollowing(target, textareaRef));
+      if (!isHarmless) close();
     };
-    window.addEventListener('scroll', closeUnlessInside, { capture: true, signal: stop.signal });
+    window.addEventListener('scroll', onScroll, { capture: true, signal: stop.signal });
     window.addEventListener('resize', () => close(), { signal: stop.signal });
     return () => stop.abort();
-  }, [isOpen]);
+  }, [textareaRef, isOpen]);
 
   const computeBottomPosition = (caret: CaretPoint): DropdownPlace => {
     const field = textareaRef.current;
@@ -58,3 +60,10 @@ export function useCaretDropdown({
   };
   return { computeBottomPosition, renderPortal: (dropdown) => createPortal(dropdown, document.body) };
 }
+
+/**
+ * A conversation follows its newest message, and a long text its caret: nobody has scrolled, and the text area stays. With
+ * the list gone, the Enter that was to choose from it would send the message.
+ */
+const isFollowing = (area: Element, { current: field }: CaretDropdownOptions['textareaRef']): boolean =>
+  !area.contains(field?.parentNode ?? null) && area.scrollTop + area.clientHeight >= area.scrollHeight - 1;

@@ -255,6 +255,15 @@ test("the community's own relays know a newer bundle, also when it comes later",
   expect((await openInvite(pool, invite(), [])).name).toBe('New Harbour');
 });
 
+test('a link that this device has seen revoked stays so, also where a relay has missed it', async () => {
+  const missed = await town.bundleEvent();
+  relays[0].add(await buildInviteRevocationEvent(town.link.sk, missed.created_at + 5));
+  await expect(openInvite(pool, invite(), [])).rejects.toThrow('revoked');
+  relays[0].clear();
+  relays[0].add(missed);
+  await expect(openInvite(pool, invite(), [])).rejects.toThrow('revoked');
+});
+
 test('an accepted join that fails is tried again until it stands', async () => {
   const { idHex } = town.community;
   const entry = { ...entryFromInviteBundle(town.bundle, { inviteRef: inviteRefOf(invite()) }), added_at: 1_234_567 };

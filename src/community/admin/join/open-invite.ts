@@ -59,8 +59,10 @@ export async function openInvite(
   ]);
   const head = newest && cached ? (cached.created_at > newest.created_at ? cached : newest) : (newest ?? cached);
   if (!head) throw new InviteNotFoundError();
+  const keep = () => head !== cached && writeBundleHead(link.linkSigner, head);
+  if (isRevocationMarker(head)) keep(); // A relay that has missed it must not open the link later.
   const bundle = open(link, head);
-  if (head !== cached) writeBundleHead(link.linkSigner, head);
+  keep();
 
   const otherRelays = bundle.relays.filter((url) => !firstRelays.includes(url));
   if (otherRelays.length === 0) return bundle;

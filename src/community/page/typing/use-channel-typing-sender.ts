@@ -23,7 +23,7 @@ export function useChannelTypingSender(
   const isOn = useSetting('dmTypingIndicators');
   const { data: state } = useControlState(community, false);
   const { history } = useGuestbook(state?.rankedRoster ? community : undefined, { poll: false });
-  const maySignal = useTypingThrottle(messages, user?.pubkey);
+  const maySignal = useTypingThrottle(messages, user?.pubkey, channel?.idHex);
   const signal = async (typing: Pick<ChannelSender, 'channel' | 'community' | 'state' | 'user'>, typedMs: number) => {
     const { sendTypingSignal } = await loadSignal();
     await sendTypingSignal(nostr, typing, history, typedMs);

@@ -9,6 +9,7 @@ import {
   claimJoinAttempt,
   countPendingJoinAttempt,
   dropPendingJoin,
+  hasExpiredPendingJoins,
   isPendingJoin,
   loadPendingJoins,
   pendingJoinsOf,
@@ -55,8 +56,10 @@ test('a join is given up after a week', async () => {
   await addPendingJoin(ALICE, entry);
   vi.setSystemTime(Date.now() + WEEK_MS);
   expect(await reload()).toHaveLength(1);
+  expect(hasExpiredPendingJoins(ALICE)).toBe(false);
   vi.setSystemTime(Date.now() + 1);
   expect(await reload()).toEqual([]);
+  expect(hasExpiredPendingJoins(ALICE)).toBe(true);
   expect(takeExpiredPendingJoins(ALICE)).toMatchObject([{ community_id: entry.community_id }]);
   expect(takeExpiredPendingJoins(ALICE)).toEqual([]);
   expect(await reload()).toEqual([]);

@@ -81,6 +81,10 @@ export async function countPendingJoinAttempt(viewer: Pubkey, communityId: strin
   return false;
 }
 
+/** Whether `takeExpiredPendingJoins` has something to tell. */
+export const hasExpiredPendingJoins = (viewer: Pubkey | undefined): boolean =>
+  joins !== undefined && joins.viewer === viewer && joins.expired.length > 0;
+
 /** The joins that were given up while they were loaded. They are told once. */
 export function takeExpiredPendingJoins(viewer: Pubkey): readonly CommunityListEntry[] {
   if (joins?.viewer !== viewer) return NONE;
