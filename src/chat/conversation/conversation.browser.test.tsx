@@ -124,6 +124,12 @@ test('a message at the upper edge stays in view while it is edited', async () =>
   await isSeen();
   await page.viewport(900, 350); // As above a keyboard.
   await isSeen();
+  const field = messages.getByRole('textbox').element();
+  field.blur();
+  messages.element().scrollTop = 10_000;
+  await page.viewport(900, 400);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(field.getBoundingClientRect().bottom).toBeLessThan(messages.element().getBoundingClientRect().top);
 });
 
 test('an arrival draws its own row: no other one, and not the composer', async () => {

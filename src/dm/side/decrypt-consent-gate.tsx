@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { answerDecryptConsentPrompt, registerDecryptConsentPrompt } from '#src/accounts/login/decrypt-consent.ts';
-import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
+import { useIsPageCovered, useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { AskedPart } from '#src/shell/ui/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 
@@ -13,6 +13,7 @@ const DecryptConsentPrompt = lazyPart(
 export function DecryptConsentGate() {
   const [isAsking, setIsAsking] = useState(false);
   const isPageCovered = useIsPageCovered();
+  useUncoverPage(isAsking); // The page that asked has nothing else to wait for.
   useEffect(() => {
     const release = registerDecryptConsentPrompt(() => setIsAsking(true));
     return () => {

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { AppContext, type AppContextValue } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { coverPage } from '#src/core/sync/page-cover.ts';
 import { requestDecryptConsent, resetDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { closedDmHides } from './closed-conversations.ts';
@@ -92,6 +93,7 @@ test('whoever wants many messages decrypted waits for the answer of the person',
   act(() => root.render(<DecryptConsentGate />));
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // the question loads by itself
   vi.stubGlobal('fetch', async () => new Response());
+  coverPage(); // It stays so until the list is drawn, which waits for the messages.
   const answers = Promise.all([requestDecryptConsent(), requestDecryptConsent()]);
   await vi.waitFor(() => expect(findButton('Decrypt my messages')).toBeDefined(), { timeout: 5_000 });
   findButton('Decrypt my messages')!.click();

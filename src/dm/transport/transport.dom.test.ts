@@ -111,6 +111,9 @@ test('nothing goes out the old way before the person has agreed', async () => {
   const hers = await startDevice('ana', ana, bo, []);
   await expect(hers.screen.send('hello', [])).rejects.toThrow("can't receive private");
   expect(textsOf(hers)).toEqual([]);
+  const file = 'https://media.example/a';
+  const sealed = ['imeta', `url ${file}`, 'encryption-algorithm aes-gcm', `decryption-key ${'a'.repeat(64)}`];
+  await expect(hers.screen.send(file, [sealed], { allowLegacy: true })).rejects.toThrow('Attach it again');
   await hers.screen.send('hello', [], { allowLegacy: true });
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(['hello']), SOON);
 });

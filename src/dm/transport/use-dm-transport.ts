@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -21,6 +22,10 @@ const MESSAGES = messageDescriptorMap({
   onlyNip17Editable: {
     id: 'useDmTransport.onlyNip17Editable',
     defaultMessage: 'Only NIP-17 chat messages can be edited',
+  },
+  sealedFile: {
+    id: 'useDmTransport.sealedFile',
+    defaultMessage: 'This file was encrypted for a private (NIP-17) message. Attach it again to send it the old way.',
   },
 });
 
@@ -101,6 +106,9 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
         const extraTags = tags.filter(([name]) => !ROOM_TAGS.has(name));
         await dm17.send(content, extraTags);
       } else if (peer && (legacyPinned || allowLegacy)) {
+        // Old-style messages have no place for the key, so nobody could open it.
+        const isSealed = [...parseImetaTags(tags).values()].some(({ encryption }) => encryption);
+        if (isSealed) throw new Error(translate(MESSAGES.sealedFile));
         await legacy.send(content, latest && shownAt(latest));
       } else {
         throw new LegacyFallbackRequired();

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { toastFailure } from './toast.ts';
+import { useIsMounted } from './use-is-mounted.ts';
 
 const STUCK_AFTER_MS = 30_000;
 
@@ -20,11 +21,7 @@ export function useRun(fallback: string) {
   const [isRunning, setRunning] = useState(false);
   const [isStuck, setStuck] = useState(false);
   const [error, setError] = useState<string>();
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => void (isOpen.current = false);
-  }, []);
+  const isOpen = useIsMounted();
   useEffect(() => {
     if (!isRunning) return undefined;
     const timer = setTimeout(setStuck, STUCK_AFTER_MS, true);
@@ -44,7 +41,7 @@ export function useRun(fallback: string) {
     } catch (cause) {
       const message = reasonOr(cause, fallback);
       setError(message);
-      if (!isOpen.current) toastFailure(fallback, message === fallback ? undefined : cause);
+      if (!isOpen()) toastFailure(fallback, message === fallback ? undefined : cause);
       return message;
     } finally {
       setRunning(false);

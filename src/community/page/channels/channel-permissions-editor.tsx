@@ -1,5 +1,5 @@
 import { Plus, Shield, UserRound, UsersRound } from 'lucide-react';
-import { useEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { useState, type CSSProperties, type ReactNode } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
@@ -14,6 +14,7 @@ import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
+import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { rankedRolesInOrder } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
@@ -185,17 +186,6 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
       </ChromeDialogContent>
     </Dialog>
   );
-}
-
-function useIsMounted(): () => boolean {
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
-  return () => isMounted.current;
 }
 
 /** What is being set for a target. It begins anew with another target, and when the stored rule changes. */

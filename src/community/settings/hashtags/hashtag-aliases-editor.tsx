@@ -45,6 +45,7 @@ export function HashtagAliasesEditor() {
     }
   };
   const add = async () => {
+    if (!withSynonym(groups, canonical, synonym)) return setError(formatMessage(MESSAGES.invalid));
     const extend = (known: HashtagAliases) => {
       const next = withSynonym(known, canonical, synonym);
       if (!next) throw new Error(formatMessage(MESSAGES.invalid));

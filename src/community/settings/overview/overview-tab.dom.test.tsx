@@ -1,25 +1,12 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { expect, test, vi } from 'vitest';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { OverviewTab } from './overview-tab.tsx';
 
-let device: AdminDevice;
-beforeEach(async () => {
-  device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(device.owner);
-  await device.found();
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
-});
-
 test('a new description stands there at once, and the button that opened the text box has the focus again', async () => {
+  const device = await openSignedInDevice();
   const page = {
     community: device.community,
     // The page hears of a change only later.

@@ -97,7 +97,8 @@ export function DmConversationView(props: DmConversationViewProps) {
   const { typers, publishTyping } = useDmTyping(conversation, canDm17 && !isStranger, messages);
   const parents = useDm17ReplyParents(conversation, messages, replyParentIdOf);
   const { pref } = useDmProtocolPref(peer);
-  const [allowsLegacy, setAllowsLegacy] = useState(false);
+  const [hasAgreed, setHasAgreed] = useState(false);
+  const allowsLegacy = hasAgreed && pref === 'auto';
   const [query, setQuery] = useState<string>();
   const [isBlocking, setBlocking] = useState(false);
   const [isReporting, setReporting] = useState(false);
@@ -108,9 +109,9 @@ export function DmConversationView(props: DmConversationViewProps) {
   const send: ConversationWriting['send'] = async (content, tags, replyTo) => {
     const sentTags = replyTo ? [...tags, ['e', replyTo.id]] : tags;
     try {
-      await controls.send(content, sentTags, { allowLegacy: allowsLegacy && pref === 'auto' });
+      await controls.send(content, sentTags, { allowLegacy: allowsLegacy });
     } catch (error) {
-      if (error instanceof LegacyFallbackRequired) setAllowsLegacy(false);
+      if (error instanceof LegacyFallbackRequired) setHasAgreed(false);
       throw error;
     }
     if (isRequest) onAccept();
@@ -178,9 +179,7 @@ export function DmConversationView(props: DmConversationViewProps) {
           aboveComposer={
             isRequest && <MessageRequestNotice peers={peers} onBlock={peer && (() => setBlocking(true))} />
           }
-          insteadOfComposer={
-            asksForLegacy && <LegacyFallbackNotice name={title} onEnable={() => setAllowsLegacy(true)} />
-          }
+          insteadOfComposer={asksForLegacy && <LegacyFallbackNotice name={title} onEnable={() => setHasAgreed(true)} />}
           writing={{
             relayUrl: 'dm',
             groupId: conversation,

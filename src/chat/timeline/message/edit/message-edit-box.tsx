@@ -59,11 +59,13 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
         frame = requestAnimationFrame(() => whole.current?.scrollIntoView({ block: 'nearest' }));
       });
     };
+    // A keyboard that comes up takes half of the list. One that goes must not call back who reads on elsewhere.
+    const onResize = () => whole.current?.contains(document.activeElement) && show();
     show();
-    window.addEventListener('resize', show); // A keyboard that comes up takes half of the list.
+    window.addEventListener('resize', onResize);
     return () => {
       cancelAnimationFrame(frame);
-      window.removeEventListener('resize', show);
+      window.removeEventListener('resize', onResize);
     };
   }, []);
 

@@ -12,6 +12,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
+import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
@@ -70,6 +71,7 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
   const [blocks, setBlocks] = useState(true);
   const { error, isRunning: isSending, isStuck, run } = useRun(formatMessage(MESSAGES.sendFailed));
   const isHeld = isSending && !isStuck;
+  const isOpen = useIsMounted();
   const commentId = useId();
   const reasonId = useId();
 
@@ -85,7 +87,8 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
       if (removes) onRemoveLocal?.();
       await blockOrTell();
     });
-    if (failure === undefined) onClose();
+    // Closed meanwhile, it may have made way for the next report.
+    if (failure === undefined && isOpen()) onClose();
   };
   const blockOrTell = async () => {
     try {
