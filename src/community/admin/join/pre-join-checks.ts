@@ -33,9 +33,10 @@ export async function checkNotBlocked(pool: Pick<RelayPool, 'group'>, communityI
 export async function checkNotDissolved(
   pool: Pick<RelayPool, 'relay'>,
   { community_id: communityId, owner, relays }: Pick<InviteBundle, 'community_id' | 'owner' | 'relays'>,
+  options?: { readonly isGuest: boolean },
 ): Promise<void> {
   const ownerKey = parsePubkey(owner);
-  const dissolvedMs = ownerKey && (await checkDissolved(pool, { communityId, owner: ownerKey, relays }));
+  const dissolvedMs = ownerKey && (await checkDissolved(pool, { communityId, owner: ownerKey, relays }, options));
   if (dissolvedMs !== undefined) throw new DissolvedCommunityError();
 }
 

@@ -27,7 +27,7 @@ export async function previewInvite(
   const bundle = await openInvite(relaysOfLink, invite, fallbackRelays);
   await checkNotBlocked(pool, bundle.community_id);
   requireUsableRelays(bundle);
-  await checkNotDissolved(relaysOfLink, bundle);
+  await checkNotDissolved(relaysOfLink, bundle, { isGuest: !isTrusted });
   const { channels, community_id: communityId, name, relays } = bundle;
   return { communityId, name, channelCount: channels.length, relays, bundle };
 }

@@ -324,14 +324,34 @@ describe('writer logs', () => {
     expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(2);
   });
 
-  test('a log goes on after the ban of a member who wrote in it', () => {
+  test.each<[string, (town: Town) => void]>([
+    ['is banned', (town) => town.ban(owner, admin)],
+    ['has lost the role for it', (town) => town.grant(owner, admin)],
+  ])('a log goes on when a member who wrote in it %s', (_, removeAdmin) => {
     const town = new Town();
     const first = opened(1_700_000_100);
     const second = opened(1_700_000_200, first);
     write(town, first, 1_700_000_100);
     write(town, second, 1_700_000_200, admin);
     write(town, opened(1_700_000_300, second), 1_700_000_300);
-    town.ban(owner, admin);
+    removeAdmin(town);
+    expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(3);
+  });
+
+  test('nobody undoes what came after their entry by dating it anew', () => {
+    const town = new Town();
+    const first = opened(1_700_000_100);
+    const second = opened(1_700_000_200, first);
+    write(town, first, 1_700_000_100);
+    write(town, second, 1_700_000_200, admin);
+    write(town, opened(1_700_000_300, second), 1_700_000_300);
+    const [before = null] = town.editions.slice(-3);
+    for (const createdAtSecs of [1, 2, 3, 4]) {
+      town.write(admin, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(second), {
+        after: before,
+        fields: { createdAtSecs },
+      });
+    }
     expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(3);
   });
 

@@ -1,9 +1,7 @@
-import { DecimalNumber } from '../json/decimal-number.ts';
-
 /** JSON without white space and with the members of every object sorted, so that all members' devices write one text. */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`;
-  if (typeof value !== 'object' || value === null || value instanceof DecimalNumber) return JSON.stringify(value);
+  if (typeof value !== 'object' || value === null || value instanceof Number) return JSON.stringify(value);
   const members = Object.entries(value)
     .filter(([, member]) => member !== undefined)
     .sort(([a], [b]) => (a < b ? -1 : 1))

@@ -127,8 +127,8 @@ const written = JSON.stringify({
   channel: channel.toUpperCase(),
 });
 
-test('a log is written as one text, with all that it came with', () => {
-  const log = parseWriterLog(written);
+test('a log is written as one text, with all that it came with, also by a page that has it from a worker', () => {
+  const log = structuredClone(parseWriterLog(written));
   const text = log && serializeWriterLog(log);
   expect(text).toBe(
     `{"channel":"${channel}","ledger":[` +

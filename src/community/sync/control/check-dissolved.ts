@@ -1,6 +1,9 @@
 import { steadyMs, sleep } from '#src/core/clock.ts';
 import { parseCommunityId, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { readDissolvedAt, writeDissolvedAt } from './dissolution.ts';
 import { findDissolveMarker } from './find-dissolve-marker.ts';
 
@@ -8,7 +11,10 @@ const ANSWER_AGE_MS = 60_000;
 
 const answers = new Map<string, { readonly atMs: number; readonly dissolvedMs: number | undefined }>();
 
-/** When the owner has dissolved the community, in milliseconds; nothing when no relay says so in time. */
+/**
+ * When the owner has dissolved the community, in milliseconds; nothing when no relay says so in time. `isGuest`: nobody has
+ * agreed to log in on these relays, and those that show a stream only after that say nothing.
+ */
 export async function checkDissolved(
   pool: Pick<RelayPool, 'relay'>,
   {
@@ -16,17 +22,18 @@ export async function checkDissolved(
     owner,
     relays,
   }: { readonly communityId: string; readonly owner: Pubkey; readonly relays: readonly string[] },
-  { budgetMs = 4_000 }: { readonly budgetMs?: number } = {},
+  { budgetMs = 4_000, isGuest = false }: { readonly budgetMs?: number; readonly isGuest?: boolean } = {},
 ): Promise<number | undefined> {
   const idHex = parseCommunityId(communityId);
   if (!idHex) return undefined;
   const knownMs = await readDissolvedAt(idHex);
   if (knownMs !== undefined) return knownMs;
   const distinct = [...new Set(relays)].toSorted();
-  const name = [idHex, owner, ...distinct].join('|');
+  const name = [idHex, owner, isGuest, ...distinct].join('|');
   const answer = answers.get(name);
   if (answer && steadyMs() - answer.atMs < ANSWER_AGE_MS) return answer.dissolvedMs;
 
+  if (!isGuest && distinct.length > 0) registerStreamAuthKeys([deriveDissolvedStreamKey(parseHex32(idHex))], distinct);
   let hasAnswer = false;
   const probes = distinct.map(async (relay) => {
     const marker = await findDissolveMarker(pool, relay, idHex, owner);

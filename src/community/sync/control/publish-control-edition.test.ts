@@ -65,7 +65,7 @@ test('a relay that wants a login first gets the change a second time', async () 
   expect(relays[0].events).toHaveLength(1);
 });
 
-test('a dissolved community takes no changes, however much junk hides the marker', async () => {
+test('a dissolved community takes no changes, also where junk and a login stand before its marker', async () => {
   const { idHex, relays: urls } = community;
   const target = { communityId: idHex, owner: owner.pubkey, relays: urls };
   const marker = await sendDissolveMarker(idHex, owner.pubkey, signer);
@@ -81,6 +81,7 @@ test('a dissolved community takes no changes, however much junk hides the marker
     return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
   });
   relays[0].add(marker, ...junk);
+  for (const relay of relays) relay.script({ login: 'streams' });
   const dissolvedMs = await checkDissolved(pool, target);
   expect([dissolvedMs, await readDissolvedAt(idHex)]).toEqual([marker.created_at * 1000, marker.created_at * 1000]);
   await expect(publish()).rejects.toThrow('has been dissolved');

@@ -60,24 +60,29 @@ function logTest(
 ): (link: EditionLink) => boolean {
   const { floors, ids, nowMs } = pass.source;
   const mayWrite = pass.writtenWith(PERMISSIONS.MANAGE_CHANNELS);
-  const byHash = new Map(links.map((link) => [link.hash, link]));
+  const isInOrder = (link: EditionLink): boolean => {
+    const log = readWriterLog(link.edition);
+    return log !== undefined && isRecentLedgerEntry(log, link.edition.createdAt, link.author) && mayWrite(link);
+  };
+  // Its author can sign an edition once more with another date. What others have built on it stays.
+  const goodLast = [...links.filter((link) => !isInOrder(link)), ...links.filter(isInOrder)];
+  const byHash = new Map(goodLast.map((link) => [link.hash, link]));
   const floor = floorFor(floors, entity, EDITION.writerLog);
   const verdicts = new Map<EditionLink, boolean>();
 
   const judge = (link: EditionLink): boolean => {
-    const { author, edition, prev, version } = link;
+    const { edition, prev, version } = link;
     const log = readWriterLog(edition);
     const last = log?.entries.at(-1);
-    if (!log || !last || ownEntityOf(link, ids) !== entity || !mayWrite(link)) return false;
-    if (!isRecentLedgerEntry(log, edition.createdAt, author)) return false;
+    if (!log || !last || ownEntityOf(link, ids) !== entity || !isInOrder(link)) return false;
     if (!isLedgerNotAhead(log, nowMs)) {
       pass.validUntilMs = Math.min(pass.validUntilMs, last.at - MAX_AHEAD_MS);
       return false;
     }
     if (prev === undefined) return version === 1n && log.entries.length === 1 && log.retired.length === 0;
     const previous = byHash.get(prev);
-    // What a banned member has written is only there for others to build on, and they did so when it still counted.
-    if (previous && !pass.isExcluded(previous)) {
+    // What somebody has written who may no longer is only there for others to build on, and they did so when it counted.
+    if (previous && mayWrite(previous)) {
       const previousLog = readWriterLog(previous.edition);
       return verdicts.get(previous) === true && previousLog !== undefined && extendsLogByOne(log, previousLog);
     }
