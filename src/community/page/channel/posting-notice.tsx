@@ -101,7 +101,7 @@ function LeaveButton({ text }: { readonly text: { readonly id: string; readonly 
   const { drop } = useCommunityActions(useCommunityPage().community);
   const { isPending, mutate: leave } = useMutation({
     networkMode: 'always',
-    mutationFn: drop,
+    mutationFn: () => drop(),
     onSuccess: () => navigate('/'),
     onError: (error) => toastFailure(formatMessage(MESSAGES.leaveFailed), error),
   });
