@@ -29,8 +29,8 @@ export function useCommunityActions(community: Community | undefined) {
   return {
     leave: leave.mutateAsync,
     isLeaving: leave.isPending,
-    /** For who is out already, since `leftAt`: nobody has to be told. */
-    drop: async (leftAt: number): Promise<void> => {
+    /** For who is out already, since `leftAt` or as of now: nobody has to be told. */
+    drop: async (leftAt?: number): Promise<void> => {
       if (user && community) await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0, leftAt);
     },
   };
