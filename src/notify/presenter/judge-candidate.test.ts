@@ -70,6 +70,7 @@ test.each<Case>([
   ['a message', inChannel, {}, { ...TOLD, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
   ['an own message', { ...inChannel, author: ME }, {}, SILENT],
   ['somebody who is muted', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
+  ['a muted word', { ...inChannel, mention: true }, { isMutedText: (text) => text.includes('hello') }, SILENT],
   ['somebody whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
   [
     'a group with somebody who is muted',

@@ -38,6 +38,8 @@ export interface Surroundings {
   readonly nowMs: number;
   readonly prefs: PushPrefs;
   readonly mutedPubkeys: ReadonlySet<string>;
+  /** Whether it holds a word that the person doesn't want to read; missing without such words. */
+  readonly isMutedText?: ((text: string) => boolean) | undefined;
   /** By whoever runs the program: what such people write is shown nowhere. */
   readonly isBlocked: (pubkey: string) => boolean;
   /** For groups whose candidates don't name their relay. */
@@ -91,6 +93,7 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
   if (author === around.self || around.mutedPubkeys.has(author) || around.isBlocked(author)) {
     return { type: 'silent', roomKey };
   }
+  if (around.isMutedText?.(candidate.content ?? '')) return { type: 'silent', roomKey };
 
   const isRequest = isStranger && around.prefs.dmRequests !== 'full';
   if (isRequest && around.prefs.dmRequests === 'off') return silent;

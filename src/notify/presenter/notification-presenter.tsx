@@ -15,6 +15,7 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useNavigate } from '#src/shell/routes/router.tsx';
@@ -52,7 +53,7 @@ function Presenter({ isSettled, self }: PresenterProps) {
 }
 
 function usePresenterHost(self: Pubkey): PresenterHost {
-  const { pushPrefs: prefs } = useSettings('pushPrefs');
+  const { mutedWords, pushPrefs: prefs } = useSettings('mutedWords', 'pushPrefs');
   const { getLastRead } = useReadState();
   const { channelLevel, dmLevel, tavrineChannelLevel } = useNotificationLevels();
   const { isKnown, knownConversationKeys } = useKnownPeers();
@@ -74,6 +75,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
       dmLevel,
       tavrineChannelLevel,
       mutedPubkeys: useMuteList().mutedPubkeys,
+      isMutedText: buildMutedWordMatcher(mutedWords),
       groupRelays: groupRelays(useUserGroupList().data?.groups ?? []),
       joinedAtMs: new Map(useCommunityEntries().map(({ added_at, community_id }) => [community_id, added_at])),
       isKnownConversation: (conversation) =>

@@ -59,14 +59,15 @@ function chooseWay(self: Pubkey, pool: RelayPool): PushSession | PushUnavailable
 
 function Push({ session, self }: { readonly session: PushSession; readonly self: Pubkey }) {
   const prefs = useSetting('pushPrefs');
+  const mutedWords = useSetting('mutedWords');
   const config = useNotificationConfig(prefs);
   const mediaPolicy = useMediaPolicy();
   const profileRelays = allAccountRelays(useSettings(...RELAY_SETTINGS), self);
   const { locale } = useAppIntl();
   useEffect(() => session.start(), [session]);
   useEffect(
-    () => session.follow({ config, prefs, mediaPolicy, profileRelays, locale }),
-    [session, config, prefs, mediaPolicy, profileRelays, locale],
+    () => session.follow({ config, prefs, mutedWords, mediaPolicy, profileRelays, locale }),
+    [session, config, prefs, mutedWords, mediaPolicy, profileRelays, locale],
   );
 
   const state = useSyncExternalStore(session.subscribe, session.getState);

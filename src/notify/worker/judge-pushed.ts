@@ -1,3 +1,4 @@
+import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { NotifLevel } from '#src/core/config/app-config.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
@@ -20,6 +21,7 @@ export function judgePushed(
     nowMs,
     prefs: notes.prefs,
     mutedPubkeys: new Set(mutedPeers),
+    isMutedText: buildMutedWordMatcher(notes.mutedWords ?? []),
     isBlocked: isUserBlocked,
     groupRelays: new Map(Object.entries(notes.groupRelays)),
     joinedAtMs: new Map(stream?.joinedAtMs === undefined ? [] : [[stream.communityId, stream.joinedAtMs]]),

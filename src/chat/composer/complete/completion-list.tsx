@@ -72,7 +72,9 @@ export function CompletionList({
   const highlighted = open && moved?.query === open.query ? Math.min(moved.index, completions.length - 1) : 0;
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    // The code 229 alone tells of the key that has ended the composing in some browsers.
+    if (event.isComposing || event.keyCode === 229) return;
+    if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const move = (step: number) =>
       setMoved({ query: open?.query ?? '', index: (highlighted + step + completions.length) % completions.length });
     if (event.key === 'Escape') close();

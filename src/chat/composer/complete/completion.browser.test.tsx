@@ -1,6 +1,6 @@
 import { npubEncode } from 'nostr-tools/nip19';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CustomEmojisContext } from '#src/personal/emoji/custom-emojis.ts';
 import { renderComposer, type TestComposerOptions } from '../text/composer.fixture.tsx';
@@ -56,6 +56,18 @@ test('a name behind "@" finds people; keys choose one and do not reach the compo
   expect(onKeyDown).toHaveBeenCalledWith({ key: 'Enter' });
   await userEvent.keyboard('{Control>}z{/Control}{Control>}z{/Control}');
   expect(canonical()).toBe('hi @an');
+});
+
+test('Enter that has ended what an input method composes chooses nobody', async () => {
+  const { box, field } = await renderMentions();
+  await box.click();
+  await userEvent.keyboard('@an');
+  await expect.element(highlighted()).toHaveTextContent('Ann');
+  // Some browsers tell of it with nothing but this code.
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  expect(field.value).toBe('@an');
+  await userEvent.keyboard('{Enter}');
+  expect(field.value).toBe('@Ann ');
 });
 
 test('an empty query lists people by name, then roles, then everyone; the mouse chooses without taking the focus', async () => {

@@ -1,7 +1,6 @@
 import { CloudAlert } from 'lucide-react';
 import {
   memo,
-  useContext,
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
@@ -11,7 +10,6 @@ import {
   type Ref,
   type TransitionStartFunction,
 } from 'react';
-import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -23,18 +21,16 @@ import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
-import { useHiddenMessages } from './hidden/use-hidden-messages.tsx';
+import { useShownEntries } from './hidden/use-shown-entries.ts';
 import { BeforeDrawing } from './scroll/before-drawing.tsx';
 import { RowMenuProvider } from './row-menu.tsx';
 import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
 import { TimelineScroller, type Jumps } from './timeline-scroller.ts';
 import { useLoadingActivity } from './use-loading-activity.ts';
-import { useMutedWordFilter } from './use-muted-word-filter.ts';
 import { useOncePerFrame } from './use-once-per-frame.ts';
 import { usePerfMarkOnce } from './use-perf-mark-once.ts';
 import { buildRenderItems } from './window/build-render-items.ts';
 import { ChatEntries } from './window/chat-entries.ts';
-import { filterEntries } from './window/filter-entries.ts';
 import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
 
 const JumpToUnread = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToUnread);
@@ -196,14 +192,6 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
     </div>
   );
 });
-
-/** Without what the person has muted or hidden. */
-function useShownEntries(entries: readonly TimelineEntry[]): readonly TimelineEntry[] {
-  const { mutedPubkeys, ready } = useContext(MuteListContext);
-  const { hiddenIds } = useHiddenMessages();
-  const isMutedText = useMutedWordFilter();
-  return filterEntries(entries, { mutedPubkeys: ready ? mutedPubkeys : undefined, hiddenIds, isMutedText });
-}
 
 /** Whether messages are on their way: at first, and from when a list loses all of them until the next load is over. */
 function useIsAwaited(isLoading: boolean, isEmpty: boolean): boolean {

@@ -144,6 +144,7 @@ function VisibleMessage(props: ChatMessageProps) {
           {isEditing ? (
             <AskedPart place={<MessageBody {...props} />} onFailure={props.onEditCancel}>
               <MessageEditBox
+                id={event.id}
                 content={event.content}
                 initialText={props.editText}
                 tags={event.tags}

@@ -3,6 +3,7 @@ import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import { useShownEntries } from '#src/chat/timeline/list/hidden/use-shown-entries.ts';
 import { useUnreadDividerId } from '#src/chat/timeline/list/page/use-unread-divider-id.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
@@ -36,7 +37,8 @@ export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: Rea
     if (id) markRead(id, readSecs);
   });
 
-  const rows = entries.map((entry) => ({
+  // One that isn't shown would take the divider with it.
+  const rows = useShownEntries(entries).map((entry) => ({
     id: entry.type === 'chat' ? entry.message.id : entry.id,
     createdAt: entry.createdAt,
     author: entryAuthor(entry),

@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { FeedFrame } from './feed-frame.tsx';
@@ -29,7 +30,8 @@ export function AllMessagesPane() {
   const { formatMessage } = useAppIntl();
   const { channels, community, control } = useCommunityPage();
   const { byChannel, markAllRead } = useCommunityUnread();
-  const { hasMore, isLoadingOlder, loadOlder, messages, ...feed } = useCommunityFeed(community, channels);
+  const { hasMore, isLoadingOlder, loadOlder, ...feed } = useCommunityFeed(community, channels);
+  const messages = useMessagesToShow(feed.messages);
   const isLoading = feed.isLoading || !control;
   // All that can wait begins once it is on the screen, the members beside it too.
   const isDrawn = !isLoading || messages.length > 0;

@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { ADA, JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { hideMessage } from '#src/chat/timeline/list/hidden/hidden-messages.ts';
 import { CommunityPageContext, type CommunityPage } from '#src/community/sync/view/community-page.ts';
+import { AllMessagesPane } from './all-messages-pane.tsx';
 import { FeedList } from './feed-list.tsx';
 import { planFeedRows } from './plan-feed-rows.ts';
+import { useCommunityFeed } from './use-community-feed.ts';
+
+vi.mock(import('./use-community-feed.ts'), { spy: true });
 
 const CHANNEL = 'c'.repeat(64) as ChannelId;
 
@@ -25,4 +30,25 @@ test('in the feed an answer and a reply in a thread show what they belong to, an
     await message.getByRole('button', { name: /Who has the key/ }).click();
     expect(openMessage).toHaveBeenCalledWith(CHANNEL, question);
   }
+});
+
+test('the feed shows nothing that the reader has hidden or does not want to read of', async () => {
+  const messages = ['Lunch?', 'Buy coins now', 'Hidden soon'].map((text) => messageBy(MIRA, text));
+  vi.mocked(useCommunityFeed).mockReturnValue({
+    messages,
+    isLoading: false,
+    hasMore: false,
+    isLoadingOlder: false,
+    loadOlder: () => {},
+  });
+  const { screen } = await renderMessages(
+    <CommunityPageContext value={{ channels: [] } as unknown as CommunityPage}>
+      <AllMessagesPane />
+    </CommunityPageContext>,
+    { config: { mutedWords: ['coins'] } },
+  );
+  const shown = () => ['Lunch?', 'Buy coins now', 'Hidden soon'].filter((text) => screen.getByText(text).query());
+  await expect.poll(shown).toEqual(['Lunch?', 'Hidden soon']);
+  hideMessage(ADA, messages[2]?.id ?? '');
+  await expect.poll(shown).toEqual(['Lunch?']);
 });

@@ -3,6 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
 import { useWhenSeen } from '../state/use-when-seen.ts';
@@ -22,7 +23,8 @@ const MESSAGES = messageDescriptorMap({
 export function MentionsPane() {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();
-  const { hasNew, isLoading, markAllRead, mentions } = useTavrineMentions(community, channels);
+  const { hasNew, isLoading, markAllRead, ...found } = useTavrineMentions(community, channels);
+  const mentions = useMessagesToShow(found.mentions);
   useWhenSeen(hasNew, () => hasNew && markAllRead());
   return (
     <FeedFrame>

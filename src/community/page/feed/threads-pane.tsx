@@ -7,6 +7,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { useParticipatedThreads } from './use-participated-threads.ts';
 import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
@@ -36,7 +37,9 @@ function Threads({ community }: { readonly community: Community }) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const { channels, communityId } = useCommunityPage();
-  const { hasNew, isLoading, markAllRead, threads } = useParticipatedThreads(community, channels);
+  const { hasNew, isLoading, markAllRead, ...found } = useParticipatedThreads(community, channels);
+  const roots = new Set(useMessagesToShow(found.threads.map(({ root }) => root)));
+  const threads = found.threads.filter(({ root }) => roots.has(root));
   // Looking at them is reading them, but what was new stays marked until the member leaves.
   const [keptNew, setKeptNew] = useState<ReadonlySet<string>>(new Set());
   const unkept = threads.filter((thread) => thread.hasNew && !keptNew.has(thread.root.id));

@@ -7,6 +7,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { FeedList } from '../feed/feed-list.tsx';
 import { JUMP_BUTTON } from '../feed/jump-attribute.ts';
 import { planFeedRows } from '../feed/plan-feed-rows.ts';
@@ -35,7 +36,8 @@ export function FoundMessages() {
 function Results({ change, follow, search, showMore }: OpenSearch & { readonly search: ChannelSearch }) {
   const { formatMessage } = useAppIntl();
   const { filters, followed, limit } = search;
-  const { hasMore, isHistoryIncomplete, isLoading, isLoadingMore, messages } = useChannelSearch(filters, limit);
+  const { hasMore, isHistoryIncomplete, isLoading, isLoadingMore, ...found } = useChannelSearch(filters, limit);
+  const messages = useMessagesToShow(found.messages);
   const list = useRef<HTMLElement>(null);
   const hasFollowed = messages.some(({ id }) => id === followed);
   // Whoever comes back goes on from the result that led away.

@@ -4,6 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import type { MessageLook } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -27,7 +28,7 @@ export interface FoundMessagesProps {
 export function FoundMessages({ encryptedIds, lookOf, query, transport }: FoundMessagesProps) {
   const { formatMessage } = useAppIntl();
   const wanted = query.trim().toLocaleLowerCase();
-  const found = transport.messages.filter(
+  const found = useMessagesToShow(transport.messages).filter(
     ({ content, id }) => !encryptedIds.has(id) && content.toLocaleLowerCase().includes(wanted),
   );
   if (found.length === 0) {

@@ -13,7 +13,7 @@ import { readWorkerPolicy, storeWorkerPolicy } from './worker-vault.ts';
 
 /** What the service worker has to know. The function that comes back stores it. */
 export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Promise<() => Promise<void>> {
-  const { config, locale, mediaPolicy, prefs, profileRelays } = inputs;
+  const { config, locale, mediaPolicy, mutedWords, prefs, profileRelays } = inputs;
   const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers } = config;
   const [knownConversations, { sk }] = await Promise.all([
     findKnownConversations(self, dmKnownConversationKeys, dmMutedPeers),
@@ -40,6 +40,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     rooms: roomNamesOf(config.tavrine),
     groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
     prefs,
+    mutedWords,
     clockOffsetMs: clockOffsetMs(),
     blocklistAuthors: blocklistAuthors(),
   };

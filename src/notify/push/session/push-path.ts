@@ -9,6 +9,7 @@ import type { PushTarget } from '../sync/types.ts';
 export interface PushInputs {
   readonly config: NotificationConfig;
   readonly prefs: PushPrefs;
+  readonly mutedWords: readonly string[];
   readonly mediaPolicy: MediaPolicy;
   readonly profileRelays: readonly RelayUrl[];
   /** The interface's, with its region. */

@@ -55,6 +55,7 @@ const inputs = (changes: Partial<NotificationConfig> = {}): PushInputs => ({
     ...changes,
   } as NotificationConfig,
   prefs: DEFAULT_PUSH_PREFS,
+  mutedWords: [],
   mediaPolicy: { proxy: '' },
   profileRelays: [],
   locale: 'en',

@@ -1,6 +1,7 @@
 import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
+import { runExitResets } from '#src/core/exit-resets.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '../chat-message.tsx';
@@ -17,17 +18,19 @@ const others = [
 ];
 
 interface ChatProps {
+  /** Another channel shows. */
+  readonly isAway?: boolean;
   readonly message?: TimelineMessage;
   readonly edit: (message: TimelineMessage, text: string) => Promise<void>;
 }
 
 /** A chat whose button stands for the arrow key in the composer. */
-function Chat({ message = own, edit }: ChatProps) {
+function Chat({ isAway = false, message = own, edit }: ChatProps) {
   const messages = [message, ...others];
   const editing = useChatEditing({ edit, messages, self: ADA, isPending: (id) => id === others[0]?.id });
   return (
     <>
-      {messages.map((event) => (
+      {(isAway ? [] : messages).map((event) => (
         <ChatMessage
           key={event.id}
           event={event}
@@ -53,7 +56,10 @@ async function openEditor(edit: ChatProps['edit'] = async () => {}, sendOnEnter 
   return { screen, update, editor, open };
 }
 
-beforeEach(() => page.viewport(900, 700));
+beforeEach(async () => {
+  await runExitResets();
+  await page.viewport(900, 700);
+});
 
 test.each([
   ['Enter saves', {}, ' tonight{Enter}', ['Bring the cable tonight']],
@@ -96,4 +102,28 @@ test('an edit from elsewhere takes the place of the text in the editor', async (
   await userEvent.keyboard(' tonight');
   update(<Chat edit={edit} message={{ ...own, content: 'Bring both cables' }} />);
   await expect.element(editor).toHaveValue('Bring both cables');
+});
+
+test('what was typed is there again when the message has been out of the page', async () => {
+  const edit = async () => {};
+  const { editor, open, update } = await openEditor(edit);
+  await userEvent.keyboard(' tonight');
+  // The conversation lies in its column, which knows what is edited while another channel shows.
+  update(<Chat edit={edit} isAway />);
+  await expect.element(editor).not.toBeInTheDocument();
+  update(<Chat edit={edit} />);
+  await expect.element(editor).toHaveValue('Bring the cable tonight');
+  await userEvent.keyboard('{Escape}');
+  await open();
+  await expect.element(editor).toHaveValue('Bring the cable');
+});
+
+test.each(['Enter', 'Escape'])('%s that an input method takes leaves the editor open', async (key) => {
+  const { editor } = await openEditor();
+  await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
+  const windowsVirtualKeyCode = { Enter: 13, Escape: 27 }[key];
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, windowsVirtualKeyCode });
+  await cdp().send('Input.insertText', { text: '日本' });
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, windowsVirtualKeyCode: 229 });
+  await expect.element(editor).toHaveValue('Bring the cable日本');
 });

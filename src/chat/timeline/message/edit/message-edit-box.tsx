@@ -1,6 +1,8 @@
 'use no memo';
 
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -17,7 +19,18 @@ const MESSAGES = messageDescriptorMap({
   hint: { id: 'messageEditBox.hint', defaultMessage: 'escape to cancel · enter to save' },
 });
 
+interface EditedText {
+  /** What the message said when this was typed. */
+  readonly content: string;
+  readonly text: string;
+}
+
+/** By message: its row can go while somebody writes, with another channel or far up in this one, and comes back. */
+const unfinished = new BoundedMap<string, EditedText>(20);
+
 export interface MessageEditBoxProps {
+  /** Of the message. */
+  readonly id: string;
   /** What the message says now. When that changes, it takes the place of what has been typed. */
   readonly content: string;
   /** Goes on with this instead, after an edit that failed. */
@@ -29,17 +42,25 @@ export interface MessageEditBoxProps {
 }
 
 /** Stands in place of the text of an own message. */
-export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubmit, onCancel }: MessageEditBoxProps) {
+export function MessageEditBox(props: MessageEditBoxProps) {
+  const { id, content, initialText, tags, sendOnEnter, onSubmit, onCancel } = props;
   const { formatMessage } = useAppIntl();
   const { emojis } = useCustomEmojis();
   const whole = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
-  const [edited, setEdited] = useState({ content, text: initialText ?? content });
+  const [edited, setEdited] = useState((): EditedText => {
+    const left = unfinished.get(id);
+    return left?.content === content ? left : { content, text: initialText ?? content };
+  });
   if (edited.content !== content) setEdited({ content, text: content });
   const { text } = edited;
   const rich = useRichText({
     value: text,
-    onValueChange: (next) => setEdited({ content, text: next }),
+    onValueChange: (next) => {
+      if (unfinished.size === 0) registerExitReset('unfinished edits', () => unfinished.clear());
+      unfinished.renew(id, { content, text: next });
+      setEdited({ content, text: next });
+    },
     textareaRef: field,
     emojiUrl: (shortcode) =>
       emojiTagMap(tags).get(shortcode) ?? emojis.find((emoji) => emoji.shortcode === shortcode)?.url,
@@ -73,6 +94,7 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
   const isTouch = useIsCoarsePointer();
   /** The person goes on writing. On a phone that would only keep the keyboard up. */
   const end = (act: () => void) => {
+    unfinished.delete(id);
     act();
     if (!isTouch) composer.current?.querySelector('textarea')?.focus({ preventScroll: true });
   };
@@ -80,10 +102,9 @@ export function MessageEditBox({ content, initialText, tags, sendOnEnter, onSubm
   const cancel = () => end(onCancel);
 
   const press = (event: KeyboardEvent) => {
-    const isSave =
-      event.key === 'Enter' &&
-      !event.nativeEvent.isComposing &&
-      (sendOnEnter ? !event.shiftKey : event.ctrlKey || event.metaKey);
+    // These belong to the input method. Some browsers tell of the last one with nothing but the code 229.
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    const isSave = event.key === 'Enter' && (sendOnEnter ? !event.shiftKey : event.ctrlKey || event.metaKey);
     if (!isSave && event.key !== 'Escape') return;
     event.preventDefault();
     if (isSave) save();

@@ -71,6 +71,12 @@ test.each([
     '| copy-text copy-id copy-link json | view-profile copy-npub',
   ],
   [
+    'own, in a thread',
+    { ...member, event: { ...event, kind: 1111 }, onOpenThread: undefined },
+    own,
+    'reply edit | copy-text copy-id copy-link json | view-profile copy-npub | delete',
+  ],
+  [
     'own of a kind that stays',
     { ...member, event: { ...event, kind: 1068 } },
     own,

@@ -50,7 +50,8 @@ const RESULTS = messageDescriptorMap({
   copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied npub' },
 });
 
-const EDITABLE_KINDS = [9, 14];
+/** Chat messages, private ones, and the answers in a thread. */
+const EDITABLE_KINDS = [9, 14, 1111];
 
 /** What the list has to know beside the message's own properties. */
 export interface ActionSurroundings {

@@ -45,7 +45,7 @@ export function ReactionCard({ tally: { key, count, pubkeys }, image }: Reaction
       </div>
       {image.url && (
         <SeldomPart>
-          <EmojiSourceFooter url={image.url} author={pubkeys[0]} />
+          <EmojiSourceFooter url={image.url} author={image.source} />
         </SeldomPart>
       )}
       {pubkeys.length > VISIBLE_ROWS ? (

@@ -6,11 +6,11 @@ import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChatPlace } from '../../../composer/types.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
+import { useMessagesToShow } from '../../list/hidden/use-messages-to-show.ts';
 import { ConversationColumn } from '../../../conversation/conversation-column.tsx';
 import type { ConversationProps, ConversationWriting } from '../../../conversation/types.ts';
 import { ThreadHeader, type ThreadHeaderProps } from './thread-header.tsx';
 import { ThreadList, type ThreadListProps } from './thread-list.tsx';
-import { useShownReplies } from './use-shown-replies.ts';
 
 const MESSAGES = messageDescriptorMap({
   thread: { id: 'threadPanel.thread', defaultMessage: 'Thread' },
@@ -79,7 +79,7 @@ type ThreadProps = Omit<ThreadPanelProps, 'onExpandChange'> & Pick<ThreadHeaderP
 function Thread(props: ThreadProps) {
   const { canWrite, initialReply, open = true, root, rootTitle } = props;
   const { formatMessage } = useAppIntl();
-  const replies = useShownReplies(props.transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
+  const replies = useMessagesToShow(props.transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
   const transport = threadTransport(props, replies);
   const { sendThreadReply } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);

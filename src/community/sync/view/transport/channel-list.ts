@@ -36,13 +36,14 @@ export interface SplitMessages {
   readonly replies: ReadonlyMap<string, readonly TimelineMessage[]>;
 }
 
-export function splitThreads(messages: readonly TimelineMessage[]): SplitMessages {
+/** People whom the reader has muted have answered nothing: their faces would stand below the messages of others. */
+export function splitThreads(messages: readonly TimelineMessage[], muted: ReadonlySet<string>): SplitMessages {
   const topLevel: TimelineMessage[] = [];
   const replies = new Map<string, TimelineMessage[]>();
   for (const message of messages) {
     const root = message.kind === COMMENT_KIND ? tagValue(message.tags, 'E') : undefined;
-    if (root) appendTo(replies, root, message);
-    else topLevel.push(message);
+    if (!root) topLevel.push(message);
+    else if (!muted.has(message.pubkey)) appendTo(replies, root, message);
   }
   return { topLevel, replies };
 }

@@ -77,7 +77,7 @@ export function useTavrineTransport(
     [sendMessage],
   );
   const { folded, loadNewer, loadOlder, returnToPresent, span } = view;
-  const { allMessages, byId, events, messages, openedById, replies } = useShownMessages(view);
+  const { allMessages, byId, events, messages, openedById, replies } = useShownMessages(view, mutedPubkeys);
 
   const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
   const details = useMessageDetails(folded, byId, viewer, mutedPubkeys, channelIdHex, send);
@@ -143,13 +143,16 @@ export function useTavrineTransport(
 }
 
 /** A hook of its own, so that all of it stays the same until a message changes, whatever else the screen draws again for. */
-function useShownMessages({ folded, raw, span }: Pick<ChannelView, 'folded' | 'raw' | 'span'>) {
+function useShownMessages(
+  { folded, raw, span }: Pick<ChannelView, 'folded' | 'raw' | 'span'>,
+  mutedPubkeys: ReadonlySet<string>,
+) {
   const [displayEvents] = useState(() => new DisplayEvents());
   const [eventLists] = useState(() => new StableResults((_, list: readonly TimelineMessage[]) => list));
   const allMessages = displayEvents.of(withCalendarEvents(folded.messages, folded.calendarEvents));
   const byId = new Map(allMessages.map((message) => [message.id, message]));
   const openedById = new Map<string, ChannelRow>(raw.map((row) => [row.rumorId, row]));
-  const { replies, topLevel } = splitThreads(allMessages);
+  const { replies, topLevel } = splitThreads(allMessages, mutedPubkeys);
   const events = eventLists.get(
     '',
     folded.calendarEvents.flatMap(({ rumorId }) => byId.get(rumorId) ?? []),

@@ -1,0 +1,15 @@
+import { useContext } from 'react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useHiddenMessages } from './use-hidden-messages.tsx';
+import { useMutedWordFilter } from '../use-muted-word-filter.ts';
+
+/** Without what the person has muted or hidden; the same list when that is nothing. */
+export function useMessagesToShow(messages: readonly TimelineMessage[]): readonly TimelineMessage[] {
+  const { mutedPubkeys, ready } = useContext(MuteListContext);
+  const { hiddenIds } = useHiddenMessages();
+  const isMutedText = useMutedWordFilter();
+  const isShown = (message: TimelineMessage) =>
+    !(ready && mutedPubkeys.has(message.pubkey)) && !hiddenIds.has(message.id) && !isMutedText?.(message);
+  return messages.every(isShown) ? messages : messages.filter(isShown);
+}
