@@ -1,7 +1,8 @@
 import 'fake-indexeddb/auto';
-import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { SettingsDevice } from './settings-device.fixture.tsx';
 
@@ -125,6 +126,21 @@ test('a voice server is left behind with the account that has chosen it', async 
   expect(getPreferredVoiceServer()).toBe('');
 });
 
+test.each<[string, Pubkey | null]>([
+  ['logs out', null],
+  ['changes to another account', getPublicKey(generateSecretKey()) as Pubkey],
+])('the settings of an account stay as they are when somebody %s, however long that takes', async (name, next) => {
+  const [phone, laptop] = await startSyncedDevices(`phone of one that ${name}`, `laptop of one that ${name}`);
+  laptop.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
+  await eventually(() => expect(phone.screen.getConfig().mutedWords).toEqual(['spoiler']));
+  const before = relays.map(editionsOn);
+  const { setActivePubkey } = await import('#src/core/config/active-account.ts');
+  setActivePubkey(next);
+  await new Promise((resolve) => setTimeout(resolve, 5_000));
+  expect(relays.map(editionsOn)).toEqual(before);
+  expect(phone.screen.getConfig()).toMatchObject({ theme: 'light', mutedWords: ['spoiler'] });
+});
+
 test('they arrive as well although a relay of the account is gone for good', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
   relays[1]?.script({ down: true });
@@ -135,6 +151,15 @@ test('they arrive as well although a relay of the account is gone for good', asy
     expect(phone.screen.getLastRead('t2:a')).toBe(1_000);
     expect(laptop.screen.levels.getLevel('t2:a')).toBe('nothing');
   });
+});
+
+test('lists of the account arrive although its signer never opens the settings', async () => {
+  vi.doMock('./keys/read-settings-root.ts', () => ({ readSettingsRoot: () => new Promise(() => {}) }));
+  const phone = await startDevice('phone with a silent signer');
+  vi.doUnmock('./keys/read-settings-root.ts');
+  const list = { kind: 10_002, created_at: 1_000, content: '', tags: relays.map(({ url }) => ['r', url]) };
+  relays[0]?.add(finalizeEvent(list, secretKey));
+  await eventually(() => expect(phone.screen.getConfig().relayMetadata.updatedAt).toBe(1_000));
 });
 
 test('two devices that change different things at once both keep their change', async () => {

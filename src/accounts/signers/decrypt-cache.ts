@@ -6,8 +6,9 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
+import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
-import { parseJsonObject } from '#src/core/shapes.ts';
+import { isTextList, parseJsonObject } from '#src/core/shapes.ts';
 import { DECRYPTED_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -111,7 +112,8 @@ function parseRumor(text: string): Omit<Rumor, 'id'> | undefined {
     typeof kind === 'number' &&
     typeof content === 'string' &&
     Array.isArray(tags) &&
+    tags.every(isTextList) &&
     typeof created_at === 'number' &&
-    typeof pubkey === 'string';
+    isHex64(pubkey);
   return isRumor ? { kind, content, tags: tags as string[][], created_at, pubkey } : undefined;
 }

@@ -68,6 +68,8 @@ test('deleting a message forgets it and its seal, blocking somebody forgets all 
   const deleted = await openMessage('one');
   const kept = await openMessage('two');
   const other = await open('plain words');
+  // Anybody can send what only looks like a message, and it must not keep the others here.
+  await open(JSON.stringify({ kind: 14, content: '', tags: [1], created_at: 1, pubkey: bobPubkey }));
 
   await cache.purgeDecryptCacheForEvent(alicePubkey, deleted);
   cache.clearDecryptCacheMemory();

@@ -1,10 +1,11 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { forgetUnopenedRoots } from '#src/accounts/settings/keys/read-settings-root.ts';
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { ALL_SELF_STATE_QUERY_KEYS } from '#src/accounts/settings/live/self-state.ts';
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { authorQueryKey, SETTINGS_ROOTS_KEY } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -26,13 +27,20 @@ export function useSetupAction(
   const { keys } = useSettingsKeys();
   return async (act) => {
     if (!user) throw new Error(translate(notLoggedIn));
+    forgetUnopenedRoots();
     const relays = selfStateRelays(settings.getConfig(), user.pubkey);
     try {
       return await act({ pool, store: await eventStore, user, keys, relays, queryClient, settings });
     } finally {
-      for (const queryKey of [...ALL_SELF_STATE_QUERY_KEYS, authorQueryKey(user.pubkey)]) {
-        void queryClient.invalidateQueries({ queryKey });
-      }
+      void readAgain(queryClient, user.pubkey);
     }
   };
+}
+
+async function readAgain(queryClient: QueryClient, pubkey: string): Promise<void> {
+  // All documents are read with the keys that are known by then.
+  await queryClient.invalidateQueries({ queryKey: SETTINGS_ROOTS_KEY });
+  for (const queryKey of [...ALL_SELF_STATE_QUERY_KEYS, authorQueryKey(pubkey)]) {
+    void queryClient.invalidateQueries({ queryKey });
+  }
 }

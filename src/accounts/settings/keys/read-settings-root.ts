@@ -11,6 +11,9 @@ const MAX_OPENED = 5;
 /** Events that did not open. A signer elsewhere must not be asked for them with every read. */
 const unopened = new Set<string>();
 
+/** For when a person asks: the signer may have been woken since, or switched back to this account. */
+export const forgetUnopenedRoots = (): void => unopened.clear();
+
 /** The account's keys, from what this device knows and what its event store holds. It never fails. */
 export async function readSettingsRoot(
   store: Pick<EventStore, 'query'>,
@@ -45,7 +48,7 @@ async function openRoots(
       if (!root) throw new Error('it holds no root');
       opened.push({ root, eventId: id, createdAt: created_at });
     } catch (error) {
-      registerExitReset('unopened settings roots', () => unopened.clear());
+      registerExitReset('unopened settings roots', forgetUnopenedRoots);
       unopened.add(id);
       console.warn('Failed to decrypt the settings root:', error);
     }

@@ -5,6 +5,7 @@ import { savePushPrefs } from '#src/core/config/account-config.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -25,6 +26,8 @@ import { watchSelfState } from './watch-self-state.ts';
 
 /** Each position that is read makes an edition, and some pages stay open for weeks. */
 const DAY_MS = 86_400_000;
+/** A signer elsewhere may never open the settings. The account's lists don't wait for it any longer. */
+const KEYS_TIMEOUT_MS = 5_000;
 
 /** Keeps the account's settings and lists the same on all its devices. */
 export function LiveSettings(): null {
@@ -80,10 +83,18 @@ function useSelfState(): void {
       },
     }),
   );
-  useEffect(
-    () => (pubkey && relays && isFetched ? watch(pubkey) : undefined),
-    [eventStore, isFetched, keyringIds, pool, pubkey, relays, wantsDocuments],
-  );
+  useEffect(() => {
+    if (!pubkey || !relays) return undefined;
+    if (isFetched) return watch(pubkey);
+    let stop: Release | undefined;
+    const timer = setTimeout(() => {
+      stop = watch(pubkey);
+    }, KEYS_TIMEOUT_MS);
+    return () => {
+      clearTimeout(timer);
+      stop?.();
+    };
+  }, [eventStore, isFetched, keyringIds, pool, pubkey, relays, wantsDocuments]);
 
   const forget = useEffectEvent(async () => forgetOldEditions(await eventStore, keys));
   useEffect(() => {

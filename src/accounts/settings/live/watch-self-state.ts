@@ -1,4 +1,5 @@
 // Listens on the account's relays for what its other devices change.
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
@@ -29,28 +30,31 @@ const MIN_GAP_MS = 15_000;
 /** A relay that has not sent all it has by then is asked anew. */
 const SILENCE_MS = 15_000;
 const RETRY_MS = 30_000;
+const MAX_RECEIVED = 1_000;
 
 export function watchSelfState(watch: SelfStateWatch): Release {
   const { eventStore, pool, pubkey, relays, keys, onList, onRelayList } = watch;
   const end = new AbortController();
   const queue = new StaleKeyQueue(watch.onStale);
   const filters = selfStateFilters(pubkey, keys);
+  const received = new BoundedSet<string>(MAX_RECEIVED);
 
-  const receive = async (event: NostrEvent): Promise<void> => {
+  const receive = async (event: NostrEvent, isLive: boolean): Promise<void> => {
     const key = event.pubkey === pubkey ? undefined : keys && settingsKeyForEvent(allKeyrings(keys), event);
     if (event.pubkey !== pubkey && !key) return;
     if (event.kind === RELAY_LIST_KIND) onRelayList(event);
-    // The screens know what the device has, and its own editions come back as well. An older one can be news too, when
-    // two devices have changed something at the same time.
-    const wasKnown = await isStored(eventStore, event);
+    // The screens know what the device had when they were opened. What comes later may have been stored by another tab,
+    // which tells nobody of lists. An older edition can be news too, when two devices have changed something at once.
+    const isNewList = !key && received.addNew(event.id) && isLive;
+    const wasKnown = (await isStored(eventStore, event)) && !isNewList;
     await store(eventStore, event);
     if (event.kind !== APP_DATA_KIND && !end.signal.aborted) onList(event);
     const stale = key ? queryKeyForSettingsKey(key) : queryKeyForEvent(event);
-    if (stale && !wasKnown && !end.signal.aborted) queue.add(stale);
+    if (stale && !wasKnown) queue.add(stale);
   };
   const listen = async (relay: string): Promise<void> => {
     while (!end.signal.aborted) {
-      await follow(pool.relay(relay), filters, end.signal, (event) => void receive(event));
+      await follow(pool.relay(relay), filters, end.signal, (event, isLive) => void receive(event, isLive));
       await sleep(RETRY_MS, end.signal);
     }
   };
@@ -67,15 +71,20 @@ async function follow(
   relay: RelayClient,
   filters: readonly NostrFilter[],
   end: AbortSignal,
-  onEvent: (event: NostrEvent) => void,
+  onEvent: (event: NostrEvent, isLive: boolean) => void,
 ): Promise<void> {
+  let isLive = false;
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(), SILENCE_MS);
   try {
     const signal = AbortSignal.any([end, silence.signal]);
     for await (const message of relay.req(filters, { signal, cache: false })) {
-      if (message[0] === 'EVENT') onEvent(message[2]);
-      else clearTimeout(timer);
+      if (message[0] === 'EVENT') {
+        onEvent(message[2], isLive);
+        continue;
+      }
+      isLive = true;
+      clearTimeout(timer);
     }
   } catch {
     // It can't be reached.
@@ -105,18 +114,26 @@ class StaleKeyQueue {
   readonly #keys = new QueryKeyDebouncer<readonly unknown[]>(DEBOUNCE_MS, MIN_GAP_MS);
   #timer: ReturnType<typeof setTimeout> | undefined;
   #dueMs = Infinity;
+  #isOver = false;
 
   constructor(onStale: SelfStateWatch['onStale']) {
     this.#onStale = onStale;
   }
 
   add(key: readonly unknown[]): void {
+    if (this.#isOver) {
+      this.#onStale(key);
+      return;
+    }
     this.#keys.add(key);
     this.#schedule();
   }
 
+  /** Nothing is held back any longer: for the next watch it would be no news. */
   end(): void {
     clearTimeout(this.#timer);
+    this.#isOver = true;
+    for (const key of this.#keys.takeDue(Infinity)) this.#onStale(key);
   }
 
   #schedule(): void {

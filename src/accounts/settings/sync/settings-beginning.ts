@@ -1,4 +1,5 @@
 import { useContext, useEffect } from 'react';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
@@ -13,7 +14,7 @@ export function SettingsBeginning(): null {
   const { getConfig } = useAppContext();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   useEffect(() => {
-    if (!pubkey) return;
+    if (!pubkey || pubkey !== getActivePubkey()) return;
     for (const name of CONFIG_DOC_NAMES) {
       openEditionLog(settingsEditionsKey(name, pubkey), pickDocFields(getConfig(), name));
     }
