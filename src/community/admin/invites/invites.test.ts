@@ -130,6 +130,8 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
   const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
   await vi.waitFor(async () => expect(await registered()).toHaveLength(2));
   await revokeInviteLink(access, { url: revoked });
+  const ben = userOf(newMember());
+  const ofWhoMayNot = await createInviteLink(device.access(ben));
   const keyAccess = {
     ...access,
     secrets: getLocalDb().kv,
@@ -142,6 +144,8 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
   await refoundCommunity(keyAccess, device.community, { keep: [], exclude: [] });
   expect((await open(kept)).root_epoch).toBe(1);
   await expect(open(revoked)).rejects.toThrow('revoked');
+  await renewInviteLinks(device.access(ben));
+  expect((await open(ofWhoMayNot)).root_epoch).toBe(0);
 
   // As when another moderator had begun this root in order to cut somebody off.
   await renewInviteLinks(device.access(), 1n);

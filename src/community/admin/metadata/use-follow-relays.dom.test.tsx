@@ -4,6 +4,7 @@ import { sleep } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
+import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -36,12 +37,13 @@ const refuseWraps = (filters: readonly NostrFilter[]) =>
 /** `relays`: all that the account has had for the community since; `chosen`: those that the community names. */
 function openCommunity() {
   const { idHex } = device.community;
-  const seen = { relays: new Set<string>(), chosen: '' };
+  const seen = { relays: new Set<string>(), now: '', chosen: '' };
   function CommunityScreen(): null {
     const community = useCommunity(idHex);
     useFollowRelays(community);
     seen.chosen = useControlState(community).data?.metadata?.relays.join() ?? '';
-    if (community) seen.relays.add(community.relays.join());
+    seen.now = community?.relays.join() ?? '';
+    if (seen.now) seen.relays.add(seen.now);
     return null;
   }
   const close = showScreen(
@@ -90,5 +92,24 @@ test('a device that reaches no relay leaves the account where it is', async () =
   await vi.waitFor(() => expect(refusals()).toBeGreaterThanOrEqual(4), 3_000);
   await sleep(300);
   expect([...seen.relays]).toEqual([next]);
+  close();
+});
+
+test('a device that never reaches the new relays does not fight over them with another one', async () => {
+  const next = device.urls[1]!;
+  const move = { type: 'refresh-relays', communityId: device.community.idHex, relays: [next] } as const;
+  await device.changeList(move);
+  device.relays[1].script({ closeRequests: refuseWraps });
+  const { close, seen } = openCommunity();
+  await vi.waitFor(() => expect(seen.now).toBe(device.urls.join()), 3_000);
+  // The screen shows its change before that is stored.
+  const { queryClient } = device;
+  const busyWithList = () => queryClient.isMutating() + queryClient.isFetching({ queryKey: COMMUNITY_LISTS_KEY });
+  await vi.waitFor(() => expect(busyWithList()).toBe(0));
+  await device.changeList(move);
+  await queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
+  await vi.waitFor(() => expect(seen.now).toBe(next));
+  await sleep(1_000);
+  expect(seen.now).toBe(next);
   close();
 });

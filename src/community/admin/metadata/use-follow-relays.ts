@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -15,11 +15,16 @@ export function useFollowRelays(community: Community | undefined): void {
   const { data: control } = useControlState(community, false);
   const { mutateAsync: changeList } = useCommunityListActions();
   const hasMoved = community !== undefined && newRelaysOf(community, control) !== undefined;
+  const followed = useRef(new Set<string>());
+  const moveTo = (relays: readonly RelayUrl[] = []) => `${community?.idHex} ${relays.join()}`;
 
   const follow = useEffectEvent(async (isWanted: () => boolean) => {
     if (!community) return;
     // Another device may have followed already, to where this one has not read yet. Former relays know of the move too.
-    const places = [...new Set([...community.relays, ...(newRelaysOf(community, control) ?? [])])];
+    const chosen = newRelaysOf(community, control);
+    // If another device has led the account away from there again, this one may have old news: its own relays must answer.
+    const isSecondTime = followed.current.has(moveTo(chosen));
+    const places = isSecondTime ? community.relays : [...new Set([...community.relays, ...(chosen ?? [])])];
     let isReached = false;
     const onReached = () => {
       isReached = true;
@@ -31,6 +36,7 @@ export function useFollowRelays(community: Community | undefined): void {
     if (!relays || !isWanted()) return;
     const label = community.idHex.slice(0, 8);
     syncLog('relays', `${label} fold moved relays: [${community.relays.join(', ')}] → [${relays.join(', ')}]`);
+    followed.current.add(moveTo(relays));
     await changeList({ type: 'refresh-relays', communityId: community.idHex, relays });
   });
   useEffect(() => {

@@ -35,9 +35,9 @@ function olderControlKeys(community: Community, sinceSecs: number, banned: Reado
   const { controlPk: _, controlRoot: __, formerControlRoots = [], heldRoots, rootEpoch, ...rest } = community;
   return heldRoots.flatMap(({ controlPk, epoch, key: root, retiredAt = 0 }) => {
     if (epoch === rootEpoch || retiredAt < sinceSecs) return [];
-    // Whoever was away since then would read there that the founder of the next root is banned, and not follow.
-    const founder = heldRoots.find((next) => next.epoch === epoch + 1n)?.refounder;
-    if (founder && banned.has(founder)) return [];
+    // Whoever was away since then would read there that the founder of a later root is banned, and not follow.
+    const isWayClosed = heldRoots.some((next) => next.epoch > epoch && next.refounder && banned.has(next.refounder));
+    if (isWayClosed) return [];
     const then = { ...rest, heldRoots, root, rootEpoch: epoch };
     // Before there were keys of their own for staff, everybody could write there.
     if (!controlPk) return currentControlStreamKey(then);

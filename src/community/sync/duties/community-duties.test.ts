@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -64,6 +65,18 @@ test('whoever was cut off with the change of their permissions costs no second k
   await owner.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [eve] });
   await owner.runDuties();
   expect(owner.community.privateChannels[0]?.epoch).toBe(1n);
+});
+
+test('a false key from an invite makes nobody seal the details of a channel again and again', async () => {
+  const { backRoom, community, deviceOf, members } = harbour;
+  const [owner, newcomer] = [await deviceOf('owner'), await deviceOf('otherMod')];
+  const keepRecipients = [members.mod, members.otherMod, members.alice, members.eve].map(({ pubkey }) => pubkey);
+  await owner.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [] });
+  const room = community.privateChannels[0]!;
+  newcomer.enter({ ...community, privateChannels: [{ ...room, key: randomKey32(), epoch: 1n }] });
+  const sealed = (await owner.state()).heads.get(backRoom);
+  await newcomer.runDuties();
+  expect((await owner.state()).heads.get(backRoom)).toEqual(sealed);
 });
 
 test('a restricted channel is written in by its writers, and by nobody else', async () => {

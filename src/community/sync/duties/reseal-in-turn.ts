@@ -1,7 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { ChannelKey, ControlState } from '#src/community/protocol/types.ts';
 import { communityNow } from '../rekey/community-now.ts';
 import { planReseals, resealChannels } from '../rekey/reseal-channels.ts';
 import { waitForTurn } from './backstop-delay.ts';
@@ -14,7 +16,10 @@ export async function resealInTurn({ access, freshen, now, signal }: DutyContext
   const { community, control } = view;
   const { idHex } = community;
   const isManager = me === control.ownerHex || memberHasPermission(control.roster, me, PERMISSIONS.MANAGE_CHANNELS);
-  const held = () => communityNow(access, idHex)?.privateChannels ?? [];
+  const held = () =>
+    (communityNow(access, idHex)?.privateChannels ?? []).filter(
+      (channel) => me === control.ownerHex || !isUnproven(channel, control),
+    );
   if (!isManager || planReseals(control, held()).length === 0) return true;
   await waitForTurn(control, me, signal);
   if (signal.aborted || !(await freshen())) return false;
@@ -25,4 +30,13 @@ export async function resealInTurn({ access, freshen, now, signal }: DutyContext
     ),
   );
   return true;
+}
+
+/**
+ * A key that came with an invite can be a false one, and nothing here would tell. Whoever has the right one seals the details
+ * again in turn, and so the two would go on for ever.
+ */
+function isUnproven({ epoch, id, priors }: ChannelKey, { channels }: ControlState): boolean {
+  const isSealedNow = channels.get(bytesToHex(id) as ChannelId)?.sealed?.epoch === epoch;
+  return isSealedNow && !priors.some((prior) => prior.epoch < epoch);
 }

@@ -18,7 +18,7 @@ import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-key
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { hasChannelPermission } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { AccessDelivery, ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import type { AccessDelivery, ChannelKey, Community, ControlState, Epoch } from '#src/community/protocol/types.ts';
 import { ingestHistoryDeliveries, parseHistoryDelivery } from '../keys/history-delivery.ts';
 import { isSuppressed, suppressRetry } from '../keys/retry-suppression.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
@@ -31,6 +31,9 @@ import type { KeyAccess } from './types.ts';
 
 /** The account's list holds no larger one, and would lose the channel. */
 const LAST_EPOCH = BigInt(Number.MAX_SAFE_INTEGER);
+
+/** So many keys of a time in which a member was away are looked for. */
+const EPOCHS_BACK = 32;
 
 /** The private channels that the member may see but can't open. */
 export function channelsWithoutKey(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
@@ -117,7 +120,8 @@ function fitsSeal({ channels }: ControlState, channelId: ChannelId, channel: Cha
 
 /**
  * Whoever makes a channel private announces its first key like all later ones, and nobody delivers it again to those who
- * have a copy there. Reads the announcements of the key with which the channel is sealed, and of the next.
+ * have a copy there. Reads the announcements of the key with which the channel is sealed, and of the next. Where the key at
+ * hand is far behind, also those on the way, for what was written meanwhile.
  */
 async function readAnnouncements(
   pool: KeyAccess['pool'],
@@ -128,7 +132,11 @@ async function readAnnouncements(
 ): Promise<RekeyChunk[]> {
   const rotations = wanted.flatMap((scopeIdHex) => {
     const sealedEpoch = channels.get(scopeIdHex)?.sealed?.epoch ?? 0n;
-    return [sealedEpoch, sealedEpoch + 1n].map((newEpoch) => ({ scopeIdHex, newEpoch }));
+    const held = community.privateChannels.find(({ id }) => bytesToHex(id) === scopeIdHex);
+    // What lies nearer to the key at hand has been read by whoever follows it.
+    const unread = held ? Number(sealedEpoch - epochsFrom(held).at(-1)!) - 1 : 0;
+    const back = Math.min(EPOCHS_BACK, Math.max(0, unread));
+    return Array.from({ length: back + 2 }, (_, step) => ({ scopeIdHex, newEpoch: sealedEpoch + BigInt(step - back) }));
   });
   const keys = community.heldRoots.flatMap((root) =>
     rotations.map(({ newEpoch, scopeIdHex }) => deriveRekeyPseudonymKey(root.key, parseHex32(scopeIdHex), newEpoch)),
@@ -168,7 +176,8 @@ async function findAnnouncedKeys(
 
 /**
  * The keys that the channel had before this one. Each announcement vouches for the key that it replaces, whoever brought
- * that one up.
+ * that one up. Who has had a key can announce it again, also when banned by now: what leads back furthest counts, and then
+ * what leaves a key in use for longest. Otherwise others would lose what they may read.
  */
 async function findKeysBefore(
   rotation: RekeyRotation,
@@ -176,19 +185,36 @@ async function findKeysBefore(
   held: ChannelKey | undefined,
   reader: KeyReader,
 ): Promise<ChannelKey['priors']> {
-  const { prevCommit, prevEpoch: epoch, scopeHex } = rotation;
-  const retiredAt = Math.floor(rotationPublishedMs(rotation) / 1000);
-  const isReplaced = (key: Uint8Array) => bytesToHex(epochKeyCommitment(epoch, key)) === prevCommit;
-  if (held?.epoch === epoch && isReplaced(held.key)) return [{ epoch, key: held.key, retiredAt }];
-  for (const before of known) {
-    if (before.scopeHex !== scopeHex || before.newEpoch !== epoch) continue;
-    const key = await openChannelKey(before, reader);
-    if (key && isReplaced(key)) {
-      return [{ epoch, key, retiredAt }, ...(await findKeysBefore(before, known, held, reader))];
+  /** From each key back to the first, by what vouches for it. */
+  const ways = new Map<string, KeysBefore>();
+  const keysBefore = (next: RekeyRotation): KeysBefore => {
+    const retiredAt = Math.floor(rotationPublishedMs(next) / 1000);
+    const way = ways.get(`${next.prevEpoch}:${next.prevCommit}`) ?? [];
+    return way.map((key) => ({ ...key, retiredAt: Math.min(key.retiredAt, retiredAt) }));
+  };
+  const note = (epoch: Epoch, key: Uint8Array, older: KeysBefore) => {
+    const name = `${epoch}:${bytesToHex(epochKeyCommitment(epoch, key))}`;
+    const way = [{ epoch, key, retiredAt: Infinity }, ...older];
+    const other = ways.get(name);
+    if (!other || way.length > other.length || (way.length === other.length && endsLater(way, other))) {
+      ways.set(name, way);
     }
+  };
+  if (held) note(held.epoch, held.key, []);
+  const before = known.filter(
+    ({ newEpoch, scopeHex }) =>
+      scopeHex === rotation.scopeHex && newEpoch < rotation.newEpoch && newEpoch >= (held?.epoch ?? 0n),
+  );
+  for (const step of before.toSorted((a, b) => Number(a.newEpoch - b.newEpoch))) {
+    const key = await openChannelKey(step, reader);
+    if (key) note(step.newEpoch, key, keysBefore(step));
   }
-  return [];
+  return keysBefore(rotation);
 }
+
+type KeysBefore = readonly (ChannelKey['priors'][number] & { readonly retiredAt: number })[];
+
+const endsLater = ([, a]: KeysBefore, [, b]: KeysBefore): boolean => (a?.retiredAt ?? 0) > (b?.retiredAt ?? 0);
 
 /** Puts the keys of these channels that others have handed over on all of the account's devices. Says how many. */
 export async function adoptDeliveredKeys(

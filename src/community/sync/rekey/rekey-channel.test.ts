@@ -1,14 +1,24 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mintedKey } from '#src/core/names/kv-prefixes.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
-import { epochKeyCommitment, grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { epochKeyCommitment, grantEntityId, tenureEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
+import { MANAGER_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { serializeTenure } from '#src/community/protocol/roster/tenure-content.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { encryptForMembers } from './encrypt-for-members.ts';
+import type { KeyDevice } from './key-device.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
+import { sendKeyRumor } from './send-key-rumor.ts';
 
 let harbour: KeyCommunity;
 beforeEach(async () => {
@@ -43,7 +53,8 @@ test('two who replace a key at once end with the same one, and the channel keeps
   const { backRoom, community, deviceOf, members } = harbour;
   const [mod, owner, alice] = [await deviceOf('mod'), await deviceOf('owner'), await deviceOf('alice')];
   const settings = { name: 'back room', private: true, topic: 'tides' };
-  await owner.write(EDITION.channel, parseHex32(backRoom), JSON.stringify(settings));
+  await (await deviceOf('otherMod')).write(EDITION.channel, parseHex32(backRoom), JSON.stringify(settings));
+  await retire(owner, members.otherMod.pubkey);
   // Of two keys the one that sorts first wins, and of two seals the owner's.
   const commitment = bytesToHex(epochKeyCommitment(0n, community.privateChannels[0]!.key));
   const firstKey = encodeFolded(new Uint8Array(32).fill(1, 31));
@@ -91,3 +102,67 @@ test.each(['demoted', 'banned'] as const)(
     expect(await alice.read(backRoom)).toEqual(['before', 'since']);
   },
 );
+
+test('who was away for long reads all that was written under the many keys since', async () => {
+  const { backRoom, deviceOf, members } = harbour;
+  const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
+  const keepRecipients = [members.owner, members.alice].map(({ pubkey }) => pubkey);
+  const request = { channelIdHex: backRoom, keepRecipients, removedTargets: [] };
+  await mod.rekeyChannel(request);
+  await owner.follow();
+  await retire(owner, members.mod.pubkey);
+  const said = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '10', '11'];
+  for (const text of said) {
+    await owner.say(backRoom, text);
+    await owner.rekeyChannel(request);
+  }
+  await alice.follow();
+  expect(await alice.read(backRoom)).toEqual(said.toSorted());
+});
+
+test('whoever is banned and has old keys ends no history of those who were away', async () => {
+  const { backRoom, community, deviceOf, members } = harbour;
+  const [owner, mod, alice, eve] = [
+    await deviceOf('owner'),
+    await deviceOf('mod'),
+    await deviceOf('alice'),
+    await deviceOf('eve'),
+  ];
+  for (const device of [owner, mod, alice, eve]) await device.join();
+  await owner.say(backRoom, 'first');
+  const keepRecipients = [members.owner, members.alice, members.eve].map(({ pubkey }) => pubkey);
+  await mod.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [] });
+  await owner.follow();
+  await eve.follow();
+  await owner.say(backRoom, 'second');
+  await owner.ban(members.mod.pubkey, members.eve.pubkey);
+
+  // The right key once more, as if the one before it had been replaced long ago.
+  const [first, second] = [community.privateChannels[0]!, eve.community.privateChannels[0]!];
+  const { pool, user } = eve.access;
+  const plain = wrapEpochKey(second.id, 1n, second.key);
+  const blobs = await encryptForMembers(user, [members.alice.pubkey], backRoom, 1n, () => plain);
+  const prevCommit = bytesToHex(epochKeyCommitment(0n, first.key));
+  const step = { scopeHex: backRoom, newEpoch: 1n, prevEpoch: 0n, prevCommit };
+  const place = deriveRekeyPseudonymKey(community.root, second.id, 1n);
+  for (const rumor of [nowMs() + 2_000, 5_000].flatMap((ms) => buildRekeyRumors(user.pubkey, step, blobs, ms))) {
+    await sendKeyRumor(pool, community.relays, user.signer, rumor, place);
+  }
+
+  await owner.runDuties();
+  await owner.say(backRoom, 'third');
+  await alice.follow();
+  expect(await alice.read(backRoom)).toEqual(['first', 'second', 'third']);
+});
+
+/** Takes the member's roles. What the member has decided stays in force. */
+async function retire(owner: KeyDevice, member: Pubkey): Promise<void> {
+  const { headEditions, roster } = await owner.state();
+  const decisions = [...headEditions.values()].filter(({ author }) => author === member);
+  const heads = decisions.map(({ selfHash }) => bytesToHex(selfHash));
+  const tenure = [{ rank: roster.roles[0]!.rank!, permissions: MANAGER_PERMISSIONS, heads }];
+  const { id } = owner.community;
+  const [memberId, ownerId] = [parseHex32(member), parseHex32(owner.member.pubkey)];
+  await owner.write(EDITION.tenure, tenureEntityId(id, memberId, ownerId), serializeTenure(member, tenure));
+  await owner.write(EDITION.grant, grantEntityId(id, memberId), serializeGrant({ member, roleIds: [] }));
+}

@@ -12,6 +12,7 @@ import { resealPrivateChannel } from '#src/community/protocol/editions/seal-priv
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { isTenureServed } from '#src/community/protocol/roster/tenure.ts';
 import type { ChannelKey, Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
@@ -41,18 +42,19 @@ export function planReseals(
   });
 }
 
-/** What somebody who manages channels last said of this one, as far as its keys at hand open that. */
+/** What was last said of the channel by somebody who might, as far as its keys at hand open that. */
 function lastReadable(
-  { ownerHex, roster }: ControlState,
+  { ownerHex, roster, tenure }: ControlState,
   channel: ChannelKey,
   editions: readonly ControlEdition[],
 ): OpenedChannelSeal | undefined {
   const idHex = bytesToHex(channel.id);
   const own = editions.filter(
-    ({ author, entityId, vsk }) =>
+    ({ author, entityId, selfHash, vsk }) =>
       vsk === EDITION.channel &&
       bytesToHex(entityId) === idHex &&
-      hasCommunityPermission(roster, author, ownerHex, PERMISSIONS.MANAGE_CHANNELS),
+      (hasCommunityPermission(roster, author, ownerHex, PERMISSIONS.MANAGE_CHANNELS) ||
+        isTenureServed(tenure, author, bytesToHex(selfHash))),
   );
   for (const edition of own.toSorted((a, b) => Number(b.version - a.version))) {
     const { metadata, sealed } = readChannel(edition) ?? {};
