@@ -3,7 +3,9 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { presenceStreamKey } from './presence-message.ts';
 import type { PresenceStates } from './presence-sessions.ts';
 import { presenceStates, subscribePresenceStates } from './presence-states.ts';
 import { startPresenceBeacon } from './start-presence-beacon.ts';
@@ -11,16 +13,24 @@ import { useCommunityMemberSet } from './use-community-member-set.ts';
 
 /** Shows the account to the other members of this deployment's own community, and them to it. */
 export function CommunityPresenceBeacon(): null {
+  usePresenceBeacon(useCommunity(CONFIGURED_COMMUNITY_ID));
+  return null;
+}
+
+export function usePresenceBeacon(community: Community | undefined): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
-  const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const members = useCommunityMemberSet(community, user?.pubkey);
   const isMember = useEffectEvent((pubkey: Pubkey) => members.has(pubkey));
-  useEffect(() => {
-    if (!user || !community) return undefined;
-    return startPresenceBeacon({ pool, user, community, isMember: (pubkey) => isMember(pubkey) });
-  }, [pool, user, community]);
-  return null;
+  const start = useEffectEvent(() =>
+    user && community
+      ? startPresenceBeacon({ pool, user, community, isMember: (pubkey) => isMember(pubkey) })
+      : undefined,
+  );
+  // Each key that the account receives makes another record of the community. Starting again for one would show everybody
+  // as gone until they are heard again.
+  const place = community && [presenceStreamKey(community).pk, ...community.relays].join();
+  useEffect(() => start(), [pool, user, place]);
 }
 
 /** Whoever is missing is away, once `presenceLooksLive`. */

@@ -53,7 +53,9 @@ export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubke
   const candidate = normalizeNicknameInput(text);
   const isUnchanged = candidate === initial.trim();
   const submit = async () => {
-    if (candidate === undefined || isUnchanged) return onClose();
+    // The field says what is wrong with it. Closed, the dialog would seem to have saved it.
+    if (candidate === undefined) return;
+    if (isUnchanged) return onClose();
     if ((await run(() => onSubmit(candidate))) === undefined) onClose();
   };
   return (
