@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useEffect, useMemo, useState } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -28,7 +28,8 @@ export function useMemberRows(): {
     community?.idHex,
     channels.map(({ idHex }) => idHex),
   );
-  const activity = activityOf(byChannel, channels);
+  // Kept here, as what is made beside a hook is otherwise made anew each time, and with it the rows of thousands.
+  const activity = useMemo(() => activityOf(byChannel, channels), [byChannel, channels]);
   // Whoever holds a role is a member to the page, but may have left, or been left out when the keys changed.
   const { coalesced = new Map(), history = new Map(), members } = useGuestbookMembers(community, activity.seenMs);
   const { actors } = useControlPlaneWatchdog(community, control);
