@@ -77,12 +77,13 @@ export async function fetchApplyForm(
   relays: readonly string[],
   signal?: AbortSignal,
   maxMoves = MAX_MOVES,
+  timeoutMs?: number,
 ): Promise<PublishedApplyForm | null> {
-  const [form] = await fetchApplyForms(pool, [author], relays, signal);
+  const [form] = await fetchApplyForms(pool, [author], relays, signal, timeoutMs);
   const { movedTo, relays: ownRelays = [] } = form?.descriptor ?? {};
   if (!form || !movedTo || maxMoves === 0) return form ?? null;
   const allRelays = [...new Set([...relays, ...ownRelays])];
-  const present = await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1);
+  const present = await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1, timeoutMs);
   return present ? { ...present, formerPubkeys: [author, ...(present.formerPubkeys ?? [])] } : form;
 }
 
@@ -92,9 +93,10 @@ export async function fetchApplyForms(
   authors: readonly Pubkey[],
   relays: readonly string[],
   signal?: AbortSignal,
+  timeoutMs?: number,
 ): Promise<readonly PublishedApplyForm[]> {
   const filter = { kinds: [APPLY_KIND], authors, '#d': [FORM_ID], limit: 4 * authors.length };
-  const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal, timeoutMs));
   const forms = events
     .flatMap((event) => authors.flatMap((author) => readApplyForm(event, author) ?? []))
     .toSorted((a, b) => b.createdAt - a.createdAt);
@@ -104,5 +106,5 @@ export async function fetchApplyForms(
 }
 
 /** How long relays are waited for when applications or their form are read. */
-export const withinTime = (signal?: AbortSignal): AbortSignal =>
-  AbortSignal.any([AbortSignal.timeout(RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
+export const withinTime = (signal?: AbortSignal, timeoutMs = RELAY_TIMEOUT_MS): AbortSignal =>
+  AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);

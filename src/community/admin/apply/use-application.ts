@@ -49,8 +49,10 @@ const formRelays = ({ descriptor }: PublishedApplyForm): readonly string[] => [
 ];
 
 async function findApplyForm(pool: ReadingPool, { pubkey, relays }: ApplyFormAddress, signal: AbortSignal) {
-  const find = (limit: AbortSignal) => fetchApplyForm(pool, pubkey, relays, limit);
-  return (await find(firstLook(signal)).catch(() => null)) ?? find(signal);
+  const find = (timeoutMs?: number) => fetchApplyForm(pool, pubkey, relays, signal, undefined, timeoutMs);
+  const form = await find(FIRST_LOOK_MS).catch(() => null);
+  // Whoever is banned by now can read what is sent to a form that has moved, so the present one is worth the wait.
+  return form && !form.descriptor.movedTo ? form : find();
 }
 
 /** Null when the form of this deployment belongs to another community. Fails when no relay has it. */

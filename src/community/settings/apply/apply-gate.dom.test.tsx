@@ -16,15 +16,17 @@ test('whoever applies waits neither for the form nor for an answer from a relay 
   const { community, relays, urls } = await openSignedInDevice(newMember());
   const [relay, otherRelay] = relays;
   const key = deriveApplyFormKey(community.controlRoot!);
+  const formerKey = deriveApplyFormKey(community.root);
   const question = { id: 'why', type: 'short', required: false, text: { en: 'Why?' } } as const;
   const form = { ...defaultApplyForm(community.idHex, urls), questions: [question], pow: 0 };
+  relay.add(await buildApplyFormEvent({ ...form, movedTo: key.pk }, formerKey));
   relay.add(await buildApplyFormEvent(form, key));
   otherRelay.script({ silent: true });
   // It is never given up, so whoever waits for it sees nothing.
   const within = AbortSignal.timeout.bind(AbortSignal);
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => within(ms < 8_000 ? ms / 4 : 60_000));
   onTestFinished(() => void vi.restoreAllMocks());
-  settings.OSTREL_APPLY = applyFormNaddr(key.pk, urls);
+  settings.OSTREL_APPLY = applyFormNaddr(formerKey.pk, urls);
   // The settings are read when the program starts, which here is when the gate is first needed.
   const { ApplyGate } = await import('./apply-gate.tsx');
 
