@@ -104,6 +104,30 @@ test('a person is out of sight as soon as they are blocked, and back when that f
   await until(() => expect(toggle.current.muted).toBe(true));
 });
 
+test('whoever is blocked right after somebody else stays out of sight while the first block comes back', async () => {
+  const seen = new Set<string>();
+  const toggles = await show(
+    () => {
+      const both = [useBlockToggle(ana), useBlockToggle(ben)] as const;
+      seen.add(both.map(({ muted }) => muted).join());
+      return both;
+    },
+    [user],
+    <LiveSettings />,
+  );
+  const isWatched = () =>
+    network.relays.every(({ received }) => received.some((frame) => JSON.stringify(frame).includes('10050,')));
+  await until(() => expect(isWatched()).toBe(true));
+  for (const relay of network.relays) relay.script({ delayMs: 100 });
+  const first = toggles.current[0].toggle();
+  await until(() => expect(toggles.current[0].muted).toBe(true));
+  const second = toggles.current[1].toggle();
+  await until(() => expect(toggles.current[1].muted).toBe(true));
+  seen.clear();
+  await act(() => Promise.all([first, second]));
+  expect([...seen]).toEqual(['true,true']);
+});
+
 test('a block outlives a newer list from a relay that could not be asked', async () => {
   const [busy] = network.relays;
   const toggle = await show(() => useBlockToggle(ana), [user], <LiveSettings />);

@@ -74,7 +74,10 @@ function useSelfState(): void {
       pubkey: account,
       relays: relays.split(' '),
       keys: wantsDocuments ? keys : undefined,
-      onStale: (queryKey) => void queryClient.invalidateQueries({ queryKey }),
+      onStale: (queryKey) => {
+        // The screens show a change that is on its way. Whoever makes it reads the list again afterwards.
+        if (queryClient.isMutating({ mutationKey: queryKey }) === 0) void queryClient.invalidateQueries({ queryKey });
+      },
       onList: (event) =>
         void repairList(event.kind).then((isChanged) => isChanged && refresh([queryKeyForEvent(event) ?? []])),
       onRelayList: (event) => {
