@@ -10,7 +10,10 @@ interface ThresholdPageProps {
 
 /** Stands before the community: the person is signed in, but not inside. */
 export const ThresholdPage = ({ children, title }: ThresholdPageProps) => (
-  <main className="flex h-full min-w-0 flex-1 overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
+  <main
+    data-threshold=""
+    className="flex h-full min-w-0 flex-1 overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]"
+  >
     <BrandAnimationStyles />
     <div className="m-auto grid w-full max-w-96 justify-items-center px-6 py-8 text-center">
       <SarvikCrest size={88} />

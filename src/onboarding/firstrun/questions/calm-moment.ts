@@ -6,8 +6,8 @@ const TICK_MS = 1_000;
 const SIGNS = ['keydown', 'pointerdown', 'wheel'] as const;
 
 /**
- * Calls `then` once the person has paused, with nothing half written and no dialog or menu open: a question that fills
- * the page must not cut in.
+ * Calls `then` once the person has paused, with nothing half written, no dialog or menu open, and not while a community's
+ * threshold has questions of its own: one that fills the page must not cut in.
  */
 export function atCalmMoment(then: () => void): Release {
   let lastMs = steadyMs();
@@ -33,4 +33,5 @@ function isWriting(): boolean {
   return field instanceof HTMLElement && field.isContentEditable && field.textContent !== '';
 }
 
-const isChoosing = () => document.querySelector('[role=dialog], [role=alertdialog], [role=menu]') !== null;
+const isChoosing = () =>
+  document.querySelector('[role=dialog], [role=alertdialog], [role=menu], [data-threshold]') !== null;

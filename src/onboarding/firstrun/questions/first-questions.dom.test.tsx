@@ -55,3 +55,14 @@ test('what was answered in another tab meanwhile is not asked again', async () =
   await pass(10_000);
   expect(button()).toBeUndefined();
 });
+
+test('nobody is asked while they read an application form', async () => {
+  const threshold = document.body.appendChild(document.createElement('main'));
+  threshold.dataset['threshold'] = '';
+  await open();
+  await pass(10_000);
+  expect(button()).toBeUndefined();
+  threshold.remove();
+  await pass(10_000);
+  expect(button()).toBeDefined();
+});
