@@ -7,9 +7,10 @@ import { runExitResets } from '#src/core/exit-resets.ts';
 import { resetDecryptConsent, setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
-import { arrivalTimeOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
+import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import type { Dm17Context } from '../types.ts';
+import type { Dm17Context, Dm17ConversationRow } from '../types.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
@@ -138,7 +139,23 @@ test('a late message stands where it came, and a changed one where it stood', as
   noteArrivalOf(letters, now);
   await takeLetters(me.context(), letters);
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
-  expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now });
+  expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now - 2 });
+});
+
+test.each([
+  ['in one moment', [0, 1, 2, 3]],
+  ['before a slow relay answers', [-3, -2, -1, 0]],
+  ['while offline', [-600, -300, -299, -298]],
+])('what somebody writes %s stays in its order', async (_, dates) => {
+  const now = nowSeconds();
+  const rumors = dates.map((at) => ana.rumor([me], { content: `${at}`, createdAt: now + at }));
+  const letters = await Promise.all(rumors.map((rumor) => ana.letter(me, rumor)));
+  noteArrivalOf(letters, now);
+  await takeLetters(me.context(), letters.toReversed());
+  const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect(rows.toSorted(byArrival).map(({ content }) => Number(content))).toEqual(dates);
+  const [{ latest }] = (await loadDmRows(me.pubkey)) as [Dm17ConversationRow];
+  expect(latest.content).toBe(`${dates.at(-1)}`);
 });
 
 test('a message that is dated ahead stands where it was found', async () => {

@@ -31,6 +31,10 @@ export interface TakenLetters {
   readonly unopened: number;
 }
 
+/** More is no way of a message that was sent when it was written. */
+const USUAL_DELAY_SECS = 2;
+/** Messages that leave in one moment are dated a second apart. */
+const USUAL_LEAD_SECS = 4;
 const NOTHING: TakenLetters = { isDone: true, opened: 0, unopened: 0 };
 
 /** When wraps were seen coming, in unix seconds, also while they can't be opened. */
@@ -66,7 +70,7 @@ export async function takeLetters(
   // The account may be on its way out.
   if (signal?.aborted || isSyncStopped()) return refused;
   const rows = results.flatMap((result, at) =>
-    result && 'row' in result ? [attachArrivalTime(result.row, arrivalOf(result.row, fresh[at]!.id))] : [],
+    result && 'row' in result ? [attachArrivalTime(result.row, placeOf(result.row, fresh[at]!.id))] : [],
   );
   const kept = rows.filter(({ kind }) => DM17_KINDS.includes(kind));
   const isStored = await storeDm17Rows(self, kept);
@@ -79,10 +83,14 @@ export async function takeLetters(
   return { isDone: isAnswered && isStored, opened: rows.length, unopened: fresh.length - rows.length };
 }
 
-/** Nothing has come later than now. An answer to it would otherwise stand above it for good. */
-function arrivalOf({ createdAt }: Dm17RumorRow, wrapId: string): number | undefined {
-  const nowSecs = nowSeconds();
-  return seenComing.get(wrapId) ?? (createdAt > nowSecs ? nowSecs : undefined);
+/**
+ * Where a message stands, in unix seconds: where its author dates it, but never long before it came, nor after now, as an
+ * answer to it would stand above it for good. What one person writes in a row stays in that order, however it comes.
+ */
+function placeOf({ createdAt }: Dm17RumorRow, wrapId: string): number {
+  const seenAt = seenComing.get(wrapId);
+  const earliest = seenAt === undefined ? createdAt : Math.max(createdAt, seenAt - USUAL_DELAY_SECS);
+  return Math.min(earliest, (seenAt ?? nowSeconds()) + USUAL_LEAD_SECS);
 }
 
 /** What is dated ahead is opened again until its time has come. */

@@ -59,6 +59,8 @@ export const dm17RumorOf = ({ rumorId, author, kind, content, tags, createdAt }:
 export const arrivalTimeOf = ({ arrivedAt, createdAt }: Pick<Dm17RumorRow, 'arrivedAt' | 'createdAt'>): number =>
   arrivedAt ?? createdAt;
 
-/** Oldest first, the same on every device. */
+/** Oldest first, the same on every device. What came in one moment stands as it was written. */
 export const byArrival = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
-  arrivalTimeOf(a) - arrivalTimeOf(b) || (a.rumorId < b.rumorId ? -1 : a.rumorId > b.rumorId ? 1 : 0);
+  arrivalTimeOf(a) - arrivalTimeOf(b) ||
+  a.createdAt - b.createdAt ||
+  (a.rumorId < b.rumorId ? -1 : a.rumorId > b.rumorId ? 1 : 0);

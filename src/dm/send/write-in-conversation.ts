@@ -98,8 +98,7 @@ function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
 /** Messages are dated in whole seconds. An answer within the same one would stand before or after by chance. */
 export function dateAfter(latestSecs: number | undefined): number {
   const now = nowSeconds();
-  const next = latestSecs === undefined ? now : latestSecs + 1;
-  return next <= now + MAX_AHEAD_SECS ? Math.max(now, next) : now;
+  return latestSecs === undefined ? now : Math.max(now, Math.min(latestSecs + 1, now + MAX_AHEAD_SECS));
 }
 
 async function writeAtOnce(

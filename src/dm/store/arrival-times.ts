@@ -19,9 +19,6 @@ export interface Arrival {
   readonly in: boolean;
 }
 
-/** Less is the way of every message. */
-const USUAL_DELAY_SECS = 2;
-
 /** By account; the page begins anew when another one is chosen. */
 const arrivals = new BoundedMap<Pubkey, KvPrefixMap<Arrival>>(4);
 
@@ -44,11 +41,10 @@ export function clearArrivalTimeCache(): void {
   for (const known of arrivals.values()) known.reset();
 }
 
-/** `at` is when the row was seen coming. A changed message stands where the one stood that it replaces. */
+/** `at` is where the row stands. A changed message stands where the one stood that it replaces. */
 export function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
-  const isUsual = at === undefined || Math.abs(at - row.createdAt) <= USUAL_DELAY_SECS;
   const isPlaced = row.arrivedAt !== undefined || !isMessageKind(row.kind) || isEdited(row);
-  return isUsual || isPlaced ? row : { ...row, arrivedAt: at };
+  return at === undefined || at === row.createdAt || isPlaced ? row : { ...row, arrivedAt: at };
 }
 
 const isEdited = ({ tags }: Dm17RumorRow): boolean => tags.some(([name]) => name === 'edited');

@@ -4,7 +4,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { DM17_MESSAGE_KINDS, isMessageKind } from '../protocol/kinds.ts';
-import { arrivalTimeOf, dm17RowOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, byArrival, dm17RowOf } from '../protocol/rumor.ts';
 import type { Dm17ConversationRow, Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
@@ -101,10 +101,10 @@ async function withLateMessages(
   }
   return Promise.all(
     newest.map(async (row) => {
-      const later = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at > arrivalTimeOf(row));
+      const later = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at >= arrivalTimeOf(row));
       const ids = later.map(({ id }) => id).filter((id) => id !== row.rumorId);
       const rows = await fetchDm17RowsByIds(pubkey, row.peers, ids, { signal });
-      return rows.reduce((best, other) => (arrivalTimeOf(other) > arrivalTimeOf(best) ? other : best), row);
+      return rows.reduce((best, other) => (byArrival(other, best) > 0 ? other : best), row);
     }),
   );
 }

@@ -22,7 +22,7 @@ export function mergeProtocols(
   const floor = Math.max(readDownTo(legacy), readDownTo(dm17));
   return [...legacy.messages, ...dm17.messages]
     .filter(({ created_at, id }) => created_at >= floor || id === focusId)
-    .toSorted((a, b) => shownAt(a) - shownAt(b) || (a.id < b.id ? -1 : 1));
+    .toSorted((a, b) => shownAt(a) - shownAt(b) || a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
 }
 
 const readDownTo = ({ hasMore, messages }: MergeSide): number =>
