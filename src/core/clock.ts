@@ -10,6 +10,7 @@ let offsetMs = 0;
 /** How far the device's clock was ahead of the steady one when the offset was measured; nothing before that. */
 let measuredAheadMs: number | undefined;
 const corrections = new Listeners<[byMs: number]>();
+let correctedMs = 0;
 
 /** The device's own clock: for dates of bookkeeping that outlive the page. It can be wrong, and be set at any moment. */
 export const deviceMs = (): number => Date.now();
@@ -35,6 +36,7 @@ export function setClockOffset(ms: number): void {
   offsetMs = Number.isFinite(ms) ? Math.round(ms) : 0;
   measuredAheadMs = Date.now() - steadyMs();
   const byMs = nowMs() - before;
+  correctedMs += byMs;
   if (Math.abs(byMs) > LEAP_MS) corrections.notify(byMs);
 }
 export function resetClockOffset(): void {
@@ -45,6 +47,9 @@ export function resetClockOffset(): void {
 /** Whether the offset was measured, and nobody has set the device's clock since. */
 export const isClockMeasured = (): boolean =>
   measuredAheadMs !== undefined && Math.abs(Date.now() - steadyMs() - measuredAheadMs) <= LEAP_MS;
+
+/** The sum of all corrections so far: what was dated before one of them is off by it. */
+export const clockCorrectionMs = (): number => correctedMs;
 
 /** Calls back when the relays' time turns out to be another than it seemed. */
 export const onClockCorrected = (listener: (byMs: number) => void): Release => corrections.subscribe(listener);

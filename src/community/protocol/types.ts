@@ -341,6 +341,8 @@ export interface ChannelSendInput {
   readonly targetPubkey?: string;
   readonly extraTags?: string[][];
   readonly ms?: number;
+  /** It is dated no earlier: what it takes the place of may come from a clock that was ahead. */
+  readonly minMs?: number;
   /** Absent: the channel's own timer. `null`: never. */
   readonly expiration?: number | null;
   readonly bypassRateLimit?: boolean;

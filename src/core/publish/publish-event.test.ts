@@ -111,6 +111,15 @@ test.each([
   });
 });
 
+test('an edition comes after the one that it replaces, also within one second and with a slower clock', async () => {
+  const edition = { kind: 30_315, tags: [['d', 'general']] };
+  const first = await publish(edition);
+  const second = await publish(edition);
+  expect(second.created_at).toBeGreaterThan(first.created_at);
+  const prev = { ...second, created_at: second.created_at + 60 };
+  expect((await publish({ ...edition, prev })).created_at).toBe(prev.created_at + 1);
+});
+
 describe('refused before anything is kept or sent', () => {
   const other = generateSecretKey();
   test.each<[string, Partial<PublishRequest>, SignedInUser | undefined, string]>([

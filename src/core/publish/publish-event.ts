@@ -1,4 +1,5 @@
 // How the signed-in account publishes: the event is signed, kept on the device, and only then sent.
+import { BoundedMap } from '../bounded-map.ts';
 import { nowSeconds } from '../clock.ts';
 import { APP_NAME } from '../config/build-config.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
@@ -7,6 +8,7 @@ import { isPublishOutboxConflictError, isPublishQueuedError, PublishQueuedError 
 import type { EventTemplate, NostrEvent, Rumor } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
+import { registerExitReset } from '../exit-resets.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
@@ -47,10 +49,10 @@ export interface PublishRequest {
   readonly content?: string;
   /** The program adds its own "client" tag in the place of any other. */
   readonly tags?: readonly (readonly string[])[];
-  /** In relay time; now, unless given. */
+  /** In relay time. Unless given, it is now, and after the edition that this one replaces. */
   readonly created_at?: number;
   /** The edition that this one replaces. */
-  readonly prev?: Pick<Rumor, 'tags'>;
+  readonly prev?: Pick<Rumor, 'tags'> & Partial<Pick<Rumor, 'created_at'>>;
   /** The one relay that the event is for. */
   readonly relay?: string;
   /** Each of these is to get the event. With neither, the relays of the account's choice. */
@@ -68,13 +70,16 @@ export interface Publisher {
   readonly user: SignedInUser | undefined;
 }
 
+/** When this page last wrote at an address, in unix seconds. */
+const lastEditions = new BoundedMap<string, number>(100);
+
 /** Resolves when the relays have the event. A `PublishQueuedError` says that it waits for them in the outbox. */
 export async function publishEvent(publisher: Publisher, request: PublishRequest): Promise<NostrEvent> {
   const { user } = publisher;
   if (!user) throw new Error(translate(NOT_LOGGED_IN));
   const targets = parseTargets(request);
   await relayTimeSettled();
-  const event = await user.signer.signEvent(completeTemplate(request, nowSeconds()));
+  const event = await user.signer.signEvent(completeTemplate(request, dateOf(request, user.pubkey)));
   if (event.pubkey !== user.pubkey) throw new Error(translate(PUBKEY_MISMATCH));
   const publishing = keepAndSend({ ...publisher, user }, event, targets, request);
   holdTabLock(deliveryLock(event.id), publishing);
@@ -99,6 +104,17 @@ export async function republishEvent(
   const signal = AbortSignal.timeout(publishTimeoutFor(user?.method));
   await (relay ? nostr.relay(relay) : nostr).event(event, { signal });
   return event;
+}
+
+/** Of two editions of one second, relays keep either. */
+function dateOf({ created_at, kind, prev, tags = [] }: PublishRequest, author: string): number {
+  if (!isReplaceableOrAddressableKind(kind)) return created_at ?? nowSeconds();
+  const address = `${kind}:${author}:${tags.find(([name]) => name === 'd')?.[1] ?? ''}`;
+  const lastSecs = Math.max(lastEditions.get(address) ?? 0, prev?.created_at ?? 0);
+  const secs = created_at ?? Math.max(nowSeconds(), lastSecs + 1);
+  registerExitReset('published editions', () => lastEditions.clear());
+  lastEditions.renew(address, secs);
+  return secs;
 }
 
 export function completeTemplate(

@@ -1,19 +1,25 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
+import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { resetDecryptConsent, setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
 import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
+import { loadArrivalTimes } from '../store/arrival-times.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import type { Dm17Context, Dm17ConversationRow } from '../types.ts';
+import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
+import type { Dm17Context, Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
+import { watchDmInbox } from './watch-inbox.ts';
 
 let relays: TestRelay[];
 let me: Person;
@@ -139,7 +145,7 @@ test('a late message stands where it came, and a changed one where it stood', as
   noteArrivalOf(letters, now);
   await takeLetters(me.context(), letters);
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
-  expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now - 2 });
+  expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now });
 });
 
 test.each([
@@ -156,6 +162,38 @@ test.each([
   expect(rows.toSorted(byArrival).map(({ content }) => Number(content))).toEqual(dates);
   const [{ latest }] = (await loadDmRows(me.pubkey)) as [Dm17ConversationRow];
   expect(latest.content).toBe(`${dates.at(-1)}`);
+});
+
+test('a message that is sent once more stays where it stood', async () => {
+  const now = nowSeconds();
+  const rumor = ana.rumor([me], { createdAt: now - 600 });
+  await takeLetters(me.context(), [await ana.letter(me, rumor)]);
+  const shown: Dm17RumorRow[] = [];
+  const release = subscribeOptimisticDmRows(me.pubkey, (rows) => shown.push(...rows));
+  const again = await ana.letter(me, rumor);
+  noteArrivalOf([again], now);
+  await takeLetters(me.context(), [again]);
+  release();
+  const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect([...shown, ...rows].map(arrivalTimeOf)).toEqual([now - 600, now - 600]);
+});
+
+test('what the phone has seen coming while the app slept stands where it came', async () => {
+  const now = nowSeconds();
+  const shell = installPhoneShell('android', { App: {} });
+  const stopWatching = watchDmInbox(me.context([]));
+  onTestFinished(() => {
+    stopWatching();
+    shell.remove();
+  });
+  await loadArrivalTimes(me.pubkey);
+  const rumor = ana.rumor([me], { createdAt: now - 600 });
+  const arrival = { at: now - 60, sent: now - 600, conv: ana.pubkey, in: true };
+  await getLocalDb().kv.set(dmArrivalPrefix(me.pubkey) + rumor.id, arrival);
+  shell.emit('App', 'appStateChange', { isActive: true });
+  await takeLetters(me.context(), [await ana.letter(me, rumor)]);
+  const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect(rows.map(({ arrivedAt }) => arrivedAt)).toEqual([now - 60]);
 });
 
 test('a message that is dated ahead stands where it was found', async () => {

@@ -9,7 +9,7 @@ import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { APP_PEER_KIND, DM17_KINDS } from '../protocol/kinds.ts';
 import type { OpenResult } from '../protocol/read-letter.ts';
-import { attachArrivalTime } from '../store/arrival-times.ts';
+import { withArrivalTimes } from '../store/arrival-times.ts';
 import { storeDm17Rows } from '../store/store-rows.ts';
 import type { Dm17Context, Dm17RumorRow } from '../types.ts';
 import { dm17NotifyCandidates } from './dm-candidates.ts';
@@ -31,10 +31,6 @@ export interface TakenLetters {
   readonly unopened: number;
 }
 
-/** More is no way of a message that was sent when it was written. */
-const USUAL_DELAY_SECS = 2;
-/** Messages that leave in one moment are dated a second apart. */
-const USUAL_LEAD_SECS = 4;
 const NOTHING: TakenLetters = { isDone: true, opened: 0, unopened: 0 };
 
 /** When wraps were seen coming, in unix seconds, also while they can't be opened. */
@@ -67,11 +63,10 @@ export async function takeLetters(
   if (!(await gateBulkDecrypt(signer, 'nip44', items, needsDecryptConsent(method)))) return refused;
 
   const results = await openLetters(context, fresh, { cache: !isHistory, signal });
+  const opened = results.flatMap((result) => (result && 'row' in result ? [result.row] : []));
+  const rows = await withArrivalTimes(self, opened, arrivalOf);
   // The account may be on its way out.
   if (signal?.aborted || isSyncStopped()) return refused;
-  const rows = results.flatMap((result, at) =>
-    result && 'row' in result ? [attachArrivalTime(result.row, placeOf(result.row, fresh[at]!.id))] : [],
-  );
   const kept = rows.filter(({ kind }) => DM17_KINDS.includes(kind));
   const isStored = await storeDm17Rows(self, kept);
   if (!isHistory) dispatchNotifyCandidates(dm17NotifyCandidates(kept, self));
@@ -83,14 +78,10 @@ export async function takeLetters(
   return { isDone: isAnswered && isStored, opened: rows.length, unopened: fresh.length - rows.length };
 }
 
-/**
- * Where a message stands, in unix seconds: where its author dates it, but never long before it came, nor after now, as an
- * answer to it would stand above it for good. What one person writes in a row stays in that order, however it comes.
- */
-function placeOf({ createdAt }: Dm17RumorRow, wrapId: string): number {
-  const seenAt = seenComing.get(wrapId);
-  const earliest = seenAt === undefined ? createdAt : Math.max(createdAt, seenAt - USUAL_DELAY_SECS);
-  return Math.min(earliest, (seenAt ?? nowSeconds()) + USUAL_LEAD_SECS);
+/** Nothing for what was not seen coming, unless it is dated ahead: nothing has come later than now. */
+function arrivalOf({ createdAt, wrapId }: Dm17RumorRow): number | undefined {
+  const nowSecs = nowSeconds();
+  return (wrapId && seenComing.get(wrapId)) ?? (createdAt > nowSecs ? nowSecs : undefined);
 }
 
 /** What is dated ahead is opened again until its time has come. */

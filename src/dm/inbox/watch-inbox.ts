@@ -2,10 +2,12 @@ import { BoundedSet } from '#src/core/bounded-set.ts';
 import { every, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';
 import type { WireSource } from '#src/core/wire/types.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
+import { clearArrivalTimeCache } from '../store/arrival-times.ts';
 import type { Dm17Context } from '../types.ts';
 import { oweDmScan, scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
@@ -32,6 +34,8 @@ export function watchDmInbox(context: Dm17Context): Release {
     }),
     every(SCAN_EVERY_MS, () => globalThis.document?.visibilityState !== 'hidden' && scan()),
     onReturn(AWAY_MS, scanAll),
+    // The phone's own service has seen messages coming meanwhile, and hands them over now.
+    onAppStateChange((isActive) => isActive && clearArrivalTimeCache()),
   ];
   globalThis.addEventListener?.('online', scanAll);
   scan();

@@ -10,6 +10,7 @@ import { chatSnapshotKey, readChatSnapshot, usePersistChatSnapshot } from '../sn
 import { dmPeerOf } from './legacy-messages.ts';
 import {
   discardLegacyLetter,
+  type LegacyLetter,
   legacyLetters,
   retryLegacyLetter,
   sendLegacyLetter,
@@ -42,7 +43,8 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
   );
 
   const letters = useSyncExternalStore(subscribeLegacyOutbox, legacyLetters);
-  const own = letters.filter((letter) => letter.viewer === self && letter.peer === peer);
+  const isOwn = (letter: LegacyLetter) => letter.viewer === self && letter.peer === peer;
+  const own = letters.filter(isOwn);
   const isRead = reader !== undefined && !stored.isLoading;
   const rows = isRead ? nip04Rows(events, own, textOf) : snapshot;
   const messages = rows.filter(({ id }) => !isRemovedMessage(id));
@@ -60,7 +62,12 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
       if (!reader) throw new Error('NIP-04 encryption not supported by signer');
       if (!ready) throw new Error('No recipient');
       await relayTimeSettled();
-      const letter = { peer: ready.peer, text: text.trim(), createdAt: dateAfter(latestSecs) };
+      // What leaves in the same moment as another message has not seen that one.
+      const written = legacyLetters()
+        .filter(isOwn)
+        .map(({ createdAt }) => createdAt);
+      const createdAt = dateAfter(Math.max(latestSecs ?? 0, ...written));
+      const letter = { peer: ready.peer, text: text.trim(), createdAt };
       if (letter.text) sendLegacyLetter(ready.delivery, eventStore, letter);
     },
     retry(id) {

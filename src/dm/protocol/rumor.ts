@@ -55,12 +55,30 @@ export const dm17RumorOf = ({ rumorId, author, kind, content, tags, createdAt }:
   id: rumorId,
 });
 
-/** The only time to order by. What came late, or from a wrong clock, stands where the reader saw it come. */
-export const arrivalTimeOf = ({ arrivedAt, createdAt }: Pick<Dm17RumorRow, 'arrivedAt' | 'createdAt'>): number =>
-  arrivedAt ?? createdAt;
+/** More is no way of a message that was sent when it was written. */
+const USUAL_DELAY_SECS = 2;
+/** Messages that leave in one moment are dated a second apart. */
+const USUAL_LEAD_SECS = 4;
 
-/** Oldest first, the same on every device. What came in one moment stands as it was written. */
+/**
+ * The only time to order by: where its author dates a message, but never long before it came, nor long after, as an answer
+ * to it would stand above it for good. What one person writes in a row stays in that order, however it comes.
+ */
+export const arrivalTimeOf = ({ arrivedAt, createdAt }: Pick<Dm17RumorRow, 'arrivedAt' | 'createdAt'>): number =>
+  arrivedAt === undefined
+    ? createdAt
+    : Math.min(Math.max(createdAt, arrivedAt - USUAL_DELAY_SECS), arrivedAt + USUAL_LEAD_SECS);
+
+/** What came in one moment stands as it was written. */
+const byTime = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
+  arrivalTimeOf(a) - arrivalTimeOf(b) || a.createdAt - b.createdAt;
+
+/** Oldest first, the same on every device. */
 export const byArrival = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
-  arrivalTimeOf(a) - arrivalTimeOf(b) ||
-  a.createdAt - b.createdAt ||
-  (a.rumorId < b.rumorId ? -1 : a.rumorId > b.rumorId ? 1 : 0);
+  byTime(a, b) || (a.rumorId < b.rumorId ? -1 : a.rumorId > b.rumorId ? 1 : 0);
+
+/** Whether `a` stands for its conversation rather than `b`. Of one second it is the lower id, which the store gives first. */
+export function isLatest(a: Dm17RumorRow, b: Dm17RumorRow): boolean {
+  const order = byTime(a, b);
+  return order === 0 ? a.rumorId < b.rumorId : order > 0;
+}

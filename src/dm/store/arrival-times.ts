@@ -6,10 +6,12 @@ import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
+import { arrivalTimeOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
+import { dm17Store } from './dm-store.ts';
 
 /** As stored. */
-export interface Arrival {
+interface Arrival {
   /** When it came, in unix seconds. */
   readonly at: number;
   /** What it says. */
@@ -25,13 +27,15 @@ const arrivals = new BoundedMap<Pubkey, KvPrefixMap<Arrival>>(4);
 const mapOf = (pubkey: Pubkey): KvPrefixMap<Arrival> =>
   arrivals.recall(pubkey, () => new KvPrefixMap<Arrival>({ prefix: dmArrivalPrefix(pubkey) }));
 
+/** `at` is where the message stands. */
 export async function loadArrivalTimes(pubkey: Pubkey): Promise<ReadonlyMap<EventId, Arrival>> {
   const known = mapOf(pubkey);
   await known.ready();
   return new Map(
     (known.ids() as EventId[]).flatMap((id) => {
       const arrival = known.get(id);
-      return isArrival(arrival) ? [[id, arrival] as const] : [];
+      if (!isArrival(arrival)) return [];
+      return [[id, { ...arrival, at: arrivalTimeOf({ arrivedAt: arrival.at, createdAt: arrival.sent }) }] as const];
     }),
   );
 }
@@ -41,10 +45,28 @@ export function clearArrivalTimeCache(): void {
   for (const known of arrivals.values()) known.reset();
 }
 
-/** `at` is where the row stands. A changed message stands where the one stood that it replaces. */
-export function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
-  const isPlaced = row.arrivedAt !== undefined || !isMessageKind(row.kind) || isEdited(row);
-  return at === undefined || at === row.createdAt || isPlaced ? row : { ...row, arrivedAt: at };
+/** With when each came, as `arrivalOf` says. What the device has already stays where it was, however often it comes. */
+export async function withArrivalTimes(
+  pubkey: Pubkey,
+  rows: readonly Dm17RumorRow[],
+  arrivalOf: (row: Dm17RumorRow) => number | undefined,
+): Promise<Dm17RumorRow[]> {
+  const known = await attachStoredArrivalTimes(pubkey, rows);
+  const placed = known.map((row) => attachArrivalTime(row, arrivalOf(row)));
+  const ids = placed.flatMap((row, at) => (row === known[at] ? [] : row.rumorId));
+  if (ids.length === 0) return placed;
+  const stored = await dm17Store(pubkey)
+    .query([{ ids }])
+    .catch(() => []); // A device that can't be read shows nothing of them either.
+  const isStored = new Set<string>(stored.map(({ id }) => id));
+  return placed.map((row, at) => (isStored.has(row.rumorId) ? known[at]! : row));
+}
+
+/** `at` is when the row came. A changed message stands where the one stood that it replaces. */
+function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
+  if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind) || isEdited(row)) return row;
+  const arrived = { ...row, arrivedAt: at };
+  return arrivalTimeOf(arrived) === row.createdAt ? row : arrived;
 }
 
 const isEdited = ({ tags }: Dm17RumorRow): boolean => tags.some(([name]) => name === 'edited');

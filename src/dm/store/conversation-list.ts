@@ -4,7 +4,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { DM17_MESSAGE_KINDS, isMessageKind } from '../protocol/kinds.ts';
-import { arrivalTimeOf, byArrival, dm17RowOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, dm17RowOf, isLatest } from '../protocol/rumor.ts';
 import type { Dm17ConversationRow, Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
@@ -85,7 +85,7 @@ async function newestLive(
   return undefined;
 }
 
-/** What came last counts, although it may say an earlier time than another. */
+/** What came last counts, although it may say an earlier time than another. Behind one that is dated ahead lie others. */
 async function withLateMessages(
   pubkey: Pubkey,
   newest: readonly Dm17RumorRow[],
@@ -101,10 +101,14 @@ async function withLateMessages(
   }
   return Promise.all(
     newest.map(async (row) => {
-      const later = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at >= arrivalTimeOf(row));
-      const ids = later.map(({ id }) => id).filter((id) => id !== row.rumorId);
-      const rows = await fetchDm17RowsByIds(pubkey, row.peers, ids, { signal });
-      return rows.reduce((best, other) => (byArrival(other, best) > 0 ? other : best), row);
+      const since = arrivalTimeOf(row);
+      const late = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at >= since);
+      const filter = { kinds: DM17_MESSAGE_KINDS, since };
+      const hidden = since < row.createdAt ? await queryConversation(pubkey, row.peers, [filter], { signal }) : [];
+      const ids = [...late.map(({ id }) => id), ...hidden.map(({ rumorId }) => rumorId)];
+      const others = ids.filter((id) => id !== row.rumorId);
+      const rows = await fetchDm17RowsByIds(pubkey, row.peers, others, { signal });
+      return rows.reduce((best, other) => (isLatest(other, best) ? other : best), row);
     }),
   );
 }

@@ -5,9 +5,9 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
-import { arrivalTimeOf, dm17RowOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, byArrival, dm17RowOf } from '../protocol/rumor.ts';
 import { Person } from '../person.fixture.ts';
-import type { Dm17RumorRow } from '../types.ts';
+import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 import { loadDmRows } from './conversation-list.ts';
 import { fetchDm17RowsByIds, queryDm17Conversation, readDm17Timer } from './conversation-rows.ts';
 import { countDm17Unread } from './count-unread.ts';
@@ -77,6 +77,37 @@ test('a message stands where it came, whatever it says', async () => {
   expect(await latestOf()).toEqual(['slow clock']);
   const page = await queryDm17Conversation(me.pubkey, [ana.pubkey], { limit: 1 });
   expect(contents(page.toSorted((a, b) => arrivalTimeOf(a) - arrivalTimeOf(b)))).toEqual(['in time', 'slow clock']);
+});
+
+test('what was written in a row stands so, also when only some of it is known to have come at another time', async () => {
+  const dates = [-3, -1, 0, 1, 3];
+  const cameAt = (at: number) => (Math.abs(at) > 2 ? { arrivedAt: NOW } : {});
+  await store(...dates.map((at) => from(ana, [me], { content: `${at}`, createdAt: NOW + at, ...cameAt(at) })));
+  const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  expect(contents(rows.toSorted(byArrival)).map(Number)).toEqual(dates);
+  expect(await latestOf()).toEqual(['3']);
+});
+
+test('whoever dates their messages ahead hides no later ones', async () => {
+  await store(
+    from(ana, [me, bo], { content: 'fast clock', createdAt: NOW + 600, arrivedAt: NOW - 50 }),
+    from(bo, [me, ana], { content: 'before', createdAt: NOW - 60 }),
+    from(bo, [me, ana], { content: 'after', createdAt: NOW - 40 }),
+  );
+  expect(await latestOf()).toEqual(['after']);
+});
+
+test('of two messages of one second the list keeps one', async () => {
+  const rows = ['one', 'other'].map((content) => from(ana, [me], { content, createdAt: NOW }));
+  await store(...rows);
+  const [stored] = await latestOf();
+  for (const order of [rows, rows.toReversed()]) {
+    const list = order.reduce<readonly Dm17ConversationRow[]>(
+      (known, row) => mergeDm17ListRows(known, [row], me.pubkey),
+      [],
+    );
+    expect(list.map(({ latest }) => latest.content)).toEqual([stored]);
+  }
 });
 
 test.each([

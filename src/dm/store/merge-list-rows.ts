@@ -2,7 +2,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
-import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
+import { arrivalTimeOf, isLatest } from '../protocol/rumor.ts';
 import { withoutDeleted } from '../protocol/without-deleted.ts';
 import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 
@@ -30,7 +30,7 @@ export const newestFirst = (a: Dm17ConversationRow, b: Dm17ConversationRow): num
 
 function withMessage(known: Dm17ConversationRow | undefined, row: Dm17RumorRow, pubkey: Pubkey): Dm17ConversationRow {
   const mineAt = Math.max(known?.mineAt ?? 0, row.author === pubkey ? row.createdAt : 0) || undefined;
-  const isNewer = !known || byArrival(row, known.latest) > 0;
+  const isNewer = !known || isLatest(row, known.latest);
   if (known && !isNewer && mineAt === known.mineAt) return known;
   const { latest, peers } = isNewer ? { latest: row, peers: row.peers } : known;
   return { key: joinPeerKey(peers), peers, latest, mine: mineAt !== undefined, ...(mineAt && { mineAt }) };

@@ -114,8 +114,10 @@ test('nothing goes out the old way before the person has agreed', async () => {
   const file = 'https://media.example/a';
   const sealed = ['imeta', `url ${file}`, 'encryption-algorithm aes-gcm', `decryption-key ${'a'.repeat(64)}`];
   await expect(hers.screen.send(file, [sealed], { allowLegacy: true })).rejects.toThrow('Attach it again');
-  await hers.screen.send('hello', [], { allowLegacy: true });
-  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['hello']), SOON);
+  const texts = ['hello', 'are you there?', 'it is me', 'Ana'];
+  const { send } = hers.screen;
+  await Promise.all(texts.map((text) => send(text, [], { allowLegacy: true })));
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(texts), SOON);
 });
 
 test('only people whom the account knows make it unread', async () => {

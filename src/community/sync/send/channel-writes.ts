@@ -60,13 +60,16 @@ export const reactionWithdrawal = (reactionId: string): ChannelSendInput => ({
   targetKind: REACTION_KIND,
 });
 
+const afterSecond = (secs: number): number => (secs + 1) * 1000;
+
 /** Nothing when there is nothing to change. */
 export function editOf({ content, id, kind, tags }: TimelineMessage, text: string): ChannelSendInput | undefined {
   const edited = text.trim();
   if (!edited || edited === content.trim()) return undefined;
   // It goes with the message.
   const expiration = expirationOf(tags) ?? null;
-  return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration };
+  const minMs = afterSecond(Number(tagValue(tags, 'edited')) || 0);
+  return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration, minMs };
 }
 
 /** Nobody outside can vouch for the payment, so it brings its own proof. Fails without one. */
@@ -120,10 +123,12 @@ export function pollOf({ durationDays, options, pollType, question }: NewPoll): 
   return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays) };
 }
 
-export const calendarEventOf = (input: CalendarEventInput): ChannelSendInput => ({
+/** `previous`: the edition that this one takes the place of. */
+export const calendarEventOf = (input: CalendarEventInput, previous?: CalendarEntry): ChannelSendInput => ({
   kind: input.kind,
   content: input.description ?? '',
   extraTags: calendarEventTags(input),
+  minMs: previous && afterSecond(previous.event.created_at),
 });
 
 export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSendInput => ({

@@ -9,6 +9,7 @@ import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
+import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
@@ -23,7 +24,10 @@ import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
 import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { DisplayEvents } from '../view/transport/display-events.ts';
+import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
+import { calendarEventOf, editOf } from './channel-writes.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { retryChannelMessage } from './retry-channel-message.ts';
@@ -87,6 +91,29 @@ test('messages written without a pause keep their order for everybody', async ()
   const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
   expect(rows.toSorted((a, b) => a.ms - b.ms).map(({ content }) => content)).toEqual(texts);
   expect(new Set(rows.map(({ ms }) => ms)).size).toBe(texts.length);
+});
+
+describe('the last change holds', () => {
+  const shown = () => {
+    const { calendarEvents, messages } = assembleChatRows(fixture.rows());
+    return new DisplayEvents().of([...messages, ...calendarEvents]);
+  };
+  const send = (input: ChannelSendInput | undefined) => sendChannelMessage(fixture.sender(), input!);
+
+  test('of a message, also after one from a device whose clock was ahead', async () => {
+    await say('first');
+    await send({ ...editOf(shown()[0]!, 'better')!, ms: Date.now() + 600_000 });
+    await send(editOf(shown()[0]!, 'best'));
+    expect(shown()).toMatchObject([{ content: 'best' }]);
+  });
+
+  test('of an event, also within one second', async () => {
+    const party = { identifier: 'party', kind: 31_923, title: 'Party', start: '1700000000' } as const;
+    const current = () => dedupeCalendarEvents(shown())[0];
+    await send(calendarEventOf(party));
+    await send(calendarEventOf({ ...party, title: 'Big party' }, current()));
+    expect(current()?.title).toBe('Big party');
+  });
 });
 
 test('a message that no signer signs stays with its text, and can be sent later', async () => {
@@ -200,6 +227,15 @@ describe('while the device’s clock is an hour ahead, and nobody has told the t
     const { rumorId } = await sending;
     expect(fixture.rows().map((row) => [row.rumorId, hoursAhead(row)])).toEqual([[rumorId, -1]]);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  });
+
+  test('messages written without a pause keep their order', async () => {
+    const texts = Array.from({ length: 4 }, (_, index) => `message ${index}`);
+    const sending = texts.map(say);
+    await expect.poll(() => fixture.rows()).toHaveLength(texts.length);
+    tellTime();
+    await Promise.all(sending);
+    expect(fixture.rows().map(({ content }) => content)).toEqual(texts);
   });
 
   test('one whose page is closed meanwhile gets its date at the next visit', async () => {

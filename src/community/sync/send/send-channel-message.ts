@@ -1,5 +1,5 @@
 // The road of everything that a member writes in a channel, from the composer to the relays.
-import { deviceMs, nowMs, steadyMs } from '#src/core/clock.ts';
+import { clockCorrectionMs, deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
@@ -43,11 +43,12 @@ export async function sendChannelMessage(
 ): Promise<SentMessage> {
   const { channel, community, localSecret, queryClient, settings, state, user } = sender;
   // Checks take longer for one message than for another, and must not change their order.
-  const ms = input.ms ?? nextSendMs();
+  const ms = Math.max(input.ms ?? nextSendMs(), input.minMs ?? 0);
+  const writtenMs = deviceMs();
+  const correctionMs = clockCorrectionMs();
   // Nearly always it is known, and then nothing waits.
   const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
   const { group, tags: writerTags } = await requireSendable(sender, input);
-  const writtenMs = deviceMs();
   const context = { channel, state, sender: user.pubkey, ms, settings, writerTags };
   const rumor = buildChannelRumor(input, context);
   requireShortEnough(rumor);
@@ -76,11 +77,10 @@ export async function sendChannelMessage(
   };
   if (timeSettled) {
     if (isKept) show();
-    const startMs = steadyMs();
     await timeSettled;
     // Discarded meanwhile.
     if (isKept && !getOutboxEntry(rumor.id)) return { rumorId: rumor.id };
-    const dated = { ...input, ms: nowMs() - (steadyMs() - startMs), bypassRateLimit: true };
+    const dated = { ...input, ms: ms + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
   }
   if (!isKept) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };

@@ -8,11 +8,21 @@ import { assembleConversationRows, type ConversationSources, latestMarkerOf } fr
 const [ME, ANA, BEN, CEM] = ['0', 'a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey, Pubkey];
 const keyOf = (...peers: Pubkey[]) => joinPeerKey(peers);
 
+/** It came long after it was written, and stands at `at`. */
 const now = (text: string, at: number, peers: Pubkey[], changes = {}): Dm17ConversationRow =>
   ({
     key: keyOf(...peers),
     peers,
-    latest: { rumorId: text, author: peers[0], kind: 14, content: text, tags: [], createdAt: 1, arrivedAt: at, peers },
+    latest: {
+      rumorId: text,
+      author: peers[0],
+      kind: 14,
+      content: text,
+      tags: [],
+      createdAt: -600,
+      arrivedAt: at + 2,
+      peers,
+    },
     mine: false,
     ...changes,
   }) as unknown as Dm17ConversationRow;

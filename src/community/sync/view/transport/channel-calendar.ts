@@ -31,7 +31,7 @@ export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalenda
     isSaving: false,
     isSettingRsvp: false,
     save: async (input, previous) => {
-      await send((writes) => writes.calendarEventOf(input));
+      await send((writes) => writes.calendarEventOf(input, previous));
       // An event of whole days never takes the place of one with a time.
       if (previous && previous.kind !== input.kind) await remove(previous);
     },
