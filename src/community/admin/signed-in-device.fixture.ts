@@ -1,19 +1,25 @@
 // For tests: the device of somebody who runs a community, with screens that reach its relays and nothing else.
-import { onTestFinished, vi } from 'vitest';
+import { onTestFinished } from 'vitest';
+import { openScreens } from '#src/core/relay/screen-relay.fixture.ts';
 import { signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { AdminDevice } from './admin-device.fixture.ts';
 
-/** For one test, which shows screens of the owner, or of `member`. */
-export async function openSignedInDevice(member?: AdminDevice['owner']): Promise<AdminDevice> {
-  const device = await AdminDevice.open();
-  onTestFinished(async () => {
-    vi.unstubAllGlobals();
-    await device.close();
-  });
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+interface SignedInSetup {
+  /** The same in all tests of a file, since the page reads its login once. */
+  readonly owner?: AdminDevice['owner'];
+  /** Who looks at the screens, when it is not the owner. */
+  readonly member?: AdminDevice['owner'];
+  /** Communities had none at first. */
+  readonly hasRanks?: boolean;
+}
+
+/** For one test, also from what runs before each. */
+export async function openSignedInDevice(setup: SignedInSetup = {}): Promise<AdminDevice> {
+  const { hasRanks = true, member, owner } = setup;
+  const device = await AdminDevice.open(owner);
+  onTestFinished(() => device.close());
+  openScreens(device.socketClass);
   signIn(member ?? device.owner);
-  await device.found();
+  await (hasRanks ? device.found() : device.foundWithoutRanks());
   return device;
 }

@@ -40,8 +40,10 @@ export async function fetchAttachment<Result>(
 
   let failure: unknown = new Error('attachment fetch failed: no source');
   for (const url of urls) {
+    const isHeard = new AbortController();
     try {
-      const response = await Promise.race([fetch(url, { signal }), sleep(SILENCE_LIMIT_MS)]);
+      const answer = Promise.race([fetch(url, { signal }), sleep(SILENCE_LIMIT_MS, isHeard.signal)]);
+      const response = await answer.finally(() => isHeard.abort());
       if (!response?.ok) throw new Error(`attachment fetch failed: HTTP ${response?.status ?? 'silence'}`);
       const bytes = await readResponseCapped(response, maxBytes, onProgress);
       // Without waiting: the cache takes the bytes only when they have the hash.

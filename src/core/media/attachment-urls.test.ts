@@ -154,6 +154,15 @@ test.each([
   expect(requests).toHaveLength(1);
 });
 
+test('nothing waits for a server any longer once it has answered', async () => {
+  server.set('https://a.example/x', () => new Response('12345'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const download = fetchAttachmentBytes(['https://missing.example/x', 'https://a.example/x']);
+  const [bytes, waiting] = [await download, vi.getTimerCount()];
+  vi.useRealTimers();
+  expect([bytes.length, waiting]).toEqual([5, 0]);
+});
+
 test('tells how far a download is, and why it failed', async () => {
   server.set('https://a.example/x', () => new Response('12345', { headers: { 'content-length': '5' } }));
   const onProgress = vi.fn<(fraction: number) => void>();

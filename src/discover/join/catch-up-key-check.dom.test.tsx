@@ -25,7 +25,7 @@ import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
 
 test('a member takes up the key that the owner sends, nothing else of the invite, and no key of a banned member', async () => {
   const friend = newMember();
-  const device = await openSignedInDevice(friend);
+  const device = await openSignedInDevice({ member: friend });
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   const target = { kind: 'member', id: friend.pubkey } as const;
   await setOverwrite(device.access(), { scope: channelIdHex, target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n });

@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
 import { startAs } from '#src/core/names/start-as.fixture.ts';
-import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import type { TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { Person } from '../person.fixture.ts';
 import type { DmDevice } from './dm-device.fixture.tsx';
@@ -14,16 +14,11 @@ let relay: TestRelay;
 const closing: (() => void)[] = [];
 
 beforeEach(async () => {
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
 });
-afterEach(async () => {
+afterEach(() => {
   for (const close of closing.splice(0)) close();
   vi.useRealTimers();
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 async function startDevice(name: string, person: Person, peer: Person): Promise<DmDevice> {

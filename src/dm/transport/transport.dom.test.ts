@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
 import { startAs } from '#src/core/names/start-as.fixture.ts';
-import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import type { TestRelay } from '../../../test/network/relay.ts';
 import { Person } from '../person.fixture.ts';
 import type { TalkDevice } from './talk-device.fixture.tsx';
 
@@ -15,15 +15,10 @@ const SOON = { interval: 20, timeout: 5_000 };
 
 beforeEach(async () => {
   [ana, bo] = [new Person(), new Person()];
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
 });
-afterEach(async () => {
+afterEach(() => {
   for (const device of devices.splice(0)) device.close();
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 async function startDevice(

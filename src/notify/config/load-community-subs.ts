@@ -5,6 +5,7 @@ import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { storedGuestbookExtras } from '#src/community/sync/control/stored-guestbook-extras.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { buildCommunityNotificationSubs } from './community-subs.ts';
 import type { CommunityNotificationSub } from './types.ts';
@@ -32,7 +33,7 @@ async function loadSubsOf(entry: CommunityListEntry, viewer: Pubkey | undefined)
   if (state && currentPause(state, nowSeconds())) return { subs: [], foldsReady };
   const extras = state && (await storedGuestbookExtras(community, state));
   const { streamKeys, subs } = buildCommunityNotificationSubs(community, state, {
-    joinedAtMs: entry.added_at,
+    joinedAtMs: joinedMsOf(entry),
     viewer,
     ...extras,
   });

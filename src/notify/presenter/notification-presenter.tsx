@@ -16,6 +16,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
+import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
 import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useNavigate } from '#src/shell/routes/router.tsx';
@@ -77,7 +78,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
       mutedPubkeys: useMuteList().mutedPubkeys,
       isMutedText: buildMutedWordMatcher(mutedWords),
       groupRelays: groupRelays(useUserGroupList().data?.groups ?? []),
-      joinedAtMs: new Map(useCommunityEntries().map(({ added_at, community_id }) => [community_id, added_at])),
+      joinedAtMs: new Map(useCommunityEntries().map((entry) => [entry.community_id, joinedMsOf(entry)])),
       isKnownConversation: (conversation) =>
         knownConversationKeys.includes(conversation) ||
         conversation.split(',').every((pubkey) => isKnown(pubkey, false)),

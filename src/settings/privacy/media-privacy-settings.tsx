@@ -10,6 +10,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
+import { addAddress } from '#src/shell/ui/settings/add-address.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingSwitchRow, SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
@@ -199,23 +200,15 @@ function MediaProxies() {
   const { updateConfig } = useAppContext();
   const { mediaProxies } = useSettings('mediaProxies');
   const change = (proxies: readonly string[]) => updateConfig((current) => ({ ...current, mediaProxies: proxies }));
-  const add = (text: string) => {
-    const proxy = normalizeMediaProxyTemplate(text);
-    if (!proxy) {
-      toast({
-        variant: 'destructive',
-        title: formatMessage(MESSAGES.invalidProxy),
-        description: formatMessage(MESSAGES.invalidProxyDescription, { href: HREF }),
-      });
-      return false;
-    }
-    if (mediaProxies.includes(proxy)) {
-      toast({ title: formatMessage(MESSAGES.alreadyListed), description: proxy });
-      return false;
-    }
-    change([...mediaProxies, proxy]);
-    return true;
-  };
+  const add = (text: string) =>
+    addAddress(text, {
+      addresses: mediaProxies,
+      normalize: normalizeMediaProxyTemplate,
+      onAdd: (proxy) => change([...mediaProxies, proxy]),
+      invalidTitle: formatMessage(MESSAGES.invalidProxy),
+      invalidDescription: formatMessage(MESSAGES.invalidProxyDescription, { href: HREF }),
+      duplicateTitle: formatMessage(MESSAGES.alreadyListed),
+    });
   return (
     <div className={GROUP}>
       <SettingsRow

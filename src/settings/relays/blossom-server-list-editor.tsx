@@ -6,9 +6,9 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { LatencyText, RelayLed } from '#src/shell/ui/relays/relay-led.tsx';
+import { addAddress } from '#src/shell/ui/settings/add-address.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { TextListRows } from '#src/shell/ui/settings/text-list-rows.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
 import { MediaServerLabel } from './media-server-label.tsx';
 import { useMediaServerReachability } from './use-media-server-reachability.ts';
 
@@ -47,23 +47,15 @@ export function BlossomServerListEditor({
 }: BlossomServerListEditorProps) {
   const { formatMessage } = useAppIntl();
   const without = (url: string) => servers.filter((other) => other !== url);
-  const add = (text: string) => {
-    const url = normalizeBlossomServerUrl(text);
-    if (!url) {
-      toast({
-        variant: 'destructive',
-        title: formatMessage(MESSAGES.invalid),
-        description: formatMessage(MESSAGES.invalidDescription),
-      });
-      return false;
-    }
-    if (servers.includes(url)) {
-      toast({ title: formatMessage(MESSAGES.duplicate), description: url });
-      return false;
-    }
-    onChange([...servers, url]);
-    return true;
-  };
+  const add = (text: string) =>
+    addAddress(text, {
+      addresses: servers,
+      normalize: normalizeBlossomServerUrl,
+      onAdd: (url) => onChange([...servers, url]),
+      invalidTitle: formatMessage(MESSAGES.invalid),
+      invalidDescription: formatMessage(MESSAGES.invalidDescription),
+      duplicateTitle: formatMessage(MESSAGES.duplicate),
+    });
   return (
     <>
       {servers.length === 0 && (

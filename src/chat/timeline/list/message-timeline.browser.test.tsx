@@ -4,6 +4,8 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import type { RelaySocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { coverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -55,6 +57,20 @@ async function open(timeline: ReturnType<typeof createTimeline>) {
   await render(<timeline.Chat />);
   await expect.poll(() => drawn().length).toBeGreaterThan(0);
   await frames(4);
+}
+
+/** Some relay takes a connection. */
+async function openRelay(): Promise<void> {
+  const socket: RelaySocket = { send() {}, close() {}, onopen: null, onmessage: null, onclose: null, onerror: null };
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const pool = new RoutedRelayPool({ relaySets }, () => socket);
+  const stop = new AbortController();
+  const asking = pool.relay('wss://quay.example').query([{ kinds: [9] }], { signal: stop.signal });
+  await vi.waitFor(() => expect(socket.onopen).not.toBeNull());
+  socket.onopen?.call(socket as WebSocket, new Event('open'));
+  stop.abort();
+  await asking.catch(() => {});
+  await pool.close();
 }
 
 test('tells the conversation whether the reader follows its newest messages', async () => {
@@ -140,6 +156,29 @@ test('history that does not come is asked for again when the reader scrolls, not
   await frames(3);
   area().scrollTop = 0;
   await expect.poll(() => loadOlder.mock.calls.length).toBeGreaterThan(length);
+});
+
+test.each([
+  ['the very top', messagesOf(900, 1000)],
+  ['a conversation too short to scroll', [messageOf(999)]],
+])('history above %s that did not come is asked for again once a relay is there', async (_, messages) => {
+  let isAway = true;
+  const loadOlder = vi.fn<() => Promise<number>>(async () => {
+    if (isAway) throw new Error('no relay');
+    update(({ members }) => ({ members: { ...members, hasMore: false }, messages: messagesOf(890, 1000) }));
+    return 10;
+  });
+  const { update } = await show({ messages, members: { loadOlder, hasMore: true } });
+  await scrollBy(-2_000, 10);
+  await frames(10);
+  expect(area().scrollTop).toBe(0);
+  const { length } = loadOlder.mock.calls;
+  isAway = false;
+  await frames(10);
+  expect(loadOlder).toHaveBeenCalledTimes(length);
+  await openRelay();
+  await expect.poll(() => drawn().length).toBeGreaterThan(messages.length);
+  expect(loadOlder).toHaveBeenCalledTimes(length + 1);
 });
 
 test('the topmost text stays in place while its author turns out to have written above it', async () => {

@@ -1,6 +1,7 @@
 // Moves the window of drawn rows with the reader, asks for more history in time, and keeps the reader's place through
 // all of it. React draws; after each drawing it hands over what it drew, and this class may ask for another window.
 import type { Release } from '#src/core/contracts/release.ts';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { flashMessageHighlight } from './scroll/flash-message-highlight.ts';
 import { FrameTasks } from './scroll/frame-tasks.ts';
@@ -120,8 +121,10 @@ export class TimelineScroller implements TimelineHandle {
     }
     const stopTouch = this.#touch.watch(area);
     const stopSizes = watchSizes(area, content, (heightChanged) => this.#onResize(position, heightChanged));
+    const stopRelays = onRelaySocketOpen(() => this.#askAgain());
     return () => {
       stop.abort();
+      stopRelays();
       stopTouch();
       stopSizes();
       this.#frames.cancel();
@@ -366,6 +369,15 @@ export class TimelineScroller implements TimelineHandle {
     });
   }
 
+  /** History that a relay has kept back can come now, and from the very top nobody can scroll up for it. */
+  #askAgain(): void {
+    if (this.#chainedChecks < Infinity) return;
+    this.#chainedChecks = 0;
+    this.#emptyPages = { oldestId: undefined, count: 0 };
+    this.#checkOlderSide();
+    this.#fillView();
+  }
+
   #canLoadOlder(): boolean {
     const transport = this.#drawn?.transport;
     return !!transport?.loadOlder && !!transport.hasMore && !transport.isLoadingOlder && !this.#isLoadingOlder;
@@ -375,7 +387,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#isLoadingOlder = true;
     const added = await countAdded(this.#drawn?.transport.loadOlder);
     this.#isLoadingOlder = false;
-    // Relays that refuse would be asked without an end. The reader's next step up asks them again.
+    // Relays that refuse would be asked without an end. The reader's next step up asks them again, and the next socket.
     if (!added) this.#chainedChecks = Infinity;
     this.#layOut();
     return added;

@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -17,7 +17,7 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { InvitedCommunity } from '../invited-community.fixture.ts';
 import { useGuestbookMembers } from './guestbook-members.ts';
 import { useGuestbookModeration } from './use-guestbook-moderation.ts';
@@ -33,18 +33,13 @@ let close = () => {};
 
 beforeEach(async () => {
   await wipeLocalDatabases();
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
   signIn(me);
 });
 afterEach(async () => {
   close();
   await runExitResets();
   clearFoldCache();
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 const joinOf = ({ pubkey, sk }: typeof member, community: Community, ms: number) =>

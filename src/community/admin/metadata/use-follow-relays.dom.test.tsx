@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
@@ -9,26 +9,18 @@ import { buildMetadataEdition } from '#src/community/protocol/editions/kind-edit
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { AdminDevice } from '../admin-device.fixture.ts';
+import type { AdminDevice } from '../admin-device.fixture.ts';
+import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { updateCommunityMetadata } from './update-community-metadata.ts';
 import { useFollowRelays } from './use-follow-relays.ts';
 
 const me = newMember();
 let device: AdminDevice;
 beforeEach(async () => {
-  device = await AdminDevice.open(me);
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(me);
-  await device.found();
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
+  device = await openSignedInDevice({ owner: me });
 });
 
 const refuseWraps = (filters: readonly NostrFilter[]) =>

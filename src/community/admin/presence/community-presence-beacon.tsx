@@ -1,13 +1,13 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { presenceStreamKey } from './presence-message.ts';
 import type { PresenceStates } from './presence-sessions.ts';
-import { presenceStates, subscribePresenceStates } from './presence-states.ts';
+import { livePresenceStates, subscribePresenceStates } from './presence-states.ts';
 import { startPresenceBeacon } from './start-presence-beacon.ts';
 import { useCommunityMemberSet } from './use-community-member-set.ts';
 
@@ -33,5 +33,9 @@ export function usePresenceBeacon(community: Community | undefined): void {
   useEffect(() => start(), [pool, user, place]);
 }
 
-/** Whoever is missing is away, once `presenceLooksLive`. */
-export const usePresenceStates = (): PresenceStates => useSyncExternalStore(subscribePresenceStates, presenceStates);
+/** Whoever is missing is away. Nothing until all have been heard, and where no presence is told. */
+export const usePresenceStates = (
+  community: CommunityId | undefined,
+  account: Pubkey | undefined,
+): PresenceStates | undefined =>
+  useSyncExternalStore(subscribePresenceStates, () => livePresenceStates(community, account));

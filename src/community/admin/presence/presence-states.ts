@@ -21,15 +21,25 @@ const FULL_ROUND_MS = 35_000;
 const listeners = new Listeners();
 let states = NOBODY;
 let run: PresenceRun | undefined;
+let isLive = false;
 
 export const presenceStates = (): PresenceStates => states;
 export const subscribePresenceStates = (listener: () => void): Release => listeners.subscribe(listener);
 
-/** Those who look hear of it only when somebody has come, gone or changed. */
+/** Nothing while nobody can tell who is away. */
+export const livePresenceStates = (
+  community: CommunityId | undefined,
+  account: Pubkey | undefined,
+): PresenceStates | undefined =>
+  isLive && run?.community === community && run?.account === account ? states : undefined;
+
+/** Those who look hear of it only when somebody has come, gone or changed, or when it begins or ceases to be known. */
 export function publishPresenceStates(next: PresenceStates): void {
   const isSame = next.size === states.size && [...next].every(([member, state]) => states.get(member) === state);
-  if (isSame) return;
-  states = next;
+  const looksLive = run !== undefined && presenceLooksLive(run.community, run.account);
+  if (isSame && looksLive === isLive) return;
+  if (!isSame) states = next;
+  isLive = looksLive;
   listeners.notify();
 }
 

@@ -1,8 +1,8 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { InvitedCommunity } from '#src/community/admin/invited-community.fixture.ts';
@@ -18,7 +18,7 @@ import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import type { MemberRow } from './member-rows.ts';
 import { useMemberRows } from './use-member-rows.ts';
 
@@ -28,18 +28,13 @@ let close = () => {};
 
 beforeEach(async () => {
   await wipeLocalDatabases();
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
   signIn(me);
 });
 afterEach(async () => {
   close();
   await runExitResets();
   clearFoldCache();
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 test('who was left out when the keys changed, or has gone, is told from the others whatever role they hold', async () => {

@@ -1,14 +1,14 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { communityListKey } from '#src/core/names/query-keys.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import type { CommunityList } from '#src/community/sync/list/types.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { CommunityEntry } from './community-entry.tsx';
 
 const settings = vi.hoisted(() => {
@@ -22,19 +22,12 @@ let relay: TestRelay;
 let close = () => {};
 
 beforeEach(async () => {
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
   signIn(me);
   // The settings are read when the program starts, which here is when the gate's code is first needed.
   settings.OSTREL_INVITE_URL ||= buildInviteLink('https://ostrel.example', me.pubkey, new Uint8Array(16), [relay.url]);
 });
-afterEach(async () => {
-  close();
-  vi.unstubAllGlobals();
-  await relay.close();
-});
+afterEach(() => close());
 
 function open(list: CommunityList): () => string {
   const queryClient = new QueryClient();

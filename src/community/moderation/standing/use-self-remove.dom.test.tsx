@@ -17,7 +17,7 @@ import { useSelfRemove } from './use-self-remove.ts';
 
 test('who was kicked while away is out since then, so that a later invite counts', async () => {
   const member = newMember();
-  const device = await openSignedInDevice(member);
+  const device = await openSignedInDevice({ member });
   const { community, pool, urls: relays, user: owner } = device;
   const queryClient = new QueryClient();
   const [joinedMs, kickedMs] = [nowMs() - 60_000, nowMs() - 30_000];

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { openScreens } from '#src/core/relay/screen-relay.fixture.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
@@ -10,16 +11,14 @@ import { InviteCard } from './invite-card.tsx';
 
 test('an invite that its relays do not show to strangers leads to its own page, where one can look closer', async () => {
   const relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal(
-    'WebSocket',
+  onTestFinished(() => relay.close());
+  openScreens(
     class extends WebSocket {
       constructor() {
         super(relay.url);
       }
     },
   );
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
   signIn(newMember());
   const url = buildInviteLink('https://a.example', newMember().pubkey, new Uint8Array(16), ['wss://hidden.example']);
   let card: HTMLElement | null = null;
@@ -33,6 +32,4 @@ test('an invite that its relays do not show to strangers leads to its own page, 
   const address = () => card?.querySelector('a')?.getAttribute('href');
   await vi.waitFor(() => expect(address()).toBe(url.slice('https://a.example'.length)));
   close();
-  vi.unstubAllGlobals();
-  await relay.close();
 });

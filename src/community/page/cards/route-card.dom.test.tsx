@@ -1,35 +1,28 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
-import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import type { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { idOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { RouteCard } from './route-card.tsx';
 
+const me = newMember();
 let device: AdminDevice;
 let channelId: ChannelId;
 let close = () => {};
-beforeAll(async () => {
-  device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(device.owner);
-  await device.foundWithoutRanks();
+beforeEach(async () => {
+  device = await openSignedInDevice({ owner: me, hasRanks: false });
   channelId = (await createChannel(device.access(), { name: 'tides' })).channelIdHex;
 });
 afterEach(() => close());
-afterAll(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
-});
 
 const author = newMember().pubkey;
 const noteOf = (id: string, kind: number, content: string, tags: string[][] = []) => ({

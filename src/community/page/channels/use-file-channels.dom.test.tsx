@@ -1,28 +1,15 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { presentToasts } from '#src/shell/ui/toast.ts';
-import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
-import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
 import { useFileChannels } from './use-file-channels.ts';
 
-let device: AdminDevice;
-beforeEach(async () => {
-  device = await AdminDevice.open();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', device.socketClass);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-  signIn(device.owner);
-  await device.foundWithoutRanks();
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await device.close();
-});
-
 test('whoever renames a category hears how many of its channels have come along', async () => {
+  const device = await openSignedInDevice({ hasRanks: false });
   const { channelIdHex } = await createChannel(device.access(), { name: 'tides' });
   const missing = 'f'.repeat(64) as ChannelId;
   const titles: unknown[] = [];

@@ -1,8 +1,8 @@
-import { Bell, BellOff, CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
+import { CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
 import type { RefObject } from 'react';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
-import { COMMUNITY_ROOM_PREFIX, tavrineChannelLevelKey, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { COMMUNITY_ROOM_PREFIX, tavrineChannelLevelKey } from '#src/core/names/room-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -10,17 +10,15 @@ import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level-menu.tsx';
-import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
+import { MuteChannelItem } from '../channel/mute-channel-item.tsx';
 import { useCommunityUnread } from '../state/unread-context.ts';
 import { ChannelStaffItems } from './channel-staff-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   markAsRead: { id: 'channelSidebar.markAsRead', defaultMessage: 'Mark as read' },
-  mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },
-  unmute: { id: 'tavrinePage.menu.unmuteChannel', defaultMessage: 'Unmute channel' },
   notifications: { id: 'tavrinePage.channelRow.notifications', defaultMessage: 'Channel notifications' },
   copyId: { id: 'ostrel.copyChannelId', defaultMessage: 'Copy channel ID' },
   copyFailed: { id: 'ostrel.copyFailed', defaultMessage: "Couldn't copy to clipboard" },
@@ -38,10 +36,7 @@ export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) 
   const { formatMessage } = useAppIntl();
   const { communityId, isDissolved } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
-  const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
   const { setLevel, tavrineChannelLevel } = useNotificationLevels();
-  const place = [COMMUNITY_ROOM_PREFIX, communityId, idHex] as const;
-  const isMuted = isTavrineChannelMuted(...place);
   const unread = byChannel.get(idHex);
   const copy = (text: string) =>
     copyText(text).then(
@@ -59,17 +54,10 @@ export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) 
         {formatMessage(COMMON_MESSAGES.copyLink)}
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      {/* A muted community mutes all its channels, and none of them can be heard alone. */}
-      <DropdownMenuItem
-        disabled={isCommunityMuted(tavrineChannelReadKey(communityId))}
-        onSelect={() => toggleTavrineChannelMute(...place)}
-      >
-        {isMuted ? <Bell /> : <BellOff />}
-        {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
-      </DropdownMenuItem>
+      <MuteChannelItem channelId={idHex} />
       <NotifLevelMenu
         label={formatMessage(MESSAGES.notifications)}
-        level={tavrineChannelLevel(...place)}
+        level={tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, communityId, idHex)}
         onChange={(level) => setLevel(tavrineChannelLevelKey(communityId, idHex), level)}
       />
       {!isDissolved && <ChannelStaffItems {...{ arranging, channel }} />}

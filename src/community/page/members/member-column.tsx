@@ -21,8 +21,8 @@ export interface MemberColumnProps {
 
 /** The members who see the open channel, those first who are here. */
 export function MemberColumn({ onClose }: MemberColumnProps) {
-  const { channel, control, isDissolved, me, members, owner, view } = useCommunityPage();
-  const presence = usePresenceStates();
+  const { channel, community, control, isDissolved, me, members, owner, view } = useCommunityPage();
+  const presence = usePresenceStates(community?.idHex, me);
   const navigate = useNavigate();
   const hasMessages = !useSetting('dmsDisabled');
   const openDialog = useOpenPageDialog();

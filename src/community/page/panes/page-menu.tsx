@@ -1,5 +1,4 @@
-import { Bell, BellOff, CalendarDays, CalendarPlus, UserRoundPlus } from 'lucide-react';
-import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { CalendarDays, CalendarPlus, UserRoundPlus } from 'lucide-react';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -9,13 +8,13 @@ import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
 import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
-import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { isForum } from '#src/community/sync/view/forum-channels.ts';
 import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { useChannelTools } from '../channel/channel-tools.ts';
+import { MuteChannelItem } from '../channel/mute-channel-item.tsx';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { useMembersVisible } from '../members/member-side.tsx';
 import { PinsMenuItem } from '../pins/pins-toggle.tsx';
@@ -29,14 +28,12 @@ const MESSAGES = messageDescriptorMap({
   scheduleEvent: { id: 'tavrinePage.menu.scheduleEvent', defaultMessage: 'Schedule an event' },
   addMembers: { id: 'tavrinePage.menu.addMembers', defaultMessage: 'Add members' },
   invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
-  mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },
-  unmute: { id: 'tavrinePage.menu.unmuteChannel', defaultMessage: 'Unmute channel' },
 });
 
 /** What can be done where the reader is. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
-  const { can, channel: lastChannel, communityId, control, isDissolved, me, view } = useCommunityPage();
+  const { can, channel: lastChannel, control, isDissolved, me, view } = useCommunityPage();
   const channel = view === 'channel' ? lastChannel : undefined;
   const open = useOpenPageDialog();
   const isDesktop = useIsDesktop();
@@ -47,11 +44,8 @@ export function PageMenu() {
   const { addableRoles } = useChannelPanel(channel);
   // No role opens a new private channel yet, so its permissions let the first members in.
   const needsRules = channel?.isPrivate && addableRoles.length === 0 && can.manageRoles && control?.rankedRoster;
-  const { isCommunityMuted, isTavrineChannelMuted, toggleTavrineChannelMute } = useMutes();
-  const place = channel && ([COMMUNITY_ROOM_PREFIX, communityId, channel.idHex] as const);
   const search = useOpenSearch();
   const { afterClose, onCloseAutoFocus } = useMenuFocus();
-  const isMuted = place !== undefined && isTavrineChannelMuted(...place);
   const hasEvents = calendar !== undefined && calendar.events.length > 0;
   return (
     <>
@@ -106,15 +100,7 @@ export function PageMenu() {
               {formatMessage(MESSAGES.invitePeople)}
             </DropdownMenuItem>
           )}
-          {me && place && (
-            <DropdownMenuItem
-              disabled={isCommunityMuted(tavrineChannelReadKey(communityId))}
-              onSelect={() => toggleTavrineChannelMute(...place)}
-            >
-              {isMuted ? <Bell /> : <BellOff />}
-              {formatMessage(isMuted ? MESSAGES.unmute : MESSAGES.mute)}
-            </DropdownMenuItem>
-          )}
+          {me && channel && <MuteChannelItem channelId={channel.idHex} />}
           {can.manageChannels && !isDissolved && <PauseMenuItems />}
         </DropdownMenuContent>
       </DropdownMenu>

@@ -13,7 +13,7 @@ const settings = vi.hoisted(() => {
 });
 
 test('whoever applies waits neither for the form nor for an answer from a relay that says nothing', async () => {
-  const { community, relays, urls } = await openSignedInDevice(newMember());
+  const { community, relays, urls } = await openSignedInDevice({ member: newMember() });
   const [relay, otherRelay] = relays;
   const key = deriveApplyFormKey(community.controlRoot!);
   const formerKey = deriveApplyFormKey(community.root);

@@ -1,13 +1,13 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { showScreen, signIn } from './signed-in-screen.fixture.tsx';
@@ -17,15 +17,8 @@ const owner = newMember();
 let relay: TestRelay;
 
 beforeEach(async () => {
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay();
   signIn(owner);
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 test('a community shows what its relay has, and opens without one the next time', async () => {

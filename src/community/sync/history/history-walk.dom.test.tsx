@@ -1,16 +1,16 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
@@ -26,15 +26,8 @@ const me = newMember();
 let relay: TestRelay;
 
 beforeEach(async () => {
-  relay = await startTestRelay({ login: 'streams' });
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay({ login: 'streams' });
   signIn(me);
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 async function joinCommunity(name: string) {

@@ -1,5 +1,5 @@
 import { nowMs } from '#src/core/clock.ts';
-import { holdsCommunity, isCommunityExcluded, liveCommunityEntries } from './live-entries.ts';
+import { holdsCommunity, isCommunityExcluded, joinedMsOf, liveCommunityEntries } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
 import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
@@ -15,11 +15,15 @@ export function applyCommunityListAction(
     const { entry, keepsKeys = false } = action;
     const held = liveCommunityEntries(list).find(({ community_id }) => community_id === entry.community_id);
     const added = held && keepsKeys ? { ...held, added_at: entry.added_at } : entry;
-    return mergeCommunityLists(list, { entries: [added], tombstones: [] });
+    return mergeCommunityLists(list, { entries: [{ ...added, joined_at: joinedMsOf(held ?? entry) }], tombstones: [] });
   }
   if (action.type === 'remove') {
     const { communityId, removedAt = atMs, unlessJoined = false } = action;
-    if (unlessJoined && holdsCommunity(list, communityId)) return list;
+    if (unlessJoined && holdsCommunity(list, communityId)) {
+      const refuse = (entry: CommunityListEntry) =>
+        entry.community_id === communityId ? { ...entry, refused_at: removedAt } : entry;
+      return { ...list, entries: list.entries.map(refuse) };
+    }
     const tombstone = { community_id: communityId, removed_at: removedAt };
     return mergeCommunityLists(list, { entries: [], tombstones: [tombstone] });
   }
@@ -36,7 +40,7 @@ export function applyCommunityListAction(
 function changeEntry(
   entry: CommunityListEntry,
   action: Exclude<CommunityListAction, { type: 'add' | 'remove' }>,
-  joinedMs: number,
+  refreshedMs: number,
 ): CommunityListEntry {
   const { channel_cuts: cuts, current } = entry;
   switch (action.type) {
@@ -50,7 +54,8 @@ function changeEntry(
         ...rest,
         // The new material may come from a screen that didn't know all keys.
         current: withKeysOf(action.current, current, cuts),
-        added_at: Math.max(entry.added_at, joinedMs),
+        added_at: Math.max(entry.added_at, refreshedMs),
+        joined_at: joinedMsOf(entry),
         ...(excludedAt > action.current.root_epoch && { excluded_at_epoch: excludedAt }),
       };
     }

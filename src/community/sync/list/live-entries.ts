@@ -20,6 +20,10 @@ export function removedCommunityIds(list: CommunityList): string[] {
   return list.tombstones.flatMap(({ community_id }) => (live.has(community_id) ? [] : community_id));
 }
 
+/** Since when the account is in the community. */
+export const joinedMsOf = ({ added_at, joined_at }: CommunityListEntry): number =>
+  typeof joined_at === 'number' ? joined_at : added_at;
+
 /** Whether the community goes on under a root that this account didn't get. */
 export const isCommunityExcluded = ({ current, excluded_at_epoch }: CommunityListEntry): boolean =>
   typeof excluded_at_epoch === 'number' && excluded_at_epoch > current.root_epoch;

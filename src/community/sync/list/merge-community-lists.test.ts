@@ -5,7 +5,7 @@ import { freshCommunity } from '../channels/fresh-community.ts';
 import { applyCommunityListAction } from './apply-list-action.ts';
 import { bumpRevisions } from './bump-revisions.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from './join-material.ts';
-import { holdsCommunity, isCommunityExcluded, liveCommunityEntries } from './live-entries.ts';
+import { holdsCommunity, isCommunityExcluded, joinedMsOf, liveCommunityEntries } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry, JoinMaterial } from './types.ts';
 
@@ -157,6 +157,22 @@ test.each([
 ])('removed at %i, a community added at 100 is joined: %s', (removedAt, isHeld) => {
   const list = applyCommunityListAction(listOf(entryOf()), { type: 'remove', communityId: ID, removedAt });
   expect(holdsCommunity(list, ID)).toBe(isHeld);
+});
+
+test('new keys leave the day on which somebody came in as it is, until that account leaves and comes back', () => {
+  const former = entryOf();
+  const steps: readonly [CommunityListAction, atMs: number][] = [
+    [{ type: 'refresh-current', current: { ...material, root_epoch: 1, community_root: hex(9) } }, 500],
+    [{ type: 'add', entry: entryOf({}, { added_at: 600 }) }, 600],
+    [{ type: 'remove', communityId: ID }, 700],
+    [{ type: 'add', entry: entryOf({}, { added_at: 800 }) }, 800],
+  ];
+  let list = listOf(former);
+  const joinedMs = steps.map(([action, atMs]) => {
+    list = applyCommunityListAction(list, action, atMs);
+    return joinedMsOf(merged(list.entries[0]!, former));
+  });
+  expect(joinedMs).toEqual([100, 100, 100, 800]);
 });
 
 test('who refuses an invite stays in the community that was joined on another device', () => {

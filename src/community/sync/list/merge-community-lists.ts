@@ -56,10 +56,17 @@ function mergeEntries(first: CommunityListEntry, second: CommunityListEntry): Co
     ...rest,
     current,
     added_at: Math.max(first.added_at, second.added_at),
+    ...latest('joined_at', first, second),
+    ...latest('refused_at', first, second),
     ...(oldest && { seed: oldest.root_epoch === current.root_epoch ? current : oldest }),
     ...(cuts && { channel_cuts: cuts }),
     ...(excludedAt > current.root_epoch && { excluded_at_epoch: excludedAt }),
   };
+}
+
+function latest(name: 'joined_at' | 'refused_at', first: CommunityListEntry, second: CommunityListEntry) {
+  const ms = Math.max(first[name] ?? 0, second[name] ?? 0);
+  return ms > 0 ? { [name]: ms } : undefined;
 }
 
 const compareCurrents = (a: JoinMaterial, b: JoinMaterial): number =>

@@ -60,8 +60,12 @@ export interface CommunityListEntry extends WithExtras {
   /** The material of the oldest root epoch that this account has known; the current one until the root changes. */
   readonly seed?: JoinMaterial;
   readonly current: JoinMaterial;
-  /** In milliseconds. */
+  /** In milliseconds; it moves on with each new root that the account gets. */
   readonly added_at: number;
+  /** In milliseconds. Entries of other versions may lack it: `joinedMsOf` reads it. */
+  readonly joined_at?: number;
+  /** Until when a member who needs an invite back has refused those that came, in milliseconds. */
+  readonly refused_at?: number;
   /** The root epoch from which this account is no longer a member. */
   readonly excluded_at_epoch?: number;
   readonly channel_cuts?: readonly ChannelCut[];

@@ -1,17 +1,17 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { channelQueryKey } from '#src/core/names/query-keys.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { useActivePause } from './use-active-pause.ts';
@@ -22,14 +22,7 @@ import { useSendChannelMessage } from './use-send-channel-message.ts';
 let relay: TestRelay;
 
 beforeEach(async () => {
-  relay = await startTestRelay();
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await relay.close();
+  relay = await openScreenRelay();
 });
 
 test('what a member writes is there before any relay has it, and goes again; the owner can pause the community', async () => {

@@ -1,11 +1,11 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { startAs } from '#src/core/names/start-as.fixture.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import type { DeviceSetup, MemberDevice } from './member-device.fixture.tsx';
@@ -18,21 +18,16 @@ let community: ReturnType<typeof freshCommunity>['community'];
 const devices: MemberDevice[] = [];
 
 beforeEach(async () => {
-  relay = await startTestRelay({ login: 'streams' });
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay({ login: 'streams' });
   const fresh = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   community = fresh.community;
   const metadata = { name: 'general', private: false };
   const edition = buildChannelEdition(fresh.generalChannelId, metadata, { version: 1, actorPubkey: owner.pubkey });
   relay.add(await wrapControlEdition(edition, controlWriteKey(community), new SecretKeySigner(owner.sk)));
 });
-afterEach(async () => {
+afterEach(() => {
   for (const device of devices.splice(0)) device.close();
   vi.useRealTimers();
-  vi.unstubAllGlobals();
-  await relay.close();
 });
 
 async function startDevice(name: string, setup: Omit<DeviceSetup, 'community'>): Promise<MemberDevice> {

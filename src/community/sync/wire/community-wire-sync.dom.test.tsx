@@ -1,7 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
@@ -10,11 +9,12 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import type { TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
@@ -31,16 +31,9 @@ let relay: TestRelay;
 let otherRelay: TestRelay;
 
 beforeEach(async () => {
-  relay = await startTestRelay({ login: 'streams' });
-  otherRelay = await startTestRelay({ login: 'streams' });
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  relay = await openScreenRelay({ login: 'streams' });
+  otherRelay = await openScreenRelay({ login: 'streams' });
   signIn(me);
-});
-afterEach(async () => {
-  vi.unstubAllGlobals();
-  await Promise.all([relay.close(), otherRelay.close()]);
 });
 
 test('messages arrive from a community just joined, from a channel just made, and from relays just moved to', async () => {

@@ -4,9 +4,9 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '../button.tsx';
 import { Pill } from '../pill.tsx';
+import { addAddress } from '../settings/add-address.ts';
 import { SettingsRow } from '../settings/settings-row.tsx';
 import { TextListRows } from '../settings/text-list-rows.tsx';
-import { toast } from '../toast.ts';
 import { RelayRowIdentity } from './relay-row-identity.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -58,23 +58,15 @@ export function RelayListEditor({
   maxText,
 }: RelayListEditorProps) {
   const { formatMessage } = useAppIntl();
-  const add = (text: string) => {
-    const url = normalizeRelayUrl(text);
-    if (!url) {
-      toast({
-        variant: 'destructive',
-        title: formatMessage(MESSAGES.invalid),
-        description: formatMessage(MESSAGES.invalidDescription),
-      });
-      return false;
-    }
-    if ([...pinned, ...relays].includes(url)) {
-      toast({ title: formatMessage(MESSAGES.alreadyInList), description: url });
-      return false;
-    }
-    onChange?.([...relays, url]);
-    return true;
-  };
+  const add = (text: string) =>
+    addAddress(text, {
+      addresses: [...pinned, ...relays],
+      normalize: normalizeRelayUrl,
+      onAdd: (url) => onChange?.([...relays, url]),
+      invalidTitle: formatMessage(MESSAGES.invalid),
+      invalidDescription: formatMessage(MESSAGES.invalidDescription),
+      duplicateTitle: formatMessage(MESSAGES.alreadyInList),
+    });
   const fixed = readOnly ? [...pinned, ...relays] : pinned;
   return (
     <>

@@ -9,7 +9,8 @@ const MESSAGES = messageDescriptorMap({
   failedDescription: { id: 'useChatEditing.failedDescription', defaultMessage: 'Could not publish the edit.' },
 });
 
-const EDITABLE_KINDS = [9, 14];
+/** Chat messages, private ones, and the answers in a thread. */
+export const EDITABLE_KINDS = [9, 14, 1111];
 
 export interface ChatEditingOptions {
   /** Publishes the edit. */
@@ -33,12 +34,11 @@ export function useChatEditing(options: ChatEditingOptions) {
   const [{ editingId, unsaved }, setState] = useState<EditingState>({ unsaved: new Map() });
   const [editing] = useState(() => createEditing(options, setState));
   useLayoutEffect(() => editing.use(options));
-  const { setEditingId, startEditing, cancelEditing, handleEditSubmit, editLast } = editing;
+  const { startEditing, cancelEditing, handleEditSubmit, editLast } = editing;
   return {
     editingId,
     /** What the editor goes on with after a failure; it belongs to the message being edited. */
     editText: editingId === undefined ? undefined : unsaved.get(editingId),
-    setEditingId,
     startEditing,
     cancelEditing,
     handleEditSubmit,
@@ -53,7 +53,6 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
     setState(({ editingId, unsaved }) => ({ unsaved: new Map([...unsaved].filter(([id]) => id !== editingId)) }));
   return {
     use: (next: ChatEditingOptions) => void (latest = next),
-    setEditingId,
     startEditing: (message: TimelineMessage) => setEditingId(message.id),
     cancelEditing: finish,
     /** An empty text changes nothing: it is no way to delete a message. */

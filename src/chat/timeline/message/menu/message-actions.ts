@@ -26,6 +26,7 @@ import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
 import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
+import { EDITABLE_KINDS } from '../edit/use-chat-editing.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
 
 const LABELS = messageDescriptorMap({
@@ -49,9 +50,6 @@ const LABELS = messageDescriptorMap({
 const RESULTS = messageDescriptorMap({
   copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied npub' },
 });
-
-/** Chat messages, private ones, and the answers in a thread. */
-const EDITABLE_KINDS = [9, 14, 1111];
 
 /** What the list has to know beside the message's own properties. */
 export interface ActionSurroundings {

@@ -103,6 +103,20 @@ test('Escape closes the thread from its empty text box, and leaves a draft alone
   await expect.element(panel).not.toBeInTheDocument();
 });
 
+test('the arrow key in the empty text box edits the last own reply, and not what began the thread', async () => {
+  const editMessage = vi.fn<NonNullable<TimelineTransport['editMessage']>>(async () => {});
+  const began = messageBy(ADA, 'Who has the antenna?');
+  const own = reply(ADA, 'It is on the roof', 1, began);
+  const replies = [own, reply(JONAH, 'Thank you', 2, began)];
+  const path = place({ threadRoot: began.id });
+  const { screen } = await openChat({ messages: [began], replies, chat: { editMessage } }, path);
+  await screen.getByRole('textbox', { name: 'Reply in thread…' }).click();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(screen.getByRole('textbox', { name: 'Edit message' })).toHaveValue('It is on the roof');
+  await userEvent.keyboard(' again{Enter}');
+  await expect.poll(() => editMessage.mock.calls).toEqual([[own, 'It is on the roof again']]);
+});
+
 test('the thread takes the room of the conversation and gives it back', async () => {
   const { screen, panel } = await openChat();
   const width = () => Math.round(panel.element().getBoundingClientRect().width);

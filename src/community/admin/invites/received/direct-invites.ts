@@ -55,7 +55,11 @@ export function foldDirectInvites(
     const entry = held.get(communityId);
     const catchUp = entry !== undefined && bundleOffersNewChannels(heldKeyState(entry), bundle);
     // Who was left out when the community got new keys is in it by the list, and needs the invite all the same.
-    const isLost = entry && (isStranded || isCommunityExcluded(entry)) && bundle.root_epoch > entry.current.root_epoch;
+    const isLost =
+      entry &&
+      (isStranded || isCommunityExcluded(entry)) &&
+      bundle.root_epoch > entry.current.root_epoch &&
+      receivedAt * 1000 > (entry.refused_at ?? -1);
     if (entry && !catchUp && !isLost) continue;
     // Keys of channels are judged by the rights of their sender, whatever the person thinks of them.
     if (!catchUp && mutedSenders.has(invite.sender)) continue;

@@ -12,6 +12,7 @@ import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { applyCommunityListAction } from '#src/community/sync/list/apply-list-action.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { EMPTY_LIST, holdsCommunity } from '#src/community/sync/list/live-entries.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
@@ -163,6 +164,15 @@ test.each<[string, ReceivedInvite[], CommunityList, string[]]>([
     [inviteOf('1', 'ana', 10), inviteOf('2', 'ana', 9, { root_epoch: 1 })],
     { entries: [{ ...held, excluded_at_epoch: 1 }], tombstones: [] },
     ['2'],
+  ],
+  [
+    'no way back that such a member has refused',
+    [inviteOf('1', 'ana', 10, { root_epoch: 1 })],
+    applyCommunityListAction(
+      { entries: [{ ...held, excluded_at_epoch: 1 }], tombstones: [] },
+      { type: 'remove', communityId: community, removedAt: 10_000, unlessJoined: true },
+    ),
+    [],
   ],
 ])('the inbox has %s', (_name, received, list, shown) => {
   expect(foldDirectInvites(received, list, EVERYBODY).map(({ wrapId }) => wrapId)).toEqual(shown);

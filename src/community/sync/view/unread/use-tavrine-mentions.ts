@@ -19,6 +19,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { NO_RETRY_QUERY_OPTIONS } from '../../channels/query-options.ts';
 import { useControlState } from '../../control/use-control-state.ts';
 import { throttled } from '../../history/throttle.ts';
+import { joinedMsOf } from '../../list/live-entries.ts';
 import { useCommunityListEntry } from '../../list/use-communities.ts';
 import type { ChannelRumor } from '../../store/community-store.ts';
 import { loadWithCorrections, type MentionSearch, queryChannelMentions } from '../../store/message-search.ts';
@@ -89,7 +90,8 @@ function useMentionRows(
   const queryClient = useQueryClient();
   const communityIdHex = community?.idHex;
   const { data: state } = useControlState(community, false);
-  const joinedAtMs = useCommunityListEntry(communityIdHex)?.added_at;
+  const entry = useCommunityListEntry(communityIdHex);
+  const joinedAtMs = entry && joinedMsOf(entry);
   const channelIds = channels.map(({ idHex }) => idHex);
   const roles = state && viewer ? mentionableRolesOf(state.roster, viewer) : [];
   const search = { ...everyoneSearch(state, channelIds), roleIds: roles.map(({ id }) => id) };

@@ -7,6 +7,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { FUTURE_SKEW_MS } from '../../rows/scheduled-ahead.ts';
 import type { GitActivity } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { joinedMsOf } from '../../list/live-entries.ts';
 import { useCommunityListEntry } from '../../list/use-communities.ts';
 import { isForumView, useForumAsChat } from '../forum-channels.ts';
 import { recordQuarantine } from '../quarantine.ts';
@@ -72,7 +73,8 @@ function useChannelActivities(
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys: muted } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, fetchRules);
-  const joinedAtMs = useCommunityListEntry(communityIdHex)?.added_at;
+  const entry = useCommunityListEntry(communityIdHex);
+  const joinedAtMs = entry && joinedMsOf(entry);
   const forumAsChat = useForumAsChat();
   const policy = useSpamPolicy();
   const quarantines = useQuarantines(communityIdHex);

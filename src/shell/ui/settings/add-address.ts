@@ -1,0 +1,26 @@
+import { toast } from '../toast.ts';
+
+export interface AddressList {
+  readonly addresses: readonly string[];
+  /** Nothing for what is no such address. */
+  readonly normalize: (text: string) => string | null | undefined;
+  readonly onAdd: (address: string) => void;
+  readonly invalidTitle: string;
+  readonly invalidDescription: string;
+  readonly duplicateTitle: string;
+}
+
+/** Adds what was typed in `TextListRows`, or says why not. */
+export function addAddress(text: string, list: AddressList): boolean {
+  const address = list.normalize(text);
+  if (!address) {
+    toast({ variant: 'destructive', title: list.invalidTitle, description: list.invalidDescription });
+    return false;
+  }
+  if (list.addresses.includes(address)) {
+    toast({ title: list.duplicateTitle, description: address });
+    return false;
+  }
+  list.onAdd(address);
+  return true;
+}
